@@ -139,14 +139,14 @@ BlockDescription::ControlPoint controlPointOf(const Json& json) {
         deviation(names::inHeight)};
     // An accuracy of -1 in plan beside a known one in height marks a point whose height was read off an elevation
     // raster. Its place on the map is arbitrary, and gets no weight.
-    if (numberIn(json, names::alongGround, 0) == -1 && std::isfinite(point.height)) point.along = INFINITY;
+    if (numberIn(json, names::alongGround, 0) == -1 && std::isfinite(point.height)) point.planeDeviation = INFINITY;
     return point;
 }
 
 }  // namespace
 
 BlockDescription BlockDescription::read(const std::string& path) {
-    BlockDescription read;
+    BlockDescription description;
     const auto file = create<IFileStream>(classes::FileStream);
     check(file->Open(Bstr(path), IFileStream::Reading));
     const auto reader = create<IJSONReader>(classes::JSONReader);
@@ -171,28 +171,29 @@ BlockDescription BlockDescription::read(const std::string& path) {
     for (Bstr name; check(reader->NextMember(name.out())) == S_OK;) {
         const std::string member = name.str();
         if (member == names::images) {
-            each([&](const Json& json) { read.images.push_back(imageOf(json)); });
+            each([&](const Json& json) { description.images.push_back(imageOf(json)); });
         } else if (member == names::cameras) {
-            each([&](const Json& json) { read.cameras[textIn(json, names::cameraId)] = cameraOf(json); });
+            each([&](const Json& json) { description.cameras[textIn(json, names::cameraId)] = cameraOf(json); });
         } else if (member == names::controlPoints) {
-            each([&](const Json& json) { read.controlPoints.push_back(controlPointOf(json)); });
+            each([&](const Json& json) { description.controlPoints.push_back(controlPointOf(json)); });
         } else {
             const Variant whole = value();
-            if (member == names::adjustmentType) read.type = whole.text();
+            if (member == names::adjustmentType) description.type = whole.text();
             const auto object = whole.object<IJSONObject>();
             if (!object) continue;
             const Json& json = jsonOf(object.get());
             if (member == names::srs) {
-                read.unit = textIn(json, names::unit);
-                read.map = json;
+                description.unit = textIn(json, names::unit);
+                description.map = json;
             }
             if (member == names::options)
                 for (const auto& [option, text] : json.items())
-                    if (text.is_string()) read.options[option] = text.get<std::string>();
+                    if (text.is_string()) description.options[option] = text.get<std::string>();
         }
     }
-    if (read.hasOption(names::bpf, "true")) readPoints(path.substr(0, path.rfind('.')) + ".bpf", read.images);
-    return read;
+    if (description.hasOption(names::bpf, "true"))
+        readPoints(path.substr(0, path.rfind('.')) + ".bpf", description.images);
+    return description;
 }
 
 }  // namespace vexa

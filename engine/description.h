@@ -41,7 +41,8 @@ struct BlockDescription {
     struct ControlPoint {
         int32_t id = 0, type = 2;  // type 3 only checks the result
         Vector3 place{};
-        double along = NAN, height = NAN;  // standard deviations; NaN: unknown, infinite: the point says nothing
+        double planeDeviation = NAN,
+               height = NAN;  // standard deviations; NaN: unknown, infinite: the point says nothing
     };
 
     std::string type, unit;

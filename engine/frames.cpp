@@ -49,22 +49,22 @@ const char* reasonLeftOut(const BlockDescription& asked, const BlockDescription:
 class Frames {
 public:
     explicit Frames(const BlockDescription& asked)
-        : asked_(asked),
+        : description_(asked),
           solution_(
               Sightings(asked, [&](const BlockDescription::Image& image) { return reasonLeftOut(asked, image); })) {
         if (asked.unit.find("egree") != std::string::npos)
             fail(E_INVALIDARG, "The catalog is in degrees; photos are adjusted in metres or feet.");
         const double unit = LocalMap(asked.unit, {}).unit.x;
-        seen_.unit = {unit, unit, unit};
-        for (const BlockDescription::Image* image : seen_.images) addImage(*image);
-        if (std::ranges::any_of(seen_.images, &BlockDescription::Image::rollingShutter))
+        sightings_.unit = {unit, unit, unit};
+        for (const BlockDescription::Image* image : sightings_.images) addImage(*image);
+        if (std::ranges::any_of(sightings_.images, &BlockDescription::Image::rollingShutter))
             warn("How cameras move while they read their rows isn't adjusted.");
-        block_.points.assign(seen_.points.size(), {NAN, NAN, NAN});
-        for (const Sightings::Sight& sight : seen_.sights) {
-            const BlockDescription::Image& image = *seen_.images[static_cast<size_t>(sight.image)];
+        block_.points.assign(sightings_.points.size(), {NAN, NAN, NAN});
+        for (const Sightings::Sight& sight : sightings_.sights) {
+            const BlockDescription::Image& image = *sightings_.images[static_cast<size_t>(sight.image)];
             const auto& a = image.film;
-            const double x = a[0] + a[1] * sight.at.x + a[2] * sight.at.y,
-                         y = a[3] + a[4] * sight.at.x + a[5] * sight.at.y, pixel = cameraOf(sight.image).pixel;
+            const double x = a[0] + a[1] * sight.place.x + a[2] * sight.place.y,
+                         y = a[3] + a[4] * sight.place.x + a[5] * sight.place.y, pixel = cameraOf(sight.image).pixel;
             block_.sights.push_back({sight.image, sight.point, {x / pixel, ySignOf(image) * y / pixel}});
         }
     }
@@ -80,19 +80,20 @@ public:
                  "the ground is that they show.");
         freeInteriors();
         toldCameras_ = block_.cameras;
-        const std::vector<KnownTurn> told = options_.turns;
-        const std::vector<BlockImage> toldImages = block_.images;
-        const Contradictions found = findPlaces(block_, options_);
-        warnOf(found);
-        if (found.heights.empty()) loosenGuesses(told, toldImages);
+        const std::vector<KnownTurn> statedTurns = options_.turns;
+        const std::vector<BlockImage> statedImages = block_.images;
+        const Contradictions contradictions = findPlaces(block_, options_);
+        warnOf(contradictions);
+        if (contradictions.heights.empty()) loosenGuesses(statedTurns, statedImages);
         fitToControls();
 
         reportSights();
-        seen_.judgeControls();
-        const auto isSurvey = [](const Sightings::Point& point) { return point.isControl() && point.used; };
-        if ((found.isTiltOpen || leanOf(block_, told)) && std::ranges::count_if(seen_.points, isSurvey) < 3)
+        sightings_.judgeControls();
+        const auto isSurvey = [](const Sightings::Point& point) { return point.isControl() && point.isUsed; };
+        if ((contradictions.isTiltOpen || leanOf(block_, statedTurns)) &&
+            std::ranges::count_if(sightings_.points, isSurvey) < 3)
             // If nothing determines the tilt, this is only a warning, because most recorded angles are right.
-            (found.isTiltOpen ? seen_.warnings : solution_.errors)
+            (contradictions.isTiltOpen ? sightings_.warnings : solution_.errors)
                 .push_back(
                     "The heights that images tell contradict their angles, and nothing else settles how the map is "
                     "tilted: it may lean, and be too long or too short to one side. Three control points settle it.");
@@ -119,14 +120,15 @@ private:
     const Camera& cameraOf(int32_t image) const {
         return cameras_[static_cast<size_t>(block_.images[static_cast<size_t>(image)].camera)];
     }
-    void warn(std::string text) { seen_.warnings.push_back(std::move(text)); }
+    void warn(std::string text) { sightings_.warnings.push_back(std::move(text)); }
 
-    void warnOf(const Contradictions& found) {
-        for (const auto& [images, what] :
-             {std::pair{&found.turns, "angles"}, {&found.places, "places"}, {&found.heights, "heights"}}) {
+    void warnOf(const Contradictions& contradictions) {
+        for (const auto& [images, what] : {std::pair{&contradictions.turns, "angles"},
+                                           {&contradictions.places, "places"},
+                                           {&contradictions.heights, "heights"}}) {
             std::string all;
             for (const int32_t image : *images)
-                all += (all.empty() ? "" : ", ") + seen_.images[static_cast<size_t>(image)]->nameInMessages();
+                all += (all.empty() ? "" : ", ") + sightings_.images[static_cast<size_t>(image)]->nameInMessages();
             if (!all.empty())
                 warn("The " + std::string(what) +
                      " that images tell contradict what they show, and were found anew: " + all + ".");
@@ -137,7 +139,7 @@ private:
     // block, but it counts once for each camera. So it gets less weight if the block shows that the cameras
     // look aside. Otherwise it keeps its weight, because recorded heights often drift a little. Only the direction
     // of view is compared, because angles recorded as 0 seldom refer to the map's north.
-    void loosenGuesses(const std::vector<KnownTurn>& told, const std::vector<BlockImage>& toldImages) {
+    void loosenGuesses(const std::vector<KnownTurn>& statedTurns, const std::vector<BlockImage>& statedImages) {
         const auto isGuess = [](const KnownTurn& turn) {
             return !(turn.deviations[2] < unknownHeading) && -turn.rotation[8] > std::cos(degree);
         };
@@ -145,48 +147,51 @@ private:
             return isGuess(turn) &&
                    -block_.images[static_cast<size_t>(turn.image)].rotation[8] < std::cos(2 * usualAngle * degree);
         };
-        const auto guesses = static_cast<double>(std::ranges::count_if(told, isGuess));
+        const auto guesses = static_cast<double>(std::ranges::count_if(statedTurns, isGuess));
         // The guess has pulled the cameras towards the nadir. To find out whether they are mounted obliquely, the block
         // is fitted to the recorded places alone. Oblique cameras then all look to one side, while the ground stays
         // level, even among hills.
         const auto areMountedAslant = [&] {
-            Block free{.images = block_.images, .points = block_.points};
-            if (!fitToPlaces(free, toldImages)) return false;
+            Block freeBlock{.images = block_.images, .points = block_.points};
+            if (!fitToPlaces(freeBlock, statedImages)) return false;
             Coord side{};
-            for (const KnownTurn& turn : told)
-                if (const Rotation& m = free.images[static_cast<size_t>(turn.image)].rotation; isGuess(turn)) {
+            for (const KnownTurn& turn : statedTurns)
+                if (const Rotation& m = freeBlock.images[static_cast<size_t>(turn.image)].rotation; isGuess(turn)) {
                     side.x += m[2];
                     side.y += m[5];
                 }
-            return std::hypot(side.x, side.y) > guesses * std::sin(2 * usualAngle * degree) && !leanOf(free, told, 1);
+            return std::hypot(side.x, side.y) > guesses * std::sin(2 * usualAngle * degree) &&
+                   !leanOf(freeBlock, statedTurns, 1);
         };
-        if (2 * static_cast<double>(std::ranges::count_if(told, looksAside)) <= guesses && !areMountedAslant()) return;
+        if (2 * static_cast<double>(std::ranges::count_if(statedTurns, looksAside)) <= guesses && !areMountedAslant())
+            return;
         constexpr double few = 8, most = 4;
         const double looser = std::clamp(guesses / few, 1.0, most);
-        for (size_t i = 0; i < told.size(); ++i)
-            if (isGuess(told[i]))
+        for (size_t i = 0; i < statedTurns.size(); ++i)
+            if (isGuess(statedTurns[i]))
                 for (const size_t k : {0, 1}) options_.turns[i].deviations[k] *= looser;
     }
 
     void addImage(const BlockDescription::Image& image) {
-        size_t at = 0;
-        while (at < cameras_.size() && (cameras_[at].id != image.camera || cameras_[at].polarity != image.polarity))
-            ++at;
-        if (at == cameras_.size()) {
+        size_t cameraIndex = 0;
+        while (cameraIndex < cameras_.size() &&
+               (cameras_[cameraIndex].id != image.camera || cameras_[cameraIndex].polarity != image.polarity))
+            ++cameraIndex;
+        if (cameraIndex == cameras_.size()) {
             cameras_.push_back({image.camera, image.polarity, image.pixelSize()});
             block_.cameras.push_back(
-                BlockCamera::of(asked_.cameras.at(image.camera), image.pixelSize(), ySignOf(image)));
+                BlockCamera::of(description_.cameras.at(image.camera), image.pixelSize(), ySignOf(image)));
         }
         const auto index = static_cast<int32_t>(block_.images.size());
         block_.images.push_back(
-            {static_cast<int32_t>(at), image.centre,
+            {static_cast<int32_t>(cameraIndex), image.centre,
              forward(rotationOf(image.angles.omega, image.angles.phi, image.angles.kappa, image.clockwise),
                      image.polarity)});
 
         const auto known = [](double told, double usual) { return std::isfinite(told) ? told : usual; };
         Vector3 centre, turn;
         for (size_t i = 0; i < 3; ++i) {
-            centre[i] = known(image.centreDeviations[i], usualPlace / seen_.unit[i]);
+            centre[i] = known(image.centreDeviations[i], usualPlace / sightings_.unit[i]);
             turn[i] = known(image.angleDeviations[i], usualAngle) * degree;
         }
         const auto& [omega, phi, kappa] = image.angles;
@@ -214,36 +219,37 @@ private:
     // of photos only count relative to each other. No receiver is off by a kilometre in plan: points that lie so far
     // off were surveyed in another zone or datum.
     void shiftToControls() {
-        const double unit = seen_.unit[0], alike = 4 * usualPlace / unit, anywhere = 1000 / unit;
+        const double unit = sightings_.unit[0], tolerance = 4 * usualPlace / unit, anywhere = 1000 / unit;
         constexpr size_t up = 2;
         Vector3 metres{};
         for (size_t axis = 0; axis < 3; ++axis) {
-            std::vector<double> off, exact, ofImages;
-            for (const KnownPlace& known : options_.points)
-                if (const double seen = block_.points[static_cast<size_t>(known.of)][axis];
-                    std::isfinite(known.deviations[axis]) && std::isfinite(seen)) {
-                    off.push_back(known.place[axis] - seen);
-                    exact.push_back(known.deviations[axis]);
+            std::vector<double> offsets, deviations, ofImages;
+            for (const KnownPlace& control : options_.points)
+                if (const double seen = block_.points[static_cast<size_t>(control.of)][axis];
+                    std::isfinite(control.deviations[axis]) && std::isfinite(seen)) {
+                    offsets.push_back(control.place[axis] - seen);
+                    deviations.push_back(control.deviations[axis]);
                 }
             for (const KnownPlace& known : options_.centres) ofImages.push_back(known.deviations[axis]);
-            std::ranges::sort(off);
+            std::ranges::sort(offsets);
             std::span<const double> agreeing;
-            for (size_t from = 0, last = 0; last < off.size(); ++last) {
-                while (off[last] - off[from] > alike) ++from;
-                if (last - from >= agreeing.size()) agreeing = std::span(off).subspan(from, last - from + 1);
+            for (size_t from = 0, last = 0; last < offsets.size(); ++last) {
+                while (offsets[last] - offsets[from] > tolerance) ++from;
+                if (last - from >= agreeing.size()) agreeing = std::span(offsets).subspan(from, last - from + 1);
             }
-            if (2 * agreeing.size() <= off.size()) continue;
+            if (2 * agreeing.size() <= offsets.size()) continue;
             const double shift = agreeing[agreeing.size() / 2];
-            if (axis != up && std::fabs(shift) > (agreeing.size() > 1 ? anywhere : farthestAlone(exact[0]))) continue;
+            if (axis != up && std::fabs(shift) > (agreeing.size() > 1 ? anywhere : farthestAlone(deviations[0])))
+                continue;
             // Images with exact places aren't moved to rougher control points, unless these are off by more than
             // chance.
-            if (const double rough = upperMedian(exact);
+            if (const double rough = upperMedian(deviations);
                 rough > upperMedian(ofImages) &&
                 std::fabs(shift) < likely * rough / std::sqrt(static_cast<double>(agreeing.size())))
                 continue;
             for (BlockImage& image : block_.images) image.centre[axis] += shift;
             for (Vector3& point : block_.points) point[axis] += shift;
-            options_.together[axis] = anywhere;
+            options_.commonShift[axis] = anywhere;
             metres[axis] = shift * unit;
         }
         // In metres. Errors of GPS receivers in plan, and differences between height datums, are smaller than these.
@@ -260,7 +266,7 @@ private:
     // How far a single control point may lie from the images in plan. One point doesn't prove another datum: when the
     // errors of receivers don't explain the distance, the point is wrong.
     double farthestAlone(double deviation) const {
-        const double usual = usualPlace / seen_.unit[0];
+        const double usual = usualPlace / sightings_.unit[0];
         std::vector<double> ofImages{usual};
         for (const KnownPlace& known : options_.centres) ofImages.push_back(known.deviations[0]);
         return 4 * std::max(usual, upperMedian(ofImages)) + likely * deviation;
@@ -278,14 +284,14 @@ private:
         fit_ = adjustAndJudge(block_, options_);
     }
     void fitToControls() {
-        const double unit = seen_.unit[0];
-        std::vector<KnownPlace> controls = seen_.controls(groundCell() * unit);
+        const double unit = sightings_.unit[0];
+        std::vector<KnownPlace> controls = sightings_.controls(groundCell() * unit);
         for (KnownPlace& known : controls)  // accuracies are in metres, whatever the map
             for (double& deviation : known.deviations) deviation /= unit;
         if (controls.empty()) return fit();
-        const Block placed = block_;
-        const BundleOptions known = options_;
-        const size_t warnings = seen_.warnings.size();
+        const Block oldBlock = block_;
+        const BundleOptions oldOptions = options_;
+        const size_t warnings = sightings_.warnings.size();
         if (!isAloneAndWrong(controls)) {
             options_.points = controls;
             shiftToControls();
@@ -294,28 +300,28 @@ private:
             // right.
             std::vector<bool> isUsed(block_.points.size());
             for (const Sight& sight : block_.sights)
-                if (sight.used) isUsed[static_cast<size_t>(sight.point)] = true;
+                if (sight.isUsed) isUsed[static_cast<size_t>(sight.point)] = true;
             const auto isWrong = [&](const KnownPlace& point) { return !isUsed[static_cast<size_t>(point.of)]; };
             if (2 * std::ranges::count_if(controls, isWrong) <= std::ssize(controls)) return;
-            block_ = placed;
-            options_ = known;
-            seen_.warnings.resize(warnings);
+            block_ = oldBlock;
+            options_ = oldOptions;
+            sightings_.warnings.resize(warnings);
             if (controls.size() > 1) warn("Most control points contradict the images, and none is used.");
         }
         fit();
         for (const KnownPlace& point : controls)
-            for (Sight& sight : block_.sights) sight.used = sight.used && sight.point != point.of;
+            for (Sight& sight : block_.sights) sight.isUsed = sight.isUsed && sight.point != point.of;
     }
 
     // Frees the interior orientations that shall be calibrated. Lenses are seldom known as well as the images show
     // them, and when they are free from the start, they don't bend the block.
     void freeInteriors() {
-        const bool all = asked_.hasOption(names::calibrateAll, "1");
+        const bool all = description_.hasOption(names::calibrateAll, "1");
         std::vector<BundleOptions::Freedom> freedom(block_.cameras.size());
         for (const auto& [option, part] : {std::pair{names::calibrateF, focalLengthPart},
                                            {names::calibratePP, principalPointPart},
                                            {names::calibrateK, lensPart}}) {
-            if (!all && !asked_.hasOption(option, "1")) continue;
+            if (!all && !description_.hasOption(option, "1")) continue;
             for (size_t c = 0; c < freedom.size(); ++c) release(part, block_.cameras[c], freedom[c]);
             options_.cameras = freedom;
         }
@@ -335,32 +341,32 @@ private:
     void reportSights() {
         const std::vector<bool> fromOnePlace = seenFromOnePlace(block_);
         for (size_t p = 0; p < block_.points.size(); ++p) {
-            seen_.points[p].place = block_.points[p];
-            seen_.points[p].isSeenFromOnePlace = fromOnePlace[p];
+            sightings_.points[p].place = block_.points[p];
+            sightings_.points[p].isSeenFromOnePlace = fromOnePlace[p];
         }
         for (size_t s = 0; s < block_.sights.size(); ++s) {
-            Sightings::Sight& sight = seen_.sights[s];
-            sight.used = block_.sights[s].used;
+            Sightings::Sight& sight = sightings_.sights[s];
+            sight.isUsed = block_.sights[s].isUsed;
             const auto missed = block_.missedBy(block_.sights[s]);
             if (!missed) continue;
-            const BlockDescription::Image& image = *seen_.images[static_cast<size_t>(sight.image)];
+            const BlockDescription::Image& image = *sightings_.images[static_cast<size_t>(sight.image)];
             const auto& a = image.film;
             const double pixel = cameraOf(sight.image).pixel, x = missed->x * pixel,
                          y = ySignOf(image) * missed->y * pixel, size = a[1] * a[5] - a[2] * a[4];
-            sight.missed = {(a[5] * x - a[2] * y) / size, (a[1] * y - a[4] * x) / size};
+            sight.residual = {(a[5] * x - a[2] * y) / size, (a[1] * y - a[4] * x) / size};
         }
     }
 
     Json modelOf(size_t i) const {
-        const BlockDescription::Image& image = *seen_.images[i];
-        const BlockImage& found = block_.images[i];
-        const FilmCamera camera = block_.cameras[static_cast<size_t>(found.camera)].onFilm(
-            cameras_[static_cast<size_t>(found.camera)].pixel, ySignOf(image));
-        const OrientationAngles angles = anglesOf(forward(found.rotation, image.polarity), image.clockwise);
+        const BlockDescription::Image& image = *sightings_.images[i];
+        const BlockImage& blockImage = block_.images[i];
+        const FilmCamera camera = block_.cameras[static_cast<size_t>(blockImage.camera)].onFilm(
+            cameras_[static_cast<size_t>(blockImage.camera)].pixel, ySignOf(image));
+        const OrientationAngles angles = anglesOf(forward(blockImage.rotation, image.polarity), image.clockwise);
         Json model = {{names::type, names::frame},
                       {names::exterior,
-                       {found.centre[0], found.centre[1], found.centre[2], angles.omega, angles.phi, angles.kappa,
-                        image.clockwise}},
+                       {blockImage.centre[0], blockImage.centre[1], blockImage.centre[2], angles.omega, angles.phi,
+                        angles.kappa, image.clockwise}},
                       {names::interior,
                        {{names::f, camera.focalLength},
                         {names::x0, camera.principalPoint.x},
@@ -384,7 +390,7 @@ private:
     // that both see.
     void reportPairs() {
         struct Pair {
-            int32_t all = 0, used = 0;
+            int32_t pointCount = 0, usedCount = 0;
             Coord sum{}, squares{};
             double base = 0, height = 0, angle = 0, cell = 0;
         };
@@ -398,11 +404,11 @@ private:
                                 &b = block_.sights[static_cast<size_t>(sights[k])];
                     if (a.image == b.image) continue;
                     Pair& pair = pairs[{std::min(a.image, b.image), std::max(a.image, b.image)}];
-                    ++pair.all;
+                    ++pair.pointCount;
                     const auto first = groundOf(a.image < b.image ? a : b),
                                second = groundOf(a.image < b.image ? b : a);
-                    if (!a.used || !b.used || !first || !second) continue;
-                    ++pair.used;
+                    if (!a.isUsed || !b.isUsed || !first || !second) continue;
+                    ++pair.usedCount;
                     const double x = second->x - first->x, y = second->y - first->y;
                     pair.sum.x += x;
                     pair.sum.y += y;
@@ -412,29 +418,30 @@ private:
                                   &d = block_.images[static_cast<size_t>(b.image)].centre;
                     const Vector3 u{c[0] - at[0], c[1] - at[1], c[2] - at[2]},
                         v{d[0] - at[0], d[1] - at[1], d[2] - at[2]};
-                    const double far = std::hypot(u[0], u[1], u[2]), farther = std::hypot(v[0], v[1], v[2]);
+                    const double distance = std::hypot(u[0], u[1], u[2]), otherDistance = std::hypot(v[0], v[1], v[2]);
                     pair.base = std::hypot(c[0] - d[0], c[1] - d[1], c[2] - d[2]);
                     pair.height += (u[2] + v[2]) / 2;
                     pair.angle +=
-                        std::acos(std::clamp((u[0] * v[0] + u[1] * v[1] + u[2] * v[2]) / (far * farther), -1.0, 1.0)) /
+                        std::acos(std::clamp((u[0] * v[0] + u[1] * v[1] + u[2] * v[2]) / (distance * otherDistance),
+                                             -1.0, 1.0)) /
                         degree;
-                    pair.cell = std::max(
-                        {pair.cell, far / block_.cameraOf(a).focalLength, farther / block_.cameraOf(b).focalLength});
+                    pair.cell = std::max({pair.cell, distance / block_.cameraOf(a).focalLength,
+                                          otherDistance / block_.cameraOf(b).focalLength});
                 }
         }
         for (const auto& [images, pair] : pairs) {
-            Json one = {{names::firstImage, seen_.images[static_cast<size_t>(images.first)]->id},
-                        {names::secondImage, seen_.images[static_cast<size_t>(images.second)]->id},
-                        {names::pointsGiven, pair.all},
-                        {names::pointsUsed, pair.used}};
-            if (const double n = pair.used; n > 0) {
-                one[names::baseToHeight] = pair.base / (pair.height / n);
-                one[names::viewAngle] = pair.angle / n;
-                one[names::maxGSD] = pair.cell;
-                one[names::mosaicMeanError] = {pair.sum.x / n, pair.sum.y / n};
-                one[names::mosaicRMSE] = {std::sqrt(pair.squares.x / n), std::sqrt(pair.squares.y / n)};
+            Json pairReport = {{names::firstImage, sightings_.images[static_cast<size_t>(images.first)]->id},
+                               {names::secondImage, sightings_.images[static_cast<size_t>(images.second)]->id},
+                               {names::pointsGiven, pair.pointCount},
+                               {names::pointsUsed, pair.usedCount}};
+            if (const double n = pair.usedCount; n > 0) {
+                pairReport[names::baseToHeight] = pair.base / (pair.height / n);
+                pairReport[names::viewAngle] = pair.angle / n;
+                pairReport[names::maxGSD] = pair.cell;
+                pairReport[names::mosaicMeanError] = {pair.sum.x / n, pair.sum.y / n};
+                pairReport[names::mosaicRMSE] = {std::sqrt(pair.squares.x / n), std::sqrt(pair.squares.y / n)};
             }
-            solution_.pairs.push_back(std::move(one));
+            solution_.pairs.push_back(std::move(pairReport));
         }
     }
     // The place on the ground where the image alone puts a point, at the point's height.
@@ -450,21 +457,22 @@ private:
     }
 
     void reportCounts() {
-        size_t used = 0;
-        std::vector<bool> isTied(seen_.images.size());
-        for (const Sightings::Sight& sight : seen_.sights)
-            if (sight.used) {
-                ++used;
+        size_t usedCount = 0;
+        std::vector<bool> isTied(sightings_.images.size());
+        for (const Sightings::Sight& sight : sightings_.sights)
+            if (sight.isUsed) {
+                ++usedCount;
                 isTied[static_cast<size_t>(sight.image)] = true;
             }
         solution_.messages.push_back(std::to_string(std::ranges::count(isTied, true)) + " images share " +
-                                     std::to_string(seen_.points.size()) + " points; " + std::to_string(used) + " of " +
-                                     std::to_string(seen_.sights.size()) + " measurements were used.");
+                                     std::to_string(sightings_.points.size()) + " points; " +
+                                     std::to_string(usedCount) + " of " + std::to_string(sightings_.sights.size()) +
+                                     " measurements were used.");
     }
 
-    const BlockDescription& asked_;
+    const BlockDescription& description_;
     Solution solution_;
-    Sightings& seen_ = solution_.seen;
+    Sightings& sightings_ = solution_.sightings;
     Block block_;  // its images, points and sights are in the order of seen_
     BundleOptions options_;
     std::vector<BlockCamera> toldCameras_;  // before calibration

@@ -14,18 +14,18 @@ int main(int count, char** words) {
         return 255;
     }
     try {
-        const vexa::BlockDescription asked = vexa::BlockDescription::read(words[1]);
-        const std::string kind = asked.type.substr(asked.type.rfind('/') + 1);
+        const vexa::BlockDescription description = vexa::BlockDescription::read(words[1]);
+        const std::string kind = description.type.substr(description.type.rfind('/') + 1);
         const struct {
             const char* name;
             vexa::Solution (*adjust)(const vexa::BlockDescription&);
         } kinds[]{{"Frame", vexa::adjustFrames}, {"RPC", vexa::adjustScenes}, {"POLYORD", vexa::adjustMaps}};
         for (const auto& [name, adjust] : kinds)
             if (kind.starts_with(name)) {
-                adjust(asked).write(words[2], asked);
+                adjust(description).write(words[2], description);
                 return 0;
             }
-        vexa::fail(vexa::E_INVALIDARG, "Blocks of the type \"" + asked.type + "\" aren't adjusted here.");
+        vexa::fail(vexa::E_INVALIDARG, "Blocks of the type \"" + description.type + "\" aren't adjusted here.");
     } catch (const std::exception& error) {
         std::fprintf(stderr, "vexaengine: %s\n", error.what());
         return 255;  // callers read it as -1

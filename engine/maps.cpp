@@ -45,60 +45,63 @@ double cellOf(const std::vector<const BlockDescription::Image*>& images, const s
 
 // The weight of an error that is so many times the usual one.
 double weightOfError(double misses) { return 1 / (1 + std::pow(misses, 4)); }
-constexpr double most = 6;  // times the usual error: beyond this an observation is wrong
+constexpr double blunderFactor = 6;  // times the usual error: beyond this an observation is wrong
 
 // Warns of the two control points in use that contradict each other most. `ground` has the places where the images see
 // the points.
-void warnOfContradiction(Sightings& seen, const std::vector<ControlPlace>& known, const std::vector<Coord>& ground) {
-    std::vector<size_t> used;
-    for (size_t p = 0; p < known.size(); ++p)
-        if (std::isfinite(known[p].deviation) && seen.points[p].used) used.push_back(p);
+void warnOfContradiction(Sightings& sightings, const std::vector<ControlPlace>& controls,
+                         const std::vector<Coord>& ground) {
+    std::vector<size_t> usedPoints;
+    for (size_t p = 0; p < controls.size(); ++p)
+        if (std::isfinite(controls[p].deviation) && sightings.points[p].isUsed) usedPoints.push_back(p);
     std::array<size_t, 2> pair{};
-    double farthest = 0;
-    for (const size_t a : used)
-        for (const size_t b : used) {
-            const double off = std::hypot(known[a].place.x - ground[a].x - known[b].place.x + ground[b].x,
-                                          known[a].place.y - ground[a].y - known[b].place.y + ground[b].y);
-            if (off > farthest) {
-                farthest = off;
+    double maxGap = 0;
+    for (const size_t a : usedPoints)
+        for (const size_t b : usedPoints) {
+            const double off = std::hypot(controls[a].place.x - ground[a].x - controls[b].place.x + ground[b].x,
+                                          controls[a].place.y - ground[a].y - controls[b].place.y + ground[b].y);
+            if (off > maxGap) {
+                maxGap = off;
                 pair = {a, b};
             }
         }
-    if (farthest > 0)
-        seen.warnings.push_back("Control points " + std::to_string(seen.points[pair[0]].id) + " and " +
-                                std::to_string(seen.points[pair[1]].id) + " contradict each other by " +
-                                numberText(std::round(farthest * 100) / 100) +
-                                " m. Nothing tells which of them is right: the images lie between.");
+    if (maxGap > 0)
+        sightings.warnings.push_back("Control points " + std::to_string(sightings.points[pair[0]].id) + " and " +
+                                     std::to_string(sightings.points[pair[1]].id) + " contradict each other by " +
+                                     numberText(std::round(maxGap * 100) / 100) +
+                                     " m. Nothing tells which of them is right: the images lie between.");
 }
 
 // How far images still are apart at their corners after they were only shifted, although they are rotated or stretched
 // against each other. 0 when no image has enough points.
-double gapAtCorners(const Sightings& seen, const std::vector<WeightedSight>& sights, const std::vector<Box2>& extents) {
-    const Grouping ofImage(seen.sights, extents.size(), [](const auto& sight) { return sight.image; });
-    double farthest = 0;
+double gapAtCorners(const Sightings& sightings, const std::vector<WeightedSight>& sights,
+                    const std::vector<Box2>& extents) {
+    const Grouping ofImage(sightings.sights, extents.size(), [](const auto& sight) { return sight.image; });
+    double maxGap = 0;
     for (size_t image = 0; image < extents.size(); ++image) {
         std::vector<double> x, y;
-        std::vector<Coord> off;
+        std::vector<Coord> offsets;
         for (const int32_t s : ofImage.of(image)) {
             const auto i = static_cast<size_t>(s);
             const bool isShared = (i > 0 && sights[i - 1].point == sights[i].point) ||
                                   (i + 1 < sights.size() && sights[i + 1].point == sights[i].point);
-            if (!isShared || !seen.sights[i].used) continue;
+            if (!isShared || !sightings.sights[i].isUsed) continue;
             x.push_back(sights[i].place.x);
             y.push_back(sights[i].place.y);
-            off.push_back(seen.sights[i].missed);
+            offsets.push_back(sightings.sights[i].residual);
         }
         constexpr size_t enough = 30;  // points that keep the effect of chance small
-        if (off.size() < enough) continue;
-        Eigen::MatrixXd misses(off.size(), 2);
-        for (size_t i = 0; i < off.size(); ++i) misses.row(static_cast<Eigen::Index>(i)) << off[i].x, off[i].y;
+        if (offsets.size() < enough) continue;
+        Eigen::MatrixXd misses(offsets.size(), 2);
+        for (size_t i = 0; i < offsets.size(); ++i)
+            misses.row(static_cast<Eigen::Index>(i)) << offsets[i].x, offsets[i].y;
         const Eigen::MatrixXd slope = fitPolynomial(1, x, y, misses).bottomRows(2);
         for (const double down : {-0.5, 0.5})
-            farthest = std::max(
-                farthest,
+            maxGap = std::max(
+                maxGap,
                 (0.5 * extents[image].width() * slope.row(0) + down * extents[image].height() * slope.row(1)).norm());
     }
-    return farthest;
+    return maxGap;
 }
 
 class Maps {
@@ -107,25 +110,25 @@ public:
         : order_(asked.type.back() >= '0' && asked.type.back() <= '3' ? asked.type.back() - '0' : 1),
           solution_(Sightings(asked, [](const BlockDescription::Image&) { return nullptr; })),
           map_(asked.unit, anyPlace()),
-          extents_(seen_.images.size()),
-          longitudeTurns_(seen_.images.size()),
-          known_(seen_.points.size()),
-          ground_(seen_.points.size()),
-          shifts_(Eigen::MatrixXd::Zero(static_cast<Eigen::Index>(seen_.images.size()) * terms_, 2)) {
+          extents_(sightings_.images.size()),
+          longitudeTurns_(sightings_.images.size()),
+          controls_(sightings_.points.size()),
+          ground_(sightings_.points.size()),
+          shifts_(Eigen::MatrixXd::Zero(static_cast<Eigen::Index>(sightings_.images.size()) * terms_, 2)) {
         solution_.isFlat = true;
-        seen_.unit = {map_.unit.x, map_.unit.y, 1};
-        for (const Sightings::Sight& sight : seen_.sights) {
-            sights_.push_back({sight.image, sight.point, inMetres(sight.at.x, sight.at.y)});
+        sightings_.unit = {map_.unit.x, map_.unit.y, 1};
+        for (const Sightings::Sight& sight : sightings_.sights) {
+            sights_.push_back({sight.image, sight.point, inMetres(sight.place.x, sight.place.y)});
             extents_[static_cast<size_t>(sight.image)].add(sights_.back().place);
-            longitudeTurns_[static_cast<size_t>(sight.image)] = map_.turnsAt(sight.at.x);
+            longitudeTurns_[static_cast<size_t>(sight.image)] = map_.turnsAt(sight.place.x);
         }
         misses_.resize(sights_.size());
-        cell_ = cellOf(seen_.images, extents_);
+        cell_ = cellOf(sightings_.images, extents_);
         Box2 all;
         for (const Box2& box : extents_) all.add(box);
         for (size_t i = 0; i < extents_.size(); ++i) {
             Box2& box = extents_[i];
-            const double size = cell_ > 0 ? cell_ * std::max(seen_.images[i]->columns, seen_.images[i]->rows)
+            const double size = cell_ > 0 ? cell_ * std::max(sightings_.images[i]->columns, sightings_.images[i]->rows)
                                           : std::max(all.width(), all.height());
             if (box.isEmpty()) box = {0, 0, 1, 1};  // an image without points stays where it is, whatever the order
             else if (10 * std::max(box.width(), box.height()) < size)
@@ -133,10 +136,10 @@ public:
                 box = box.grown(size / 2, size / 2);
         }
         constexpr double least = 1e-3;
-        for (const KnownPlace& control : seen_.controls(least))
+        for (const KnownPlace& control : sightings_.controls(least))
             if (std::isfinite(control.deviations[0]))  // measuring the point in an image adds an error of about a pixel
-                known_[static_cast<size_t>(control.of)] = {inMetres(control.place[0], control.place[1]),
-                                                           std::hypot(control.deviations[0], cell_), 1};
+                controls_[static_cast<size_t>(control.of)] = {inMetres(control.place[0], control.place[1]),
+                                                              std::hypot(control.deviations[0], cell_), 1};
     }
 
     Solution solve() {
@@ -150,9 +153,9 @@ public:
         }
         reportPoints();
         reportSights();
-        seen_.judgeControls(1);
-        if (usualOfKnown_ > most / 2) warnOfContradiction(seen_, known_, ground_);
-        if (const double off = order_ == 0 ? gapAtCorners(seen_, sights_, extents_) : 0; cell_ > 0 && off > cell_)
+        sightings_.judgeControls(1);
+        if (usualOfKnown_ > blunderFactor / 2) warnOfContradiction(sightings_, controls_, ground_);
+        if (const double off = order_ == 0 ? gapAtCorners(sightings_, sights_, extents_) : 0; cell_ > 0 && off > cell_)
             solution_.messages.push_back(
                 "Images are turned or stretched beside each other, by " + numberText(std::round(off * 100) / 100) +
                 " m at their corners, and were only shifted. An adjustment of the type \"POLYORD\" turns them, too.");
@@ -162,8 +165,8 @@ public:
 
 private:
     Coord anyPlace() const {
-        if (seen_.sights.empty()) fail(E_INVALIDARG, "No image has any points.");
-        return seen_.sights[0].at;
+        if (sightings_.sights.empty()) fail(E_INVALIDARG, "No image has any points.");
+        return sightings_.sights[0].place;
     }
     Coord inMetres(double x, double y) const {
         const Vector3 at = map_.metres({x, y, 0});
@@ -197,18 +200,18 @@ private:
         eachPoint([&](size_t point, size_t from, size_t to) {
             std::vector<Coord> places;
             Coord sum{};
-            double all = 0;
+            double totalWeight = 0;
             for (size_t i = from; i < to; ++i) {
                 const Coord by = shiftAt(sights_[i].image, ground_[point]);
                 const Coord& at = places.emplace_back(sights_[i].place.x + by.x, sights_[i].place.y + by.y);
-                all += sights_[i].weight;
+                totalWeight += sights_[i].weight;
                 sum.x += sights_[i].weight * at.x;
                 sum.y += sights_[i].weight * at.y;
             }
-            ground_[point] = {sum.x / all, sum.y / all};
+            ground_[point] = {sum.x / totalWeight, sum.y / totalWeight};
             const auto off = [&](Coord at) { return std::hypot(at.x - ground_[point].x, at.y - ground_[point].y); };
             for (size_t i = from; i < to; ++i) misses_[i] = off(places[i - from]);
-            known_[point].miss = off(known_[point].place) / known_[point].deviation;
+            controls_[point].miss = off(controls_[point].place) / controls_[point].deviation;
         });
     }
 
@@ -248,25 +251,26 @@ private:
         return term == 0 ? 1e-6 : term < plane ? 1e-3 : std::max(stiffness, 1e-3);
     }
     void addPoint(size_t point, size_t from, size_t to, PairBlocks& blocks, Eigen::MatrixXd& values) const {
-        const ControlPlace& control = known_[point];
-        double all = control.weight;
+        const ControlPlace& control = controls_[point];
+        double totalWeight = control.weight;
         Eigen::RowVector2d mean = control.weight * Eigen::RowVector2d(control.place.x, control.place.y);
         for (size_t i = from; i < to; ++i) {
-            all += sights_[i].weight;
+            totalWeight += sights_[i].weight;
             mean += sights_[i].weight * Eigen::RowVector2d(sights_[i].place.x, sights_[i].place.y);
         }
-        mean /= all;
+        mean /= totalWeight;
         for (size_t i = from; i < to; ++i) {
-            const Eigen::VectorXd first = row(sights_[i].image, ground_[point]);
+            const Eigen::VectorXd firstTerms = row(sights_[i].image, ground_[point]);
             const Eigen::Index at = sights_[i].image * terms_;
             values.middleRows(at, terms_) +=
-                sights_[i].weight * first * (mean - Eigen::RowVector2d(sights_[i].place.x, sights_[i].place.y));
+                sights_[i].weight * firstTerms * (mean - Eigen::RowVector2d(sights_[i].place.x, sights_[i].place.y));
             for (size_t k = from; k < to; ++k) {
-                const Eigen::VectorXd second = row(sights_[k].image, ground_[point]);
-                const double weight = (i == k ? sights_[i].weight : 0) - sights_[i].weight * sights_[k].weight / all;
+                const Eigen::VectorXd secondTerms = row(sights_[k].image, ground_[point]);
+                const double weight =
+                    (i == k ? sights_[i].weight : 0) - sights_[i].weight * sights_[k].weight / totalWeight;
                 const std::pair images(sights_[i].image, sights_[k].image);
                 blocks.try_emplace(images, Eigen::MatrixXd::Zero(terms_, terms_)).first->second +=
-                    weight * first * second.transpose();
+                    weight * firstTerms * secondTerms.transpose();
             }
         }
     }
@@ -276,46 +280,46 @@ private:
         std::vector<double> ofTies, ofKnown;  // errors of points that several images see, and of control points
         eachPoint([&](size_t point, size_t from, size_t to) {
             if (to - from > 1) ofTies.insert(ofTies.end(), &misses_[from], &misses_[from] + (to - from));
-            if (std::isfinite(known_[point].deviation)) ofKnown.push_back(known_[point].miss);
+            if (std::isfinite(controls_[point].deviation)) ofKnown.push_back(controls_[point].miss);
         });
         if (ofTies.empty() && ofKnown.empty()) fail(E_INVALIDARG, "The images share no points.");
         // Tiles of one picture may fit each other exactly. Errors up to a tenth of a pixel are no blunders even then.
-        usual_ = std::max({ofTies.empty() ? 0 : upperMedian(ofTies), 0.1 * cell_, 1e-6});
+        usualError_ = std::max({ofTies.empty() ? 0 : upperMedian(ofTies), 0.1 * cell_, 1e-6});
         usualOfKnown_ = ofKnown.empty() ? 1 : std::max(upperMedian(ofKnown), 1.0);
         // The median of a few errors may be small by chance.
-        mostOfKnown_ = most * usualOfKnown_ * (1 + 4 / std::max(static_cast<double>(ofKnown.size()), 1.0));
-        for (size_t i = 0; i < sights_.size(); ++i) sights_[i].weight = weightOfError(misses_[i] / (4 * usual_));
-        for (ControlPlace& control : known_) {
+        mostOfKnown_ = blunderFactor * usualOfKnown_ * (1 + 4 / std::max(static_cast<double>(ofKnown.size()), 1.0));
+        for (size_t i = 0; i < sights_.size(); ++i) sights_[i].weight = weightOfError(misses_[i] / (4 * usualError_));
+        for (ControlPlace& control : controls_) {
             if (!std::isfinite(control.deviation)) continue;
             // When several control points are wrong, the right ones only prevail if at first the nearest count most.
             const double off = control.miss / usualOfKnown_;
-            control.weight = std::pow(std::min(usual_ / control.deviation, 1.0), 2) *
-                             (isEarly ? 1 / std::max(off * off, 1.0) : weightOfError(off / (most / 2)));
+            control.weight = std::pow(std::min(usualError_ / control.deviation, 1.0), 2) *
+                             (isEarly ? 1 / std::max(off * off, 1.0) : weightOfError(off / (blunderFactor / 2)));
         }
     }
 
     void reportPoints() {
         for (size_t p = 0; p < ground_.size(); ++p) {
-            const auto* told = seen_.points[p].known;
-            seen_.points[p].place = map_.onMap({ground_[p].x, ground_[p].y, told ? told->place[2] : 0});
-            if (told) seen_.points[p].place[0] += map_.turnsAt(told->place[0]);
+            const auto* told = sightings_.points[p].control;
+            sightings_.points[p].place = map_.onMap({ground_[p].x, ground_[p].y, told ? told->place[2] : 0});
+            if (told) sightings_.points[p].place[0] += map_.turnsAt(told->place[0]);
         }
     }
     void reportSights() {
         for (size_t i = 0; i < sights_.size(); ++i) {
             const auto point = static_cast<size_t>(sights_[i].point);
-            const ControlPlace& control = known_[point];
+            const ControlPlace& control = controls_[point];
             const bool isControl = std::isfinite(control.deviation), fits = control.miss <= mostOfKnown_;
             const Coord by = shiftAt(sights_[i].image, ground_[point]),
                         &to = isControl && fits ? control.place : ground_[point];
-            seen_.sights[i].missed = {sights_[i].place.x + by.x - to.x, sights_[i].place.y + by.y - to.y};
-            seen_.sights[i].used = misses_[i] <= most * usual_ && (!isControl || fits);
+            sightings_.sights[i].residual = {sights_[i].place.x + by.x - to.x, sights_[i].place.y + by.y - to.y};
+            sightings_.sights[i].isUsed = misses_[i] <= blunderFactor * usualError_ && (!isControl || fits);
         }
     }
     // Gives the polynomial in map coordinates, and its inverse.
     Json modelOf(size_t image) const {
         std::vector<double> x, y;
-        Eigen::MatrixXd now(36, 2), before(36, 2);
+        Eigen::MatrixXd newPlaces(36, 2), oldPlaces(36, 2);
         const Box2 box = extents_[image].grown(1, 1);
         for (int k = 0; k < 36; ++k) {
             const Coord at{box.xMin + box.width() * (k % 6) / 5, box.yMin + box.height() * (k / 6) / 5},
@@ -325,34 +329,34 @@ private:
             from[0] += longitudeTurns_[image];
             x.push_back(from[0]);
             y.push_back(from[1]);
-            before.row(k) << from[0], from[1];
-            now.row(k) << to[0], to[1];
+            oldPlaces.row(k) << from[0], from[1];
+            newPlaces.row(k) << to[0], to[1];
         }
-        const int written = std::max(order_, 1);
-        const Eigen::MatrixXd forward = fitPolynomial(written, x, y, now);
-        const Eigen::VectorXd nowX = now.col(0), nowY = now.col(1);
+        const int storedOrder = std::max(order_, 1);
+        const Eigen::MatrixXd forward = fitPolynomial(storedOrder, x, y, newPlaces);
+        const Eigen::VectorXd nowX = newPlaces.col(0), nowY = newPlaces.col(1);
         const Eigen::MatrixXd reverse =
-            fitPolynomial(written, std::span(nowX.data(), 36), std::span(nowY.data(), 36), before);
+            fitPolynomial(storedOrder, std::span(nowX.data(), 36), std::span(nowY.data(), 36), oldPlaces);
         Json parameters = Json::array();
         for (const Eigen::MatrixXd* polynomial : {&forward, &reverse})
             for (const int column : {0, 1})
                 for (Eigen::Index k = 0; k < polynomial->rows(); ++k) parameters.push_back((*polynomial)(k, column));
-        return Json{{names::type, names::polynomial}, {names::order, written}, {names::parameters, parameters}};
+        return Json{{names::type, names::polynomial}, {names::order, storedOrder}, {names::parameters, parameters}};
     }
 
     const int order_, terms_ = polynomialTerms(order_);
     Solution solution_;
-    Sightings& seen_ = solution_.seen;
+    Sightings& sightings_ = solution_.sightings;
     const LocalMap map_;
     std::vector<WeightedSight> sights_;  // sorted by point
     std::vector<double> misses_;         // one for each sight
     std::vector<Box2> extents_;
     std::vector<double> longitudeTurns_;  // degrees by which each image's longitudes are a full turn off; it keeps them
     double cell_ = 0;                     // the size of a pixel, in metres
-    std::vector<ControlPlace> known_;     // one for each point, like ground_
+    std::vector<ControlPlace> controls_;  // one for each point, like ground_
     std::vector<Coord> ground_;
     Eigen::MatrixXd shifts_;
-    double usual_ = 0, usualOfKnown_ = 0, mostOfKnown_ = 0;
+    double usualError_ = 0, usualOfKnown_ = 0, mostOfKnown_ = 0;
 };
 
 }  // namespace

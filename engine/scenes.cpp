@@ -55,14 +55,14 @@ public:
               const auto& model = image.rational;
               return model.size() == 90 && model[5] > 0 && model[6] > 0 ? nullptr : "has no rational model";
           })) {
-        for (const BlockDescription::Image* image : seen_.images) {
+        for (const BlockDescription::Image* image : sightings_.images) {
             if (scenes_.empty()) map_ = LocalMap("Degree", {image->rational[3], image->rational[2]});
             block_.images.push_back({.sensor = &scenes_.emplace_back(*image, map_)});
         }
-        seen_.unit = {map_.unit.x, map_.unit.y, 1};
-        for (const Sightings::Sight& sight : seen_.sights)
-            block_.sights.push_back({sight.image, sight.point, {sight.at.x, -sight.at.y}});
-        block_.points.assign(seen_.points.size(), {NAN, NAN, NAN});
+        sightings_.unit = {map_.unit.x, map_.unit.y, 1};
+        for (const Sightings::Sight& sight : sightings_.sights)
+            block_.sights.push_back({sight.image, sight.point, {sight.place.x, -sight.place.y}});
+        block_.points.assign(sightings_.points.size(), {NAN, NAN, NAN});
         ofPoint_.emplace(block_.sights, block_.points.size(), [](const Sight& sight) { return sight.point; });
         for (size_t p = 0; p < block_.points.size(); ++p) ground_.push_back(heightOf(p));
     }
@@ -71,7 +71,7 @@ public:
         placePoints(block_);
         BundleOptions options;
         constexpr double usualPixel = 1;  // in metres, of today's satellites
-        options.points = seen_.controls(usualPixel);
+        options.points = sightings_.controls(usualPixel);
         for (KnownPlace& known : options.points)
             known.place = block_.points[static_cast<size_t>(known.of)] = map_.metres(known.place);
         const std::vector<double> shown = levels();
@@ -80,18 +80,18 @@ public:
         const double deviation = adjustAndJudge(block_, options).judgement.deviation;
         findLevels(shown, deviation);
 
-        for (size_t p = 0; p < block_.points.size(); ++p) seen_.points[p].place = map_.onMap(block_.points[p]);
+        for (size_t p = 0; p < block_.points.size(); ++p) sightings_.points[p].place = map_.onMap(block_.points[p]);
         // Two images agree on many wrong matches, whose rays meet high above the ground or deep below it. Only the
         // height of the ground shows that they are wrong.
-        const double most = 20 * std::max(deviation, 0.1);
+        const double maxMiss = 20 * std::max(deviation, 0.1);
         for (size_t s = 0; s < block_.sights.size(); ++s) {
-            seen_.sights[s].used = block_.sights[s].used;
+            sightings_.sights[s].isUsed = block_.sights[s].isUsed;
             const auto missed = block_.missedBy(block_.sights[s]);
             if (!missed) continue;
-            seen_.sights[s].missed = {missed->x, -missed->y};
-            if (std::hypot(missed->x, missed->y) > most) seen_.sights[s].used = false;
+            sightings_.sights[s].residual = {missed->x, -missed->y};
+            if (std::hypot(missed->x, missed->y) > maxMiss) sightings_.sights[s].isUsed = false;
         }
-        seen_.judgeControls();
+        sightings_.judgeControls();
         solution_.reportImages([&](size_t i) { return modelOf(i); });
         for (size_t i = 0; i < scenes_.size(); ++i) solution_.images[i][names::averageZ] = scenes_[i].level;
         return std::move(solution_);
@@ -102,7 +102,7 @@ private:
     double heightOf(size_t point) const {
         double sum = 0, count = 0;
         for (const int32_t s : ofPoint_->of(point))
-            if (const double z = seen_.sights[static_cast<size_t>(s)].height; std::isfinite(z)) {
+            if (const double z = sightings_.sights[static_cast<size_t>(s)].height; std::isfinite(z)) {
                 sum += z;
                 ++count;
             }
@@ -125,7 +125,7 @@ private:
         for (Scene& scene : scenes_) scene.level += up;
         return true;
     }
-    bool isTied(size_t point) const { return !seen_.points[point].isControl() && ofPoint_->of(point).size() > 1; }
+    bool isTied(size_t point) const { return !sightings_.points[point].isControl() && ofPoint_->of(point).size() > 1; }
 
     // Adds the approximate height of the ground as an observation of each point. Images that look from one side hardly
     // determine heights, and a wrong height moves a place far off. The approximate height is that at which the images
@@ -133,7 +133,7 @@ private:
     // heights that the sights leave open are held one by one.
     void guessHeights(BundleOptions& options, bool isLevelKnown) {
         std::vector<std::vector<double>> ofImages(scenes_.size());
-        double tied = 0;
+        double tiedCount = 0;
         for (size_t p = 0; p < block_.points.size(); ++p) {
             if (!isTied(p)) continue;
             const auto sights = ofPoint_->of(p);
@@ -145,27 +145,28 @@ private:
             const double apart = contradictionOf(p);
             for (const int32_t s : sights) {
                 ofImages[imageOf(s)].push_back(apart);
-                ++tied;
+                ++tiedCount;
             }
         }
-        std::vector<double> off;  // how far each image's model may be off, in pixels
+        std::vector<double> modelErrors;  // how far each image's model may be off, in pixels
         for (std::vector<double>& all : ofImages) {
             // Errors along the line between two images don't show as contradictions, so the models may be off by more
             // than these.
             constexpr double luck = 3;
             const auto most = all.begin() + static_cast<ptrdiff_t>(all.size() * 3 / 4);
             if (!all.empty()) std::ranges::nth_element(all, most);
-            off.push_back(std::clamp(all.empty() ? 0 : luck * *most, options.sightDeviation, options.corrections[0]));
+            modelErrors.push_back(
+                std::clamp(all.empty() ? 0 : luck * *most, options.sightDeviation, options.corrections[0]));
         }
-        size_t open = 0, seen = 0;  // points whose height depends on the guess, and on the sights
+        size_t openCount = 0, seenCount = 0;  // points whose height depends on the guess, and on the sights
         for (size_t p = 0; p < block_.points.size(); ++p) {
             if (!isTied(p)) continue;
-            double level = 0, relief = INFINITY, farthest = 0;
+            double level = 0, relief = INFINITY, maxError = 0;
             const auto sights = ofPoint_->of(p);
             for (const int32_t s : sights) {
                 level += sceneOf(s).level / static_cast<double>(sights.size());
                 relief = std::min(relief, sceneOf(s).relief);
-                farthest = std::max(farthest, off[imageOf(s)]);
+                maxError = std::max(maxError, modelErrors[imageOf(s)]);
             }
             constexpr double exact = 10;  // accuracy of an elevation raster beside trees and roofs, in metres
             double deviation = relief;
@@ -174,11 +175,11 @@ private:
                 deviation = exact;
             } else {
                 const double parallax = relief * parallaxOf(p);
-                ++(parallax < farthest ? open : seen);
+                ++(parallax < maxError ? openCount : seenCount);
                 // The adjustment assumes the largest possible error for each model, which weakens the sights. These
                 // heights are weakened in the same proportion.
-                const double together = tied / static_cast<double>(scenes_.size()) *
-                                        std::pow(options.corrections[0] / farthest, 2),
+                const double together = tiedCount / static_cast<double>(scenes_.size()) *
+                                        std::pow(options.corrections[0] / maxError, 2),
                              told = std::pow(parallax / options.sightDeviation, 2);
                 deviation *= std::sqrt(1 + together * told / (1 + told));
             }
@@ -187,8 +188,8 @@ private:
                                       {INFINITY, INFINITY, deviation},
                                       true});
         }
-        if (open > seen && !isLevelKnown)
-            seen_.warnings.push_back(
+        if (openCount > seenCount && !isLevelKnown)
+            sightings_.warnings.push_back(
                 "Most of the ground is seen from about one side, which doesn't tell how high it is: heights may be "
                 "hundreds of metres off. Control points or a raster of heights settle them.");
     }
@@ -206,7 +207,7 @@ private:
         Eigen::Matrix3d sums = Eigen::Matrix3d::Zero();
         for (const int32_t s : ofPoint_->of(point)) {
             const SightSlopes slopes(block_, block_.sights[static_cast<size_t>(s)], block_.points[point]);
-            if (slopes.seen) sums += slopes.byPlace.transpose() * slopes.byPlace;
+            if (slopes.isVisible) sums += slopes.byPlace.transpose() * slopes.byPlace;
         }
         const Eigen::Vector2d across = sums.topRightCorner<2, 1>();
         // The difference is 0 when no image sees the point.
@@ -228,7 +229,7 @@ private:
 
     // Sets the height of the level plane on which each image is shown. Until now it was the height that the image's
     // model names.
-    void findLevels(const std::vector<double>& shown, double deviation) {
+    void findLevels(const std::vector<double>& shownLevels, double deviation) {
         const std::vector<double> best = levelsOf(block_);
         // The relief that is left, in metres; the accuracy of sights that `meetingOf` assumes, in pixels.
         constexpr double hills = 50, usual = 0.5;
@@ -238,7 +239,7 @@ private:
         }
         Block before = block_;
         for (BlockImage& image : before.images) image.correction = {};
-        const double first = medianGap(before, shown), now = medianGap(block_, levels());
+        const double first = medianGap(before, shownLevels), now = medianGap(block_, levels());
         if (now > 1.1 * first + scenes_[0].pixelSize())
             fail(E_FAIL, "Adjusted, the images would lie further apart than before: by " + rounded(now) +
                              " m instead of " + rounded(first) + " m.");
@@ -249,13 +250,13 @@ private:
             if (!isTied(p) || std::isfinite(ground_[p])) continue;
             sights.clear();
             for (const int32_t s : ofPoint_->of(p))
-                if (const Sight& sight = block_.sights[static_cast<size_t>(s)]; sight.used) sights.push_back(&sight);
+                if (const Sight& sight = block_.sights[static_cast<size_t>(s)]; sight.isUsed) sights.push_back(&sight);
             if (const auto place = meetingOf(block_, sights)) block_.points[p] = *place;
         }
     }
     // The median distance between where an image shows a point and the mean place that all its images show, in metres.
     double medianGap(const Block& block, const std::vector<double>& levels) const {
-        std::vector<double> all;
+        std::vector<double> gaps;
         std::vector<Eigen::Vector2d> places;
         for (size_t p = 0; p < block.points.size(); ++p) {
             places.clear();
@@ -263,17 +264,17 @@ private:
             for (const int32_t s : ofPoint_->of(p)) {
                 const Sight& sight = block.sights[static_cast<size_t>(s)];
                 const SightSlopes slopes(block, sight, block.points[p]);
-                if (!sight.used || !slopes.seen) continue;
+                if (!sight.isUsed || !slopes.isVisible) continue;
                 const double up = (std::isfinite(ground_[p]) ? ground_[p] : levels[imageOf(s)]) - block.points[p][2];
                 places.emplace_back(-slopes.byPlace.leftCols<2>().inverse() *
-                                    (slopes.missed + up * slopes.byPlace.col(2)));
+                                    (slopes.deviation + up * slopes.byPlace.col(2)));
                 middle += places.back();
             }
             if (places.size() < 2) continue;
             for (const Eigen::Vector2d& place : places)
-                all.push_back((place - middle / static_cast<double>(places.size())).norm());
+                gaps.push_back((place - middle / static_cast<double>(places.size())).norm());
         }
-        return all.empty() ? 0 : upperMedian(all);
+        return gaps.empty() ? 0 : upperMedian(gaps);
     }
 
     Json modelOf(size_t i) const {
@@ -291,7 +292,7 @@ private:
     const Scene& sceneOf(int32_t sight) const { return scenes_[imageOf(sight)]; }
 
     Solution solution_;
-    Sightings& seen_ = solution_.seen;
+    Sightings& sightings_ = solution_.sightings;
     LocalMap map_;
     std::deque<Scene> scenes_;
     Block block_{.cameras = {{.focalLength = 1}}};  // its images, points and sights are in the order of seen_

@@ -13,20 +13,20 @@ namespace vexa {
 struct Sightings {
     struct Point {
         int32_t id = 0;
-        const BlockDescription::ControlPoint* known = nullptr;  // the control or check point, if it is one
+        const BlockDescription::ControlPoint* control = nullptr;  // the control or check point, if it is one
         // The place that was found, in the map of the description.
         Vector3 place{NAN, NAN, NAN};
-        bool used = true, isSeenFromOnePlace = false;
+        bool isUsed = true, isSeenFromOnePlace = false;
 
-        int32_t type() const { return known ? known->type : 1; }
+        int32_t type() const { return control ? control->type : 1; }
         bool isControl() const { return type() == 2; }
     };
     struct Sight {
         int32_t image = 0, point = 0;  // indices into `images` and `points`
-        Coord at{};                    // image coordinates
+        Coord place{};                 // image coordinates
         double height = NAN;           // of the ground, from an elevation raster
-        Coord missed{NAN, NAN};        // from the measurement to where the image's model shows the point
-        bool used = true;
+        Coord residual{NAN, NAN};      // from the measurement to where the image's model shows the point
+        bool isUsed = true;
     };
     std::vector<const BlockDescription::Image*> images;
     std::vector<Point> points;
@@ -35,14 +35,15 @@ struct Sightings {
     std::vector<std::string> warnings;
 
     // `lacks` tells why an image can't take part, as in "tells of no camera"; null when it can.
-    Sightings(const BlockDescription& asked, const std::function<const char*(const BlockDescription::Image&)>& lacks);
+    Sightings(const BlockDescription& description,
+              const std::function<const char*(const BlockDescription::Image&)>& lacks);
 
     // The control points as observations. Those without a known accuracy get the usual deviation.
     std::vector<KnownPlace> controls(double usualDeviation) const;
 
     // Called once sights are judged: control points without a sight in use are put out of use, with a warning. The
-    // warning says where the images see the point when at least `enough` images do.
-    void judgeControls(int32_t enough = 2);
+    // warning says where the images see the point when at least `minImages` images do.
+    void judgeControls(int32_t minImages = 2);
     // The root mean square error of control points (type 2) or check points (type 3), in plan and in height.
     std::optional<Coord> errorOfSurveyed(int32_t type) const;
 

@@ -13,19 +13,19 @@
 namespace vexa {
 
 struct Solution {
-    explicit Solution(Sightings of) : seen(std::move(of)) {}
+    explicit Solution(Sightings of) : sightings(std::move(of)) {}
 
-    Sightings seen;
+    Sightings sightings;
     Json images = Json::array(), pairs = Json::array();
     std::vector<std::string> errors, messages;
     bool isFlat = false;  // images without sensors, whose points are always in the document
 
-    // Adds the result of each image, with its new model. An image with fewer sights in use than `least` counts as not
+    // Adds the result of each image, with its new model. An image with fewer sights in use than `minSights` counts as not
     // placed.
-    void reportImages(const std::function<Json(size_t image)>& modelOf, int32_t least = 1);
+    void reportImages(const std::function<Json(size_t image)>& modelOf, int32_t minSights = 1);
 
     // Writes the document last: when it exists, the other file is complete.
-    void write(const std::string& path, const BlockDescription& asked) const;
+    void write(const std::string& path, const BlockDescription& description) const;
 };
 
 Solution adjustFrames(const BlockDescription& asked);

@@ -64,51 +64,53 @@ std::string firstFewOf(const std::vector<std::string>& names) {
 
 // The results of an adjustment.
 struct Outcome {
-    int64_t moved = 0, all = 0;
+    int64_t movedCount = 0, imageCount = 0;
     std::vector<std::string> lostOnes;
-    std::vector<std::pair<std::string, std::string>> told, leftOut;
+    std::vector<std::pair<std::string, std::string>> messages, leftOut;
     std::optional<ImageGaps> gaps;
-    std::vector<Untied> untied;
+    std::vector<Untied> untiedParts;
     std::string heights;      // the DEM below the images; empty for level ground
-    double hidden = 0;        // the part of the images' area that the DEM doesn't cover
+    double hiddenPart = 0;    // the part of the images' area that the DEM doesn't cover
     bool mayBeSteep = false;  // neighbours are far apart, which may be due to steep ground
 };
 
 constexpr std::string_view isWrong = "[Error]";  // a message with this prefix makes the command fail
 
-std::string faultsIn(const Outcome& found, bool isNoMap) {
-    std::string all;
-    for (const auto& [name, text] : found.told)
-        if (text.starts_with(isWrong)) all += (all.empty() ? "" : " ") + text.substr(isWrong.size());
+std::string faultsIn(const Outcome& outcome, bool isNoMap) {
+    std::string faults;
+    for (const auto& [name, text] : outcome.messages)
+        if (text.starts_with(isWrong)) faults += (faults.empty() ? "" : " ") + text.substr(isWrong.size());
     if (isNoMap) {
-        all += std::string(all.empty() ? "" : " ") +
-               "Neighbours lie so far apart that this is no map: what images tell of their places is wrong";
+        faults += std::string(faults.empty() ? "" : " ") +
+                  "Neighbours lie so far apart that this is no map: what images tell of their places is wrong";
         // Each adjustment may have a height level of its own, for example after photos were added. A DEM that was made
         // from an earlier adjustment then no longer fits.
-        if (!found.heights.empty())
-            all += ", or " + found.heights + " has other heights than they show: `vexa surface` makes one that fits";
-        all += ".";
+        if (!outcome.heights.empty())
+            faults +=
+                ", or " + outcome.heights + " has other heights than they show: `vexa surface` makes one that fits";
+        faults += ".";
     }
-    return all;
+    return faults;
 }
 
-void printJson(const Outcome& found, const RegistrationTables& tables, const std::string& wrong) {
-    std::printf("{\"adjusted\": %lld, \"images\": %lld", static_cast<long long>(found.moved),
-                static_cast<long long>(found.all));
-    for (const auto& [name, text] : found.told) std::printf(", %s: %s", quoted(name).c_str(), quoted(text).c_str());
-    if (found.gaps)
+void printJson(const Outcome& outcome, const RegistrationTables& tables, const std::string& wrong) {
+    std::printf("{\"adjusted\": %lld, \"images\": %lld", static_cast<long long>(outcome.movedCount),
+                static_cast<long long>(outcome.imageCount));
+    for (const auto& [name, text] : outcome.messages)
+        std::printf(", %s: %s", quoted(name).c_str(), quoted(text).c_str());
+    if (outcome.gaps)
         std::printf(", \"meeting\": {\"usual\": %s, \"most\": %s, \"images\": [%s, %s]}",
-                    json(found.gaps->usual).c_str(), json(found.gaps->worst).c_str(),
-                    quoted(found.gaps->farthest[0]).c_str(), quoted(found.gaps->farthest[1]).c_str());
-    if (!found.heights.empty()) std::printf(", \"hidden\": %s", json(found.hidden).c_str());
-    if (!found.untied.empty()) {
+                    json(outcome.gaps->usualGap).c_str(), json(outcome.gaps->worstGap).c_str(),
+                    quoted(outcome.gaps->worstPair[0]).c_str(), quoted(outcome.gaps->worstPair[1]).c_str());
+    if (!outcome.heights.empty()) std::printf(", \"hidden\": %s", json(outcome.hiddenPart).c_str());
+    if (!outcome.untiedParts.empty()) {
         std::string groups;
-        for (const Untied& one : found.untied)
+        for (const Untied& one : outcome.untiedParts)
             groups += (groups.empty() ? "" : ", ") + list(namesOf(tables, one.images));
         std::printf(", \"untied\": [%s]", groups.c_str());
     }
     if (!wrong.empty()) std::printf(", \"error\": %s", quoted(wrong).c_str());
-    std::printf(", \"leftOut\": %s}\n", asJson(found.leftOut).c_str());
+    std::printf(", \"leftOut\": %s}\n", asJson(outcome.leftOut).c_str());
 }
 
 // The unit of the errors at control and check points. Images that lie in a map tell them as that map counts.
@@ -120,47 +122,49 @@ const char* unitOfErrors(const std::string& catalog) {
     return metres == 1 ? "m" : "units of the map";
 }
 
-void print(const Outcome& found, const RegistrationTables& tables, ITable* points, const std::string& catalog) {
-    for (const auto& [name, text] : found.told)  // "Messages[1]" is "[Info]24 images ..."
+void print(const Outcome& outcome, const RegistrationTables& tables, ITable* points, const std::string& catalog) {
+    for (const auto& [name, text] : outcome.messages)  // "Messages[1]" is "[Info]24 images ..."
         if (text.starts_with(isWrong)) continue;
         else if (name.starts_with("Messages[")) std::printf("%s\n", text.substr(text.find(']') + 1).c_str());
         else if (name == "ControlRMS" || name == "CheckRMS")
             std::printf("%s: %s %s, in plan and in height\n", name.c_str(), text.c_str(), unitOfErrors(catalog));
         else std::printf("%s: %s\n", name.c_str(), text.c_str());
-    for (const auto& [id, reason] : found.leftOut)
+    for (const auto& [id, reason] : outcome.leftOut)
         if (const std::string name = imageName(tables, std::stoll(id));
-            std::ranges::find(found.lostOnes, name) == found.lostOnes.end())
+            std::ranges::find(outcome.lostOnes, name) == outcome.lostOnes.end())
             std::fprintf(stderr, "%s stays where it was: %s\n", name.c_str(), reason.c_str());
-    for (const std::string& name : found.lostOnes)
+    for (const std::string& name : outcome.lostOnes)
         std::fprintf(stderr, "%s isn't shown until an adjustment finds its place\n", name.c_str());
     std::vector<std::string> newNames;  // new images have higher ids than all that `vexa tiepoints` has seen
-    for (const auto& [id, reason] : found.leftOut)
+    for (const auto& [id, reason] : outcome.leftOut)
         if (countOf(points, "ImageID >= " + id) == 0) newNames.push_back(imageName(tables, std::stoll(id)));
     if (!newNames.empty())
         std::fprintf(stderr, "%s: no tie points. If images were added since `vexa tiepoints` ran, run it again\n",
                      firstFewOf(newNames).c_str());
-    for (const Untied& one : found.untied)
+    for (const Untied& one : outcome.untiedParts)
         std::fprintf(stderr, "%s overlap %s on the map, but too few tie points join them: they may lie apart\n",
-                     firstFewOf(namesOf(tables, one.images)).c_str(), firstFewOf(namesOf(tables, one.others)).c_str());
+                     firstFewOf(namesOf(tables, one.images)).c_str(),
+                     firstFewOf(namesOf(tables, one.otherImages)).c_str());
     Ref<ITable> corrections;
     check(tables.mosaic()->get_ColorCorrectionTable(corrections.out()), "looking for corrected colours");
     if (corrections && countOf(corrections.get(), "ASSOCOBJECTID > 0 AND Raster IS NOT NULL") > 0)
         std::fprintf(
             stderr, "the colours were matched where the images lay before: run `vexa match` or `vexa balance` again\n");
-    if (found.mayBeSteep)
+    if (outcome.mayBeSteep)
         std::fprintf(
             stderr,
             "neighbours lie far apart: the ground is too steep to be shown as if it were level, or what images "
             "tell of their places is wrong; `vexa surface` and `vexa adjust --heights` show steep ground as it "
             "is\n");
-    if (found.hidden > 0.005)
+    if (outcome.hiddenPart > 0.005)
         std::fprintf(stderr, "%.0f %% of what the images show is hidden, as %s has no heights there\n",
-                     100 * found.hidden, found.heights.c_str());
-    std::printf("%lld of %lld images adjusted", static_cast<long long>(found.moved), static_cast<long long>(found.all));
-    if (found.gaps)
-        std::printf("; neighbours meet within %s m, %s m at most (%s and %s)", rounded(found.gaps->usual).c_str(),
-                    rounded(found.gaps->worst).c_str(), found.gaps->farthest[0].c_str(),
-                    found.gaps->farthest[1].c_str());
+                     100 * outcome.hiddenPart, outcome.heights.c_str());
+    std::printf("%lld of %lld images adjusted", static_cast<long long>(outcome.movedCount),
+                static_cast<long long>(outcome.imageCount));
+    if (outcome.gaps)
+        std::printf("; neighbours meet within %s m, %s m at most (%s and %s)", rounded(outcome.gaps->usualGap).c_str(),
+                    rounded(outcome.gaps->worstGap).c_str(), outcome.gaps->worstPair[0].c_str(),
+                    outcome.gaps->worstPair[1].c_str());
     std::printf("\n");
 }
 
@@ -261,8 +265,8 @@ void adjustMosaic(const Arguments& arguments) {
     const RegistrationTables tables(catalog);
     Interrupt interrupt;  // until the end, so that the command can also be cancelled between two steps
     ImageMover images(tables, catalog, surface, interrupt);
-    const LostPhotos lost(tables);
-    if (arguments.has("--undo")) return undoAdjustment(images, tables, lost, arguments.json);
+    const LostPhotos lostImages(tables);
+    if (arguments.has("--undo")) return undoAdjustment(images, tables, lostImages, arguments.json);
 
     const Ref<ITable> points = tables.find(RegistrationTables::tiePoints);
     if (!points || countOf(points.get(), "") == 0)
@@ -271,36 +275,36 @@ void adjustMosaic(const Arguments& arguments) {
     const bool isOfPhotos = type == "Frame";  // other images are near their right places even without an adjustment
     const auto messages = create<IPropertySet>(classes::PropertySet);
     const std::set<int64_t> withOldPoints = imagesWithOldPoints(points.get());
-    lost.bringBack();
+    lostImages.bringBack();
     try {
         computeAndApply(images, tables, points.get(), catalog, type, surface, messages.get(), interrupt);
     } catch (...) {
-        if (isOfPhotos) lost.setAside();
+        if (isOfPhotos) lostImages.setAside();
         for (const int64_t image : withOldPoints)
             std::fprintf(stderr, "%s: %s\n", imageName(tables, image).c_str(), needsPoints);
         throw;
     }
 
-    Outcome found{.moved = countOf(tables.catalog().get(), std::string("Alignment = 2 AND ") + imagesInUse),
-                  .all = countOf(tables.catalog().get(), imagesInUse),
-                  .lostOnes = isOfPhotos ? lost.setAside() : std::vector<std::string>(),
-                  .told = textsIn(messages.get()),
-                  .leftOut = leftOutOf(images.registration.get()),
-                  .gaps = gapsBetweenImages(tables, catalog),
-                  .untied = untiedGroups(tables),
-                  .heights = heights};
-    for (auto& [id, reason] : found.leftOut)
+    Outcome outcome{.movedCount = countOf(tables.catalog().get(), std::string("Alignment = 2 AND ") + imagesInUse),
+                    .imageCount = countOf(tables.catalog().get(), imagesInUse),
+                    .lostOnes = isOfPhotos ? lostImages.setAside() : std::vector<std::string>(),
+                    .messages = textsIn(messages.get()),
+                    .leftOut = leftOutOf(images.registration.get()),
+                    .gaps = gapsBetweenImages(tables, catalog),
+                    .untiedParts = untiedGroups(tables),
+                    .heights = heights};
+    for (auto& [id, reason] : outcome.leftOut)
         if (withOldPoints.contains(std::stoll(id))) reason = needsPoints;
-    if (surface) found.hidden = hiddenPartOf(catalog);
+    if (surface) outcome.hiddenPart = hiddenPartOf(catalog);
     // On steep ground that is treated as level, images don't fit together, however well they are placed.
-    const bool isFar = found.gaps && found.gaps->areTooLarge();
-    found.mayBeSteep = isFar && !surface && type != "POLYORD0";
-    const std::string wrong = faultsIn(found, isFar && !found.mayBeSteep);
+    const bool isFar = outcome.gaps && outcome.gaps->areTooLarge();
+    outcome.mayBeSteep = isFar && !surface && type != "POLYORD0";
+    const std::string wrong = faultsIn(outcome, isFar && !outcome.mayBeSteep);
     if (arguments.json) {
-        printJson(found, tables, wrong);
+        printJson(outcome, tables, wrong);
         if (!wrong.empty()) throw Answered(wrong);
     } else {
-        print(found, tables, points.get(), catalog);
+        print(outcome, tables, points.get(), catalog);
         if (!wrong.empty()) throw std::runtime_error(wrong);
     }
 }

@@ -75,26 +75,28 @@ std::vector<WKSPointZ> pointsOf(const Ref<IPointCollection>& points, double z) {
 // wrong ones in hilly terrain.
 Ref<IPolynomialXform> correctionBetween(std::vector<WKSPoint> from, std::vector<WKSPoint> to) {
     const auto correction = create<IPolynomialXform>(classes::PolynomialXform);
-    for (size_t before = 0; before != from.size();) {
+    for (size_t oldCount = 0; oldCount != from.size();) {
         const auto count = static_cast<int32_t>(from.size());
-        const auto here = create<IPointCollection>(classes::Multipoint),
-                   there = create<IPointCollection>(classes::Multipoint);
-        check(here->AddPoints(count, from.data()), "aligning the image");
-        check(there->AddPoints(count, to.data()), "aligning the image");
+        const auto sourcePoints = create<IPointCollection>(classes::Multipoint),
+                   targetPoints = create<IPointCollection>(classes::Multipoint);
+        check(sourcePoints->AddPoints(count, from.data()), "aligning the image");
+        check(targetPoints->AddPoints(count, to.data()), "aligning the image");
         constexpr int32_t shift = 0;  // used if the links lie in a line
-        if (count < 3 || correction->DefineFromControlPoints(here.get(), there.get(), 1) != S_OK)
-            check(correction->DefineFromControlPoints(here.get(), there.get(), shift), "aligning the image");
+        if (count < 3 || correction->DefineFromControlPoints(sourcePoints.get(), targetPoints.get(), 1) != S_OK)
+            check(correction->DefineFromControlPoints(sourcePoints.get(), targetPoints.get(), shift),
+                  "aligning the image");
         std::vector<WKSPoint> moved = from;
         check(correction->Transform(TransformForward, count, moved.data()), "aligning the image");
-        std::vector<double> missed;
-        for (size_t i = 0; i < to.size(); ++i) missed.push_back(std::hypot(moved[i].x - to[i].x, moved[i].y - to[i].y));
-        std::vector<double> sorted = missed;
+        std::vector<double> distances;
+        for (size_t i = 0; i < to.size(); ++i)
+            distances.push_back(std::hypot(moved[i].x - to[i].x, moved[i].y - to[i].y));
+        std::vector<double> sorted = distances;
         std::ranges::sort(sorted);
         const double most = std::max(4 * sorted[sorted.size() / 2], 0.5);
-        before = from.size();
+        oldCount = from.size();
         size_t i = 0, k = 0;
-        std::erase_if(from, [&](const WKSPoint&) { return missed[i++] > most; });
-        std::erase_if(to, [&](const WKSPoint&) { return missed[k++] > most; });
+        std::erase_if(from, [&](const WKSPoint&) { return distances[i++] > most; });
+        std::erase_if(to, [&](const WKSPoint&) { return distances[k++] > most; });
     }
     return correction;
 }
@@ -116,32 +118,32 @@ Ref<IGeodataXform> alignedOverHeights(const Ref<IRaster>& raster, const Ref<IGeo
     for (int32_t i = 0; i + 1 < count; ++i)
         check(chain->get_Xform(i, steps[static_cast<size_t>(i)].out()), "reading the way to the map");
     // The sensor model isn't always the last step: others may lead from it back to the image's original map.
-    const auto at = std::ranges::find_if(steps, [](const auto& step) { return !!modelIn(step); });
-    const auto sensor = at == steps.end() ? nullptr : modelIn(*at).query<IGeodataXform2>();
-    Ref<IPointCollection> shown, places;
+    const auto sensorStep = std::ranges::find_if(steps, [](const auto& step) { return !!modelIn(step); });
+    const auto sensor = sensorStep == steps.end() ? nullptr : modelIn(*sensorStep).query<IGeodataXform2>();
+    Ref<IPointCollection> pixelPoints, places;
     double level = 0;
     check(transform.query<ISensorXform>()->get_ConstantZ(&level), "reading the way to the map");
     if (!sensor || level == onGround ||
         check(create<IDatasetXformOps>(classes::RasterGeometryProc)
-                  ->GetControlPoints(raster.get(), shown.out(), places.out()),
+                  ->GetControlPoints(raster.get(), pixelPoints.out(), places.out()),
               "reading the alignment") != S_OK)
         return transform;
-    for (const auto& points : {shown, places})
-        for (auto step = steps.end(); --step != at;)
+    for (const auto& points : {pixelPoints, places})
+        for (auto step = steps.end(); --step != sensorStep;)
             check((*step)->TransformPoints(TransformReverse, points.get()), "finding the alignment's pixels");
-    std::vector<WKSPointZ> pixels = pointsOf(shown, level), seen = pointsOf(places, onGround);
-    for (std::vector<WKSPointZ>* points : {&pixels, &seen})
+    std::vector<WKSPointZ> pixels = pointsOf(pixelPoints, level), groundPoints = pointsOf(places, onGround);
+    for (std::vector<WKSPointZ>* points : {&pixels, &groundPoints})
         check(sensor->Transform3D(TransformReverse, static_cast<int32_t>(points->size()), points->data()),
               "finding the alignment's pixels");
     std::vector<WKSPoint> from, to;
-    for (size_t i = 0; i < seen.size(); ++i)
-        if (std::isfinite(pixels[i].x + pixels[i].y + seen[i].x + seen[i].y)) {
+    for (size_t i = 0; i < groundPoints.size(); ++i)
+        if (std::isfinite(pixels[i].x + pixels[i].y + groundPoints[i].x + groundPoints[i].y)) {
             from.push_back({pixels[i].x, pixels[i].y});
-            to.push_back({seen[i].x, seen[i].y});
+            to.push_back({groundPoints[i].x, groundPoints[i].y});
         }
     const auto correction = from.empty() ? nullptr : correctionBetween(from, to);
     if (!correction) return transform;
-    steps.insert(at, correction);
+    steps.insert(sensorStep, correction);
     const auto aligned = create<ICompositeXform>(classes::CompositeXform);
     for (const auto& step : steps) check(aligned->Add(step.get()), "aligning the image");
     return aligned;

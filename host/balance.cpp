@@ -50,13 +50,13 @@ public:
         int64_t id = 0;
         if (const HRESULT found = row->get_OID(&id); failed(found)) return found;
         const auto argument = create<IPropertySet>(classes::PropertySet);
-        const auto made = create<IRasterCommand>(classes::RasterCommand);
+        const auto newCommand = create<IRasterCommand>(classes::RasterCommand);
         for (const HRESULT done :
              {argument->SetProperty(Bstr("SkipExisting"), Value(true)),
               argument->SetProperty(Bstr("Raster"), Value(catalog_ + "/Raster.OBJECTID=" + std::to_string(id))),
-              made->Init(Bstr("CalculateStatistics"), static_cast<int32_t>(id), Value(argument))})
+              newCommand->Init(Bstr("CalculateStatistics"), static_cast<int32_t>(id), Value(argument))})
             if (failed(done)) return done;
-        *command = Ref(made).detach();
+        *command = Ref(newCommand).detach();
         return S_OK;
     }
 
@@ -75,14 +75,14 @@ std::string computeMissingStatistics(const std::string& path, ITable* catalog, I
     check(executor->Execute(&commands, &interrupt, results.out()), "computing statistics");
     Ref<IUnknown> next;
     std::string trouble;
-    int told = 0;
-    HRESULT more = results->Next(next.out());
-    for (; more == S_OK; more = results->Next(next.out())) {
+    int problemCount = 0;
+    HRESULT answer = results->Next(next.out());
+    for (; answer == S_OK; answer = results->Next(next.out())) {
         const auto result = next.query<IRasterCommandResult>();
         Ref<IRasterCommand> command;
         int32_t image = 0, status = 0;
         check(result->get_Status(&status), "computing statistics");
-        if (succeeded(status) || ++told > 10) continue;
+        if (succeeded(status) || ++problemCount > 10) continue;
         check(result->get_Command(command.out()), "computing statistics");
         check(command->get_ID(&image), "computing statistics");
         try {
@@ -91,8 +91,8 @@ std::string computeMissingStatistics(const std::string& path, ITable* catalog, I
             trouble += "\nimage " + std::to_string(image) + ": " + reason.what();
         }
     }
-    if (interrupted) throw std::runtime_error("The operation was cancelled.");
-    check(more, "computing statistics");
+    if (isInterrupted) throw std::runtime_error("The operation was cancelled.");
+    check(answer, "computing statistics");
     return trouble;
 }
 
@@ -109,18 +109,18 @@ template<class Run> int64_t correctColors(const std::string& path, IMosaicDatase
     check(correction->put_ShowProgress(VARIANT_TRUE), "setting up");
     VARIANT_BOOL had = VARIANT_FALSE, adds = VARIANT_FALSE;
     check(correction->AuxiliaryTableExists(mosaic, &had), "looking for earlier corrections");
-    HRESULT done = check(run(correction.get()), "correcting colours");
+    HRESULT result = check(run(correction.get()), "correcting colours");
     // Missing statistics are computed only after a first attempt has failed, because searching for them takes longer
     // than the attempt.
     Ref<IRasterStatistics> surveyed;
     std::string trouble;
-    if (done != S_OK && check(correction->GetMosaicStatistics(surveyed.out()), "correcting colours") != S_OK) {
+    if (result != S_OK && check(correction->GetMosaicStatistics(surveyed.out()), "correcting colours") != S_OK) {
         trouble = computeMissingStatistics(path, catalog.get(), interrupt);
-        done = check(run(correction.get()), "correcting colours");
+        result = check(run(correction.get()), "correcting colours");
     }
     Bstr message;
     check(correction->get_Message(message.out()), "correcting colours");
-    if (done != S_OK) throw std::runtime_error(message.str() + trouble);
+    if (result != S_OK) throw std::runtime_error(message.str() + trouble);
     if (!message.str().empty()) std::fprintf(stderr, "%s\n", message.str().c_str());
     check(correction->get_Incremental(&adds), "correcting colours");
     if (had && !adds)
@@ -144,17 +144,18 @@ Ref<IMosaicDataset> openMosaic(const Arguments& arguments) {
 // longitudes aren't unique.
 void checkMask(const Ref<IRaster>& mask, const Ref<IMosaicDataset>& mosaic) {
     const auto images = mosaic.query<IGeoDataset>();
-    Ref<ISpatialReference> reference, own;
-    Ref<IEnvelope> extent, there;
+    Ref<ISpatialReference> reference, maskReference;
+    Ref<IEnvelope> extent, maskExtent;
     check(images->get_SpatialReference(reference.out()), "reading the mosaic dataset");
     check(images->get_Extent(extent.out()), "reading the mosaic dataset");
-    check(mask.query<IRasterProps>()->get_SpatialReference(own.out()), "reading the mask");
-    check(mask.query<IRasterProps>()->get_Extent(there.out()), "reading the mask");
+    check(mask.query<IRasterProps>()->get_SpatialReference(maskReference.out()), "reading the mask");
+    check(mask.query<IRasterProps>()->get_Extent(maskExtent.out()), "reading the mask");
     const auto isUnknown = [](const Ref<ISpatialReference>& one) { return referenceText(one.get()).empty(); };
-    if (isUnknown(reference)) reference = own;  // if the images have no reference, coordinates are compared as they are
+    if (isUnknown(reference))
+        reference = maskReference;  // if the images have no reference, coordinates are compared as they are
     if (reference.query<IGeographicCoordinateSystem>()) return;
-    if (!isUnknown(own)) check(there->Project(reference.get()), "placing the mask");
-    if (!doOverlap(boxOf(extent), boxOf(there)))
+    if (!isUnknown(maskReference)) check(maskExtent->Project(reference.get()), "placing the mask");
+    if (!doOverlap(boxOf(extent), boxOf(maskExtent)))
         throw std::runtime_error("the mask shows nothing of these images: it lies elsewhere");
 }
 

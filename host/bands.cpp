@@ -27,33 +27,33 @@ std::vector<int32_t> numbersIn(const VARIANT& array) {
     return numbers;
 }
 
-Statistics valuesOf(const Ref<IRasterStatistics>& known) {
-    Statistics found;
-    check(known->get_Minimum(&found.minimum), "reading the statistics");
-    check(known->get_Maximum(&found.maximum), "reading the statistics");
-    check(known->get_Mean(&found.mean), "reading the statistics");
-    check(known->get_StandardDeviation(&found.deviation), "reading the statistics");
-    check(known->get_Median(&found.median), "reading the statistics");
-    check(known.query<IRasterStatistics3>()->get_Count(&found.count), "reading the statistics");
-    return found;
+Statistics valuesOf(const Ref<IRasterStatistics>& source) {
+    Statistics result;
+    check(source->get_Minimum(&result.minimum), "reading the statistics");
+    check(source->get_Maximum(&result.maximum), "reading the statistics");
+    check(source->get_Mean(&result.mean), "reading the statistics");
+    check(source->get_StandardDeviation(&result.deviation), "reading the statistics");
+    check(source->get_Median(&result.median), "reading the statistics");
+    check(source.query<IRasterStatistics3>()->get_Count(&result.count), "reading the statistics");
+    return result;
 }
 
 }  // namespace
 
 std::optional<Statistics> statisticsOf(const Ref<IRasterBand>& band) {
-    VARIANT_BOOL known = VARIANT_FALSE;
+    VARIANT_BOOL isKnown = VARIANT_FALSE;
     Ref<IRasterStatistics> stored;
-    check(band->HasStatistics(&known), "looking for statistics");
-    if (!known || check(band->get_Statistics(stored.out()), "reading the statistics") != S_OK) return std::nullopt;
-    Statistics found = valuesOf(stored);
-    check(band.query<IRasterBandImpl>()->HasHistogram(&known), "looking for a histogram");
+    check(band->HasStatistics(&isKnown), "looking for statistics");
+    if (!isKnown || check(band->get_Statistics(stored.out()), "reading the statistics") != S_OK) return std::nullopt;
+    Statistics result = valuesOf(stored);
+    check(band.query<IRasterBandImpl>()->HasHistogram(&isKnown), "looking for a histogram");
     Ref<IRasterHistogram> histogram;
-    if (std::isnan(found.median) && known) check(band->get_Histogram(histogram.out()), "reading the histogram");
+    if (std::isnan(result.median) && isKnown) check(band->get_Histogram(histogram.out()), "reading the histogram");
     if (const auto bins = histogram.query<IRasterHistogramImpl>()) {
         check(bins->put_LeadingSkipLimit(0), "reading the histogram");
-        check(bins->ComputePercentClip(50, 50, &found.medianFrom, &found.medianTo), "reading the histogram");
+        check(bins->ComputePercentClip(50, 50, &result.medianFrom, &result.medianTo), "reading the histogram");
     }
-    return found;
+    return result;
 }
 
 std::string text(const Statistics& s) {
@@ -162,37 +162,37 @@ std::vector<std::optional<Statistics>> computeAndStore(const Ref<IRasterDataset>
     // fails or has no pixels.
     const auto together = dataset.query<IRasterDatasetEdit>();
     const bool done = together && succeeded(together->ComputeStatistics(0));
-    std::vector<std::optional<Statistics>> all;
+    std::vector<std::optional<Statistics>> statistics;
     for (const auto& band : bandsOf(dataset)) {
         try {
-            all.push_back(done ? statisticsOf(band) : computed(band));
+            statistics.push_back(done ? statisticsOf(band) : computed(band));
         } catch (const std::exception& problem) {
-            throw std::runtime_error("band " + std::to_string(all.size() + 1) + ": " + problem.what());
+            throw std::runtime_error("band " + std::to_string(statistics.size() + 1) + ": " + problem.what());
         }
     }
-    return all;
+    return statistics;
 }
 
 std::vector<std::optional<Statistics>> computeWithoutStoring(const Ref<IRasterDataset>& dataset) {
     Ref<IRaster> raster;
-    Ref<IArray> found;
+    Ref<IArray> bands;
     int32_t count = 0;
     check(dataset.query<IRasterDataset2>()->CreateFullRaster(raster.out()), "reading the raster");
     check(create<IRasterCalcStatsHistogramImpl>(classes::RasterCalcStatsHistogram)
-              ->ComputeStatsHistograms(raster.get(), VARIANT_FALSE, found.out()),
+              ->ComputeStatsHistograms(raster.get(), VARIANT_FALSE, bands.out()),
           "computing the statistics");
-    check(found->get_Count(&count), "reading the statistics");
-    std::vector<std::optional<Statistics>> all;
+    check(bands->get_Count(&count), "reading the statistics");
+    std::vector<std::optional<Statistics>> statistics;
     for (int32_t i = 0; i < count; ++i) {
         Ref<IUnknown> band;
         Ref<IRasterStatistics> values;
         VARIANT_BOOL isValid = VARIANT_FALSE;
-        check(found->get_Element(i, band.out()), "reading the statistics");
+        check(bands->get_Element(i, band.out()), "reading the statistics");
         check(band.query<IStatsHistogram>()->get_IsValid(&isValid), "reading the statistics");
         check(band.query<IStatsHistogram3>()->ToRasterStatistics(values.out()), "reading the statistics");
-        all.push_back(isValid ? std::optional(valuesOf(values)) : std::nullopt);
+        statistics.push_back(isValid ? std::optional(valuesOf(values)) : std::nullopt);
     }
-    return all;
+    return statistics;
 }
 
 }  // namespace
@@ -200,12 +200,12 @@ std::vector<std::optional<Statistics>> computeWithoutStoring(const Ref<IRasterDa
 void computeStatistics(const Arguments& arguments) {
     checkCount(arguments, 1, 1, "a raster is needed");
     const auto dataset = openRaster(arguments.words[0]);
-    std::vector<std::optional<Statistics>> all;
+    std::vector<std::optional<Statistics>> statistics;
     std::string notKept;
     {
         const Bar bar;
         try {
-            all = computeAndStore(dataset);
+            statistics = computeAndStore(dataset);
             if (const auto catalog = dataset.query<IMemberDatasets>())  // or an image in a catalog
                 check(catalog->Save(), "keeping the statistics");
             else if (dataset.query<IFunctionRasterDataset>())
@@ -213,7 +213,7 @@ void computeStatistics(const Arguments& arguments) {
         } catch (const std::exception& problem) {
             // Without the right to write, or with a full disk, the statistics are still printed.
             try {
-                all = computeWithoutStoring(dataset);
+                statistics = computeWithoutStoring(dataset);
             } catch (const std::exception&) {
                 throw std::runtime_error(problem.what());
             }
@@ -221,9 +221,11 @@ void computeStatistics(const Arguments& arguments) {
         }
     }
     std::string answer;
-    for (size_t i = 0; i < all.size(); ++i)
-        if (arguments.json) answer += (i > 0 ? ",\n " : "") + json(all[i]);
-        else answer += "band " + std::to_string(i + 1) + ": " + (all[i] ? text(*all[i]) : "no valid pixels") + "\n";
+    for (size_t i = 0; i < statistics.size(); ++i)
+        if (arguments.json) answer += (i > 0 ? ",\n " : "") + json(statistics[i]);
+        else
+            answer += "band " + std::to_string(i + 1) + ": " +
+                      (statistics[i] ? text(*statistics[i]) : "no valid pixels") + "\n";
     std::printf(arguments.json ? "[%s]\n" : "%s", answer.c_str());
     if (!notKept.empty()) std::fprintf(stderr, "The statistics aren't kept. %s\n", notKept.c_str());
 }

@@ -58,8 +58,8 @@ bool doOverlap(const Box& a, const Box& b);
 struct Variables {
     bool areParts = false;  // the rasters are parts of a delivery
     bool arePages = false;
-    std::string shown;  // empty if all of the file opens
-    std::vector<std::string> others;
+    std::string shownName;  // empty if all of the file opens
+    std::vector<std::string> otherNames;
 };
 Variables variablesIn(const std::string& file, const vexa::Ref<vexa::IRasterDataset>& opened);
 // Empty for a file with a single raster. Scans can have thousands of pages, so pages beyond `most` are only counted.
@@ -82,7 +82,7 @@ vexa::Ref<vexa::IGeodataXform> alignedOverHeights(const vexa::Ref<vexa::IRaster>
 // The position of a photo by its metadata, or the reason why it isn't known.
 struct PhotoPlace {
     vexa::Ref<vexa::ISpatialReference> reference;
-    std::array<double, 3> at{};
+    std::array<double, 3> place{};
     std::string problem;
 };
 std::optional<PhotoPlace> photoPlaceOf(const std::string& path);  // empty if the file isn't a photo

@@ -26,13 +26,13 @@ public:
             if (listening.point) listening.point->Unadvise(listening.cookie);
     }
     vexa::HRESULT Start(int32_t minimum, int32_t maximum) override {
-        return first_ = minimum, last_ = maximum, vexa::S_OK;
+        return minimum_ = minimum, maximum_ = maximum, vexa::S_OK;
     }
     vexa::HRESULT Step(int32_t position) override {
-        if (interrupted) return vexa::S_FALSE;
+        if (isInterrupted) return vexa::S_FALSE;
         if (!shows_) return vexa::S_OK;
         const int filled =
-            last_ > first_ ? static_cast<int>(double(width_) * (position - first_) / (last_ - first_)) : 0;
+            maximum_ > minimum_ ? static_cast<int>(double(width_) * (position - minimum_) / (maximum_ - minimum_)) : 0;
         std::fprintf(stderr, "\r[%-*s]", width_,
                      std::string(static_cast<size_t>(std::clamp(filled, 0, width_)), '#').c_str());
         return vexa::S_OK;
@@ -45,7 +45,7 @@ public:
     vexa::HRESULT Title(vexa::BSTR) override { return vexa::S_OK; }
     vexa::HRESULT Message(vexa::BSTR) override { return vexa::S_OK; }
     vexa::HRESULT Continue(vexa::VARIANT_BOOL* goOn) override {  // called also during long steps
-        return *goOn = interrupted ? vexa::VARIANT_FALSE : vexa::VARIANT_TRUE, vexa::S_OK;
+        return *goOn = isInterrupted ? vexa::VARIANT_FALSE : vexa::VARIANT_TRUE, vexa::S_OK;
     }
 
 private:
@@ -65,7 +65,7 @@ private:
     const bool shows_ = isatty(STDERR_FILENO);
     const int width_ = std::clamp(widthOfTerminal() - 3, 1, 40);  // a full line would make the terminal begin a new one
     Listening steps_, questions_;
-    int32_t first_ = 0, last_ = 0;
+    int32_t minimum_ = 0, maximum_ = 0;
 };
 
 }  // namespace host

@@ -65,14 +65,14 @@ Ref<IPropertySet> valuesIn(const Ref<IJSONObject>& object, const std::string& ki
     check(object->get_Count(&members), "reading the file");
     for (int32_t i = 0; i < members; ++i) {
         Bstr key;
-        Value raw, value;
-        check(object->GetMember(i, key.out(), raw.out()), "reading the file");
+        Value rawValue, value;
+        check(object->GetMember(i, key.out(), rawValue.out()), "reading the file");
         if (key.str() == kind) continue;
-        if (key.str() == "SpatialReference" && raw.v.vt == VT_BSTR) {
-            put(values, key.str(), referenceNamed(bstrToUtf8(raw.v.text)));
+        if (key.str() == "SpatialReference" && rawValue.v.vt == VT_BSTR) {
+            put(values, key.str(), referenceNamed(bstrToUtf8(rawValue.v.text)));
             continue;
         }
-        convert(raw, value.out());
+        convert(rawValue, value.out());
         check(values->SetProperty(key, value), "reading the file");
     }
     return values;
@@ -81,27 +81,27 @@ Ref<IPropertySet> valuesIn(const Ref<IJSONObject>& object, const std::string& ki
 // Converts a value of the file to the form that commands need.
 void convert(const Value& value, VARIANT* out) {
     if (const auto object = value.object<IJSONObject>()) {
-        Ref<IUnknown> made = areaIn(object);
-        if (!made && isSetOfValues(object)) made = valuesIn(object, "type");
-        if (!made)
+        Ref<IUnknown> newObject = areaIn(object);
+        if (!newObject && isSetOfValues(object)) newObject = valuesIn(object, "type");
+        if (!newObject)
             check(create<IObjectJSONConverter>(classes::JSONObjectConverter)
-                      ->FromJSONObject(object.get(), nullptr, made.out()),
+                      ->FromJSONObject(object.get(), nullptr, newObject.out()),
                   "reading an object");
         out->vt = VT_UNKNOWN;
-        out->unknown = made.detach();
+        out->unknown = newObject.detach();
     } else if (const auto array = value.object<IJSONArray>()) {
         int32_t count = 0;
         check(array->get_Count(&count), "reading a list");
         bool numbers = true;
         const auto list = create<IVariantArray>(classes::VariantArray);
-        std::vector<double> found;
+        std::vector<double> values;
         for (int32_t i = 0; i < count; ++i) {
             Value raw, element, number;
             check(array->GetValue(i, raw.out()), "reading a list");
             convert(raw, element.out());
             numbers =
                 numbers && element.v.vt != VT_BSTR && succeeded(VariantChangeType(number.out(), &element.v, VT_R8));
-            if (numbers) found.push_back(number.v.r8);
+            if (numbers) values.push_back(number.v.r8);
             check(list->Add(element), "reading a list");
         }
         if (numbers && count > 0) {
@@ -109,7 +109,7 @@ void convert(const Value& value, VARIANT* out) {
             if (!out->array) throw std::bad_alloc();
             out->vt = VT_ARRAY | VT_R8;
             for (int32_t i = 0; i < count; ++i)
-                check(SafeArrayPutElement(out->array, &i, &found[static_cast<size_t>(i)]), "reading a list");
+                check(SafeArrayPutElement(out->array, &i, &values[static_cast<size_t>(i)]), "reading a list");
         } else {
             out->vt = VT_UNKNOWN;
             out->unknown = Ref<IUnknown>(list).detach();
@@ -135,7 +135,7 @@ public:
         if (!trouble.empty()) throw std::runtime_error("nothing was run:" + trouble);
     }
     HRESULT Next(IRasterCommand** command) override {
-        *command = next_ == commands_.size() ? nullptr : Ref(commands_[next_++]).detach();
+        *command = nextIndex_ == commands_.size() ? nullptr : Ref(commands_[nextIndex_++]).detach();
         return *command ? S_OK : S_FALSE;
     }
 
@@ -151,15 +151,15 @@ private:
         if (name.str() == "TransferFiles")  // its items are objects that a class of the library makes
             throw std::runtime_error("hosts copy files by the class TransferFiles, which vexa/transfer.h tells of");
         const Ref<IPropertySet> argument = valuesIn(object, "command");
-        check(known_->CheckArguments(name, argument.get()), "looking at its arguments");
+        check(commandList_->CheckArguments(name, argument.get()), "looking at its arguments");
         const auto command = create<IRasterCommand>(classes::RasterCommand);
         check(command->Init(name, id, Value(argument)), "making a command");
         return command;
     }
 
-    const Ref<IRasterCommandList> known_ = create<IRasterCommandList>(classes::RasterCommander);
+    const Ref<IRasterCommandList> commandList_ = create<IRasterCommandList>(classes::RasterCommander);
     std::vector<Ref<IRasterCommand>> commands_;
-    size_t next_ = 0;
+    size_t nextIndex_ = 0;
 };
 
 // The result of a command as one line of text.
@@ -300,13 +300,13 @@ void runBatch(const Arguments& arguments) {
 }
 
 std::string helpOnBatches(const std::vector<std::string>&) {
-    const auto known = create<IRasterCommandList>(classes::RasterCommander);
+    const auto commandList = create<IRasterCommandList>(classes::RasterCommander);
     Ref<IStringArray> names;
     std::string text = "Commands and their arguments; those in brackets are optional:\n";
-    check(known->get_Commands(names.out()), "asking for the commands");
+    check(commandList->get_Commands(names.out()), "asking for the commands");
     for (const std::string& name : textsIn(names.get())) {
         Bstr arguments;
-        check(known->get_Arguments(Bstr(name), arguments.out()), "asking for the commands");
+        check(commandList->get_Arguments(Bstr(name), arguments.out()), "asking for the commands");
         text += "  " + name + " " + arguments.str() + "\n";
     }
     return text;

@@ -21,13 +21,13 @@ std::string textOf(const vexa::Guid& id) {
 }
 
 // Calls the library directly, since its classes can't be found before they are registered.
-void call(const char* function, const Arguments& arguments, const char* done) {
+void call(const char* function, const Arguments& arguments, const char* doneText) {
     void* library = dlopen(libraryFile().c_str(), RTLD_NOW | RTLD_LOCAL);
     const auto work = library ? reinterpret_cast<vexa::HRESULT (*)()>(dlsym(library, function)) : nullptr;
     if (!work) throw std::runtime_error(dlerror());
     check(work(), function);
-    if (arguments.json) std::printf("{\"library\": %s, \"result\": \"%s\"}\n", quoted(libraryFile()).c_str(), done);
-    else std::printf("%s: %s\n", done, libraryFile().c_str());
+    if (arguments.json) std::printf("{\"library\": %s, \"result\": \"%s\"}\n", quoted(libraryFile()).c_str(), doneText);
+    else std::printf("%s: %s\n", doneText, libraryFile().c_str());
 }
 
 }  // namespace

@@ -37,8 +37,9 @@ struct Command {
     const char* purpose;
     void (*run)(const Arguments&);
     std::vector<Option> options = {};
-    const char* details = "";                                              // further lines for `vexa COMMAND --help`
-    std::string (*more)(const std::vector<std::string>& words) = nullptr;  // further lines that the library provides
+    const char* details = "";  // further lines for `vexa COMMAND --help`
+    std::string (*moreHelp)(const std::vector<std::string>& words) =
+        nullptr;  // further lines that the library provides
 };
 
 // Moves the command's options from the words to `options`.
@@ -89,7 +90,7 @@ using vexa::create;
 
 std::string libraryFile();                  // the raster library beside the program
 std::string quoted(std::string_view text);  // as a JSON text
-std::string lower(std::string text);        // of ASCII letters
+std::string lowerCase(std::string text);    // of ASCII letters
 int32_t processorCount();                   // at least 1
 std::string takeStory();                    // what the library told last, even of a success; forgotten afterwards
 // Compares the extension, as ".gpkg", without regard to letter case.

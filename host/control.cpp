@@ -23,26 +23,26 @@ struct Given {
 std::vector<Given> givenIn(IGCPSets* points) {
     int32_t count = 0;
     check(points->get_Count(&count), "reading the points");
-    std::vector<Given> all(static_cast<size_t>(count));
+    std::vector<Given> result(static_cast<size_t>(count));
     for (int32_t i = 0; i < count; ++i) {
-        Given& one = all[static_cast<size_t>(i)];
+        Given& entry = result[static_cast<size_t>(i)];
         Ref<IGCPSet> point;
         Ref<IPoint> ground;
         Ref<IArray> photos;
-        int32_t seen = 0;
+        int32_t photoCount = 0;
         check(points->get_Element(i, point.out()), "reading the points");
-        check(point->get_PointID(&one.id), "reading the points");
+        check(point->get_PointID(&entry.id), "reading the points");
         check(point->get_GCP(ground.out()), "reading the points");
-        one.isPlaced = !!ground;
+        entry.isPlaced = !!ground;
         check(point->get_ImagePoints(photos.out()), "reading the points");
-        if (photos) check(photos->get_Count(&seen), "reading the points");
-        for (int32_t k = 0; k < seen; ++k) {
+        if (photos) check(photos->get_Count(&photoCount), "reading the points");
+        for (int32_t k = 0; k < photoCount; ++k) {
             Ref<IUnknown> photo;
             check(photos->get_Element(k, photo.out()), "reading the points");
-            check(photo.query<ITiePoint>()->get_ImageID(&one.images.emplace_back()), "reading the points");
+            check(photo.query<ITiePoint>()->get_ImageID(&entry.images.emplace_back()), "reading the points");
         }
     }
-    return all;
+    return result;
 }
 
 bool has(ITable* catalog, int32_t image) {
@@ -63,8 +63,8 @@ void findControlPoints(const Arguments& arguments) {
     check(points->FromJSON(Bstr(arguments.words[1])), "reading " + arguments.words[1]);
     const std::string ignored = takeStory();
     if (!ignored.empty()) std::fprintf(stderr, "%s: %s\n", arguments.words[1].c_str(), ignored.c_str());
-    const std::vector<Given> given = givenIn(points.get());
-    for (const Given& point : given) {
+    const std::vector<Given> givenPoints = givenIn(points.get());
+    for (const Given& point : givenPoints) {
         if (!point.isPlaced) throw std::runtime_error("point " + std::to_string(point.id) + " lacks its x and y");
         for (const int32_t image : point.images)
             if (!has(tables.catalog().get(), image))
@@ -83,19 +83,20 @@ void findControlPoints(const Arguments& arguments) {
     check(known->LoadFromTable(table.get(), nullptr), "reading the points");
     // The table numbers its points differently, but the new ones come last and in the same order.
     const std::vector<Given> stored = givenIn(known.get());
-    if (stored.size() < given.size()) throw std::runtime_error("not all points were kept");
-    const Given* found = stored.data() + (stored.size() - given.size());
+    if (stored.size() < givenPoints.size()) throw std::runtime_error("not all points were kept");
+    const Given* storedPoints = stored.data() + (stored.size() - givenPoints.size());
     if (arguments.json) std::printf("[");
-    for (size_t i = 0; i < given.size(); ++i) {
-        const int32_t id = given[i].id;
-        const size_t seen = found[i].images.size();
+    for (size_t i = 0; i < givenPoints.size(); ++i) {
+        const int32_t id = givenPoints[i].id;
+        const size_t imageCount = storedPoints[i].images.size();
         if (arguments.json)
-            std::printf("%s{\"pointID\": %d, \"images\": %zu, \"storedAs\": %d}", i ? ", " : "", id, seen, found[i].id);
-        else if (given[i].images.empty())
+            std::printf("%s{\"pointID\": %d, \"images\": %zu, \"storedAs\": %d}", i ? ", " : "", id, imageCount,
+                        storedPoints[i].id);
+        else if (givenPoints[i].images.empty())
             std::printf("point %d: in no image; it has to be measured in one (imagePoints)\n", id);
         else
-            std::printf("point %d: in %zu image%s (in reports it is point %d)\n", id, seen, seen == 1 ? "" : "s",
-                        found[i].id);
+            std::printf("point %d: in %zu image%s (in reports it is point %d)\n", id, imageCount,
+                        imageCount == 1 ? "" : "s", storedPoints[i].id);
     }
     if (arguments.json) std::printf("]\n");
 }

@@ -31,7 +31,7 @@ const std::map<std::string, rstResamplingTypes> methods = {{"nearest", ResampleN
                                                            {"cubic", ResampleCubic},
                                                            {"majority", ResampleMajority}};
 
-std::vector<double> numbersIn(const std::string& key, const Arguments& arguments, size_t least, size_t most) {
+std::vector<double> numbersIn(const std::string& key, const Arguments& arguments, size_t minCount, size_t maxCount) {
     const std::string text = arguments.text(key);
     std::vector<double> numbers;
     for (const char* at = text.c_str(); *at;) {
@@ -41,15 +41,15 @@ std::vector<double> numbersIn(const std::string& key, const Arguments& arguments
             throw Usage(key + "=" + text + " isn't made of numbers with commas between them");
         at = *end ? end + 1 : end;
     }
-    if (numbers.size() < least || numbers.size() > most)
+    if (numbers.size() < minCount || numbers.size() > maxCount)
         throw Usage(key + "=" + text + " has " + std::to_string(numbers.size()) + " numbers, not " +
-                    std::to_string(most));
+                    std::to_string(maxCount));
     return numbers;
 }
 
 template<class Value>
 Value choiceIn(const Arguments& arguments, const std::string& key, const std::map<std::string, Value>& choices) {
-    const auto found = choices.find(lower(arguments.text(key)));
+    const auto found = choices.find(lowerCase(arguments.text(key)));
     if (found != choices.end()) return found->second;
     std::string all;
     for (const auto& [name, value] : choices) all += (all.empty() ? "" : ", ") + name;
@@ -187,20 +187,20 @@ void keepHeights(const Ref<ISpatialReference>& own, const Ref<ISpatialReference>
 }
 
 // Projects the raster and returns whether its reference is another one now.
-bool project(const Ref<IRaster>& raster, const std::string& wanted) {
+bool project(const Ref<IRaster>& raster, const std::string& referenceName) {
     const auto properties = raster.query<IRasterProps>();
-    Ref<ISpatialReference> own;
+    Ref<ISpatialReference> rasterReference;
     Ref<IEnvelope> place;
-    check(properties->get_SpatialReference(own.out()), "reading the reference");
+    check(properties->get_SpatialReference(rasterReference.out()), "reading the reference");
     check(properties->get_Extent(place.out()), "reading the extent");
     const auto [west, south, east, north] = boxOf(place);
     // A raster without a georeference has its origin at the centre of the first pixel.
-    if (referenceText(own.get()).empty() && west == -0.5 && north == 0.5)
+    if (referenceText(rasterReference.get()).empty() && west == -0.5 && north == 0.5)
         throw std::runtime_error("the raster has no georeference, so it can't be projected");
-    const Ref<ISpatialReference> reference = referenceNamed(wanted);
-    keepHeights(own, reference);
+    const Ref<ISpatialReference> reference = referenceNamed(referenceName);
+    keepHeights(rasterReference, reference);
     check(properties->put_SpatialReference(reference.get()), "projecting the raster");
-    return !isSame(own, reference);
+    return !isSame(rasterReference, reference);
 }
 
 struct CellSize {
@@ -227,24 +227,24 @@ CellSize cellSizeFor(const Ref<IRaster>& raster, const Arguments& arguments, boo
 // `own`, the size of the raster's cells, the cut follows their edges, so that nothing is resampled.
 void cutTo(Box& box, const Arguments& arguments, const Ref<ISpatialReference>& reference,
            const std::optional<CellSize>& own) {
-    auto wanted = numbersIn("extent", arguments, 4, 4);
-    if (!(wanted[2] > wanted[0] && wanted[3] > wanted[1]))
+    auto targetBox = numbersIn("extent", arguments, 4, 4);
+    if (!(targetBox[2] > targetBox[0] && targetBox[3] > targetBox[1]))
         throw Usage("extent=" + arguments.text("extent") + " is empty: it is XMIN,YMIN,XMAX,YMAX");
-    const auto reaches = [&](double by) { return wanted[0] < box[2] + by && wanted[2] > box[0] + by; };
+    const auto reaches = [&](double by) { return targetBox[0] < box[2] + by && targetBox[2] > box[0] + by; };
     if (const double turn = periodOfLongitude(reference); !reaches(0) && (reaches(turn) || reaches(-turn))) {
         const double by = reaches(turn) ? turn : -turn;
         box[0] += by;
         box[2] += by;
     }
-    if (!reaches(0) || wanted[1] >= box[3] || wanted[3] <= box[1])
+    if (!reaches(0) || targetBox[1] >= box[3] || targetBox[3] <= box[1])
         throw Usage("extent=" + arguments.text("extent") + " holds nothing of the raster, which reaches over " +
                     list(box));
     for (size_t i = 0; i < 4 && own; ++i) {
         const double corner = i % 2 ? box[3] : box[0], size = i % 2 ? own->height : own->width;
-        const double near = corner + std::round((wanted[i] - corner) / size) * size;
-        if (std::abs(near - wanted[i]) > 1e-6 * size) wanted[i] = near;
+        const double near = corner + std::round((targetBox[i] - corner) / size) * size;
+        if (std::abs(near - targetBox[i]) > 1e-6 * size) targetBox[i] = near;
     }
-    std::ranges::copy(wanted, box.begin());
+    std::ranges::copy(targetBox, box.begin());
 }
 
 // Sets first the reference, then the cell size, then the extent, because each default depends on the values before it.
@@ -299,21 +299,21 @@ std::vector<std::string> bandNames(const Ref<IUnknown>& raster) {
 }
 
 bool isNamedAsTiff(const std::string& path) {
-    const std::string extension = lower(std::filesystem::path(path).extension());
+    const std::string extension = lowerCase(std::filesystem::path(path).extension());
     return extension == ".tif" || extension == ".tiff" || extension == ".tff" || extension == ".gtiff";
 }
 
-bool isPackedAsJpeg(const Arguments& arguments) { return lower(arguments.text("compress")) == "jpeg"; }
+bool isPackedAsJpeg(const Arguments& arguments) { return lowerCase(arguments.text("compress")) == "jpeg"; }
 // Whether the target has no room for opacity, so that a mask has to replace it.
 bool isJpeg(const std::string& target, const Arguments& arguments) {
-    const std::string format =
-        lower(arguments.has("format") ? arguments.text("format") : std::filesystem::path(target).extension().string());
+    const std::string format = lowerCase(arguments.has("format") ? arguments.text("format")
+                                                                 : std::filesystem::path(target).extension().string());
     if (format == "cog") return isPackedAsJpeg(arguments);
     constexpr const char* names[] = {"jpeg", "jpg", "jfif", ".jpeg", ".jpg", ".jfif"};
     return std::ranges::find(names, format) != std::end(names);
 }
 bool isTiff(const std::string& target, const Arguments& arguments) {
-    const std::string format = lower(arguments.text("format"));
+    const std::string format = lowerCase(arguments.text("format"));
     if (!format.empty()) return format == "tiff" || format == "tif" || format == "gtiff";
     Ref<IFormatData> known;  // names that no format knows become TIFF files, such as "city.2026"
     return isNamedAsTiff(target) ||
@@ -362,12 +362,12 @@ bool isExactPlaceOnlyBeside(const std::string& path, const std::string& format) 
 }
 
 // Warns about what the new file doesn't store as it was in the source, or as the user wanted it.
-void warnOfLosses(const Ref<IRaster>& raster, const Ref<IRasterDataset>& saved, const std::string& path,
+void warnOfLosses(const Ref<IRaster>& raster, const Ref<IRasterDataset>& savedDataset, const std::string& path,
                   const Arguments& arguments) {
     const auto warn = [&](const char* text) { std::fprintf(stderr, text, path.c_str()); };
     Bstr packed, format;
-    check(saved->get_CompressionType(packed.out()), "reading the compression");
-    check(saved->get_Format(format.out()), "reading the format");
+    check(savedDataset->get_CompressionType(packed.out()), "reading the compression");
+    check(savedDataset->get_Format(format.out()), "reading the format");
     if (arguments.has("compress") && choiceIn(arguments, "compress", packings) != "NONE" && packed.str().empty())
         warn("compress= has no effect: the format of %s has a compression of its own, or none.\n");
     if (arguments.text("format").empty() && format.str() == "TIFF" && !isNamedAsTiff(path))
@@ -375,7 +375,7 @@ void warnOfLosses(const Ref<IRaster>& raster, const Ref<IRasterDataset>& saved, 
     if (isExactPlaceOnlyBeside(path, format.str()))
         warn("Other programs don't see exactly where %s lies: its file can't tell that.\n");
     Ref<IRaster> made;
-    check(saved->CreateDefaultRaster(made.out()), "reading the copy");
+    check(savedDataset->CreateDefaultRaster(made.out()), "reading the copy");
     const std::vector<std::string> names = bandNames(raster), kept = bandNames(made);
     if (kept.size() == 1 && hasPalette(raster) && !hasPalette(made))
         warn("%s has no colours, only their codes: this format or pixel type has no palette.\n");
@@ -421,20 +421,20 @@ void copyRaster(const Arguments& arguments) {
         throw std::runtime_error(target + " is a folder; the copy needs a name of its own");
     const auto dataset = openRaster(arguments.words[0]);
     if (const Variables variables = variablesIn(arguments.words[0], dataset);
-        !variables.shown.empty() && !variables.others.empty())
+        !variables.shownName.empty() && !variables.otherNames.empty())
         std::fprintf(stderr, "This copies %s.\n", text(variables, 5).c_str());
     Ref<IRaster> raster;
     check(dataset->CreateDefaultRaster(raster.out()), "reading the raster");
     if (isJpeg(target, arguments)) maskByOpacity(dataset, raster, false);
     else if (isPackedAsJpeg(arguments) && isTiff(target, arguments)) maskByOpacity(dataset, raster, true);
     setGrid(dataset, raster, arguments);
-    const Ref<IRasterDataset> saved = save(raster, target, arguments, storageOf(dataset, arguments));
+    const Ref<IRasterDataset> savedDataset = save(raster, target, arguments, storageOf(dataset, arguments));
 
     Bstr name;  // with the extension that was added
-    check(saved.query<IDataset>()->get_Name(name.out()), "reading the name");
+    check(savedDataset.query<IDataset>()->get_Name(name.out()), "reading the name");
     const std::string written =
         isUrl(target) ? name.str() : std::filesystem::path(target).replace_filename(name.str()).string();
-    warnOfLosses(raster, saved, written, arguments);
+    warnOfLosses(raster, savedDataset, written, arguments);
     if (arguments.json) std::printf("{\"target\": %s}\n", host::quoted(written).c_str());
     else std::printf("%s is written\n", written.c_str());
 }

@@ -114,15 +114,15 @@ Ref<IPixelBlock> read(const Folder& folder, const char* name) {
 // ---- pictures
 
 struct Terrain {
-    const float *heights, *filled;
+    const float *heights, *filledHeights;
     const float* flow;  // flow accumulation: the number of cells that drain through each cell
-    float lowest, highest;
+    float minHeight, maxHeight;
 
     // Filled depressions are lakes.
-    bool isLake(int x, int y) const { return filled[y * columns + x] > heights[y * columns + x] + 5; }
+    bool isLake(int x, int y) const { return filledHeights[y * columns + x] > heights[y * columns + x] + 5; }
     bool isRiver(int x, int y) const { return flow[y * columns + x] > 300; }
     bool isWater(int x, int y) const { return isLake(x, y) || isRiver(x, y); }
-    double level(int x, int y) const { return (heights[y * columns + x] - lowest) / (highest - lowest); }
+    double level(int x, int y) const { return (heights[y * columns + x] - minHeight) / (maxHeight - minHeight); }
 
     // Hillshade with light from the north-west: the cosine of the angle of incidence.
     double light(int x, int y) const {
@@ -136,14 +136,15 @@ struct Terrain {
 };
 
 void draw(const Terrain& terrain) {
-    constexpr int wide = 8, high = 15;  // cells for each letter
-    for (int top = 0; top + high <= rows; top += high) {
+    constexpr int letterWidth = 8, letterHeight = 15;  // cells for each letter
+    for (int top = 0; top + letterHeight <= rows; top += letterHeight) {
         std::printf("  ");
-        for (int left = 0; left + wide <= columns; left += wide) {
+        for (int left = 0; left + letterWidth <= columns; left += letterWidth) {
             int water = 0;
-            for (int i = 0; i < wide * high; ++i) water += terrain.isWater(left + i % wide, top + i / wide);
-            const int level = static_cast<int>(terrain.level(left + wide / 2, top + high / 2) * 9.99);
-            std::putchar(water >= wide ? '~' : " .:-=+*#%@"[level]);
+            for (int i = 0; i < letterWidth * letterHeight; ++i)
+                water += terrain.isWater(left + i % letterWidth, top + i / letterWidth);
+            const int level = static_cast<int>(terrain.level(left + letterWidth / 2, top + letterHeight / 2) * 9.99);
+            std::putchar(water >= letterWidth ? '~' : " .:-=+*#%@"[level]);
         }
         std::putchar('\n');
     }
@@ -177,21 +178,21 @@ Ref<IPixelBlock> paint(const Terrain& terrain) {
 void demo(const Arguments& arguments) {
     checkCount(arguments, 0, 1, "only one picture is made");
     const Folder folder;
-    const std::string heights = folder.file("heights.tif"), filled = folder.file("filled.tif"),
+    const std::string heights = folder.file("heights.tif"), filledHeights = folder.file("filled.tif"),
                       directions = folder.file("directions.tif"), accumulation = folder.file("flow.tif");
     const Ref<IPixelBlock> landscape = newBlock(1, PT_F32);
-    float* const made = pixelsOf<float>(landscape, 0);
+    float* const pixels = pixelsOf<float>(landscape, 0);
     for (int y = 0; y < rows; ++y)
-        for (int x = 0; x < columns; ++x) made[y * columns + x] = heightAt(x, y);
+        for (int x = 0; x < columns; ++x) pixels[y * columns + x] = heightAt(x, y);
     write(folder, "heights.tif", landscape, 1, PT_F32);
 
-    runOperation({{"Fill", "Surface=" + heights, "Fill=" + filled}});
-    runOperation({{"FlowDirection", "Surface=" + filled, "Direction=" + directions}});
+    runOperation({{"Fill", "Surface=" + heights, "Fill=" + filledHeights}});
+    runOperation({{"FlowDirection", "Surface=" + filledHeights, "Direction=" + directions}});
     runOperation({{"FlowAccumulation", "Direction=" + directions, "Accumulation=" + accumulation}});
 
     const Ref<IPixelBlock> surface = read(folder, "filled.tif"), flow = read(folder, "flow.tif");
-    const auto [lowest, highest] = std::minmax_element(made, made + columns * rows);
-    const Terrain terrain{made, pixelsOf<float>(surface, 0), pixelsOf<float>(flow, 0), *lowest, *highest};
+    const auto [lowest, highest] = std::minmax_element(pixels, pixels + columns * rows);
+    const Terrain terrain{pixels, pixelsOf<float>(surface, 0), pixelsOf<float>(flow, 0), *lowest, *highest};
     std::printf("A landscape of %d x %d cells, with its rivers and lakes:\n\n", columns, rows);
     draw(terrain);
 

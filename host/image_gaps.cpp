@@ -59,7 +59,7 @@ bool transformToMap(const std::string& image, std::vector<WKSPoint>& places) {
 }  // namespace
 
 double hiddenPartOf(const std::string& catalog) {
-    double all = 0, hidden = 0;
+    double placeCount = 0, hiddenCount = 0;
     for (const std::string& item : itemsOf(catalog)) {
         const auto image = openRaster(item);
         const Ref<IGeodataXform> transform = transformOf(image);
@@ -75,11 +75,11 @@ double hiddenPartOf(const std::string& catalog) {
         for (const auto direction : {TransformForward, TransformReverse})
             check(transform->Transform(direction, parts * parts, places.data()), "measuring what is seen");
         for (const WKSPoint& place : places) {
-            ++all;
-            hidden += !std::isfinite(place.x);
+            ++placeCount;
+            hiddenCount += !std::isfinite(place.x);
         }
     }
-    return all > 0 ? hidden / all : 0;
+    return placeCount > 0 ? hiddenCount / placeCount : 0;
 }
 
 bool arePlacedOverDem(const std::string& catalog) {
@@ -114,7 +114,7 @@ std::optional<ImageGaps> gapsBetweenImages(const RegistrationTables& tables, con
     if (!table) return std::nullopt;
     struct Place {
         int64_t image;
-        WKSPoint at;
+        WKSPoint place;
     };
     constexpr double degree = 111195;  // in metres, accurate to a hundredth
     const auto apart = [](const WKSPoint& a, const WKSPoint& b) {
@@ -125,41 +125,41 @@ std::optional<ImageGaps> gapsBetweenImages(const RegistrationTables& tables, con
     std::map<int64_t, Measurement> images = measurementsIn(table.get());
     for (const std::string& item : itemsOf(catalog)) {
         const int64_t id = std::stoll(item.substr(item.rfind('=') + 1));
-        const auto seen = images.find(id);
-        if (seen == images.end() || !transformToMap(item, seen->second.places)) continue;
+        const auto entry = images.find(id);
+        if (entry == images.end() || !transformToMap(item, entry->second.places)) continue;
         std::vector<double> x, y, reach;
-        for (size_t i = 0; i < seen->second.points.size(); ++i)
-            if (const WKSPoint& at = seen->second.places[i]; std::isfinite(at.x + at.y))
-                points[seen->second.points[i]].push_back({id, at}), x.push_back(at.x), y.push_back(at.y);
+        for (size_t i = 0; i < entry->second.points.size(); ++i)
+            if (const WKSPoint& at = entry->second.places[i]; std::isfinite(at.x + at.y))
+                points[entry->second.points[i]].push_back({id, at}), x.push_back(at.x), y.push_back(at.y);
         if (!x.empty()) {
             const WKSPoint middle{upperMedian(x), upperMedian(y)};
-            for (const WKSPoint& at : seen->second.places)
+            for (const WKSPoint& at : entry->second.places)
                 if (std::isfinite(at.x + at.y)) reach.push_back(apart(at, middle));
             reaches.push_back(upperMedian(reach));
         }
-        images.erase(seen);
+        images.erase(entry);
     }
     std::map<std::pair<int64_t, int64_t>, std::vector<double>> pairs;
     for (const auto& [point, places] : points)
         for (size_t i = 0; i < places.size(); ++i)
             for (size_t k = i + 1; k < places.size(); ++k) {
                 const Place &a = places[i], &b = places[k];
-                pairs[std::minmax(a.image, b.image)].push_back(apart(a.at, b.at));
+                pairs[std::minmax(a.image, b.image)].push_back(apart(a.place, b.place));
             }
-    ImageGaps found;
-    std::vector<double> usual;
+    ImageGaps result;
+    std::vector<double> medians;
     for (auto& [pair, distances] : pairs) {
         constexpr size_t enough = 12;  // the median is then reliable, even with some wrong points
         if (distances.size() < enough) continue;
-        usual.push_back(upperMedian(distances));
-        if (usual.back() < found.worst && usual.size() > 1) continue;
-        found.worst = usual.back();
-        found.farthest = {imageName(tables, pair.first), imageName(tables, pair.second)};
+        medians.push_back(upperMedian(distances));
+        if (medians.back() < result.worstGap && medians.size() > 1) continue;
+        result.worstGap = medians.back();
+        result.worstPair = {imageName(tables, pair.first), imageName(tables, pair.second)};
     }
-    if (usual.empty()) return std::nullopt;
-    found.usual = upperMedian(usual);
-    found.reach = upperMedian(reaches);
-    return found;
+    if (medians.empty()) return std::nullopt;
+    result.usualGap = upperMedian(medians);
+    result.reach = upperMedian(reaches);
+    return result;
 }
 
 }  // namespace host

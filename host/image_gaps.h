@@ -12,11 +12,11 @@ namespace host {
 
 struct ImageGaps {
     // Metres between two images (median over their points): the median of all pairs, and the worst pair.
-    double usual = 0, worst = 0;
-    std::array<std::string, 2> farthest;  // the images of the worst pair
-    double reach = 0;                     // metres from the centre of an image to its points (median)
+    double usualGap = 0, worstGap = 0;
+    std::array<std::string, 2> worstPair;  // the images of the worst pair
+    double reach = 0;                      // metres from the centre of an image to its points (median)
     // Distances so large that the images don't form a map.
-    bool areTooLarge() const { return usual > reach / 4; }
+    bool areTooLarge() const { return usualGap > reach / 4; }
 };
 std::optional<ImageGaps> gapsBetweenImages(const RegistrationTables& tables,
                                            const std::string& catalog);  // empty if no images share enough points

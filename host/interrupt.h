@@ -11,28 +11,28 @@
 
 namespace host {
 
-inline volatile std::sig_atomic_t interrupted = 0;
+inline volatile std::sig_atomic_t isInterrupted = 0;
 
 class Interrupt : public vexa::Callback<vexa::ITrackCancel> {
 public:
     Interrupt() {
         for (size_t i = 0; i < std::size(ends_); ++i)
-            if ((before_[i] = std::signal(ends_[i], [](int) { interrupted = 1; })) == SIG_IGN)
+            if ((oldHandlers_[i] = std::signal(ends_[i], [](int) { isInterrupted = 1; })) == SIG_IGN)
                 std::signal(ends_[i], SIG_IGN);
     }
     ~Interrupt() {
-        for (size_t i = 0; i < std::size(ends_); ++i) std::signal(ends_[i], before_[i]);
+        for (size_t i = 0; i < std::size(ends_); ++i) std::signal(ends_[i], oldHandlers_[i]);
     }
-    vexa::HRESULT Cancel() override { return interrupted = 1, vexa::S_OK; }
-    vexa::HRESULT Reset() override { return interrupted = 0, vexa::S_OK; }
+    vexa::HRESULT Cancel() override { return isInterrupted = 1, vexa::S_OK; }
+    vexa::HRESULT Reset() override { return isInterrupted = 0, vexa::S_OK; }
     vexa::HRESULT Continue(vexa::VARIANT_BOOL* goOn) override {
-        *goOn = interrupted ? vexa::VARIANT_FALSE : vexa::VARIANT_TRUE;
-        return interrupted ? vexa::S_FALSE : vexa::S_OK;
+        *goOn = isInterrupted ? vexa::VARIANT_FALSE : vexa::VARIANT_TRUE;
+        return isInterrupted ? vexa::S_FALSE : vexa::S_OK;
     }
 
 private:
     static constexpr int ends_[] = {SIGINT, SIGTERM, SIGHUP};
-    void (*before_[std::size(ends_)])(int) = {};
+    void (*oldHandlers_[std::size(ends_)])(int) = {};
 };
 
 }  // namespace host

@@ -29,15 +29,15 @@ public:
         return all;
     }
     std::string bringBack() const {  // returns the SQL clause that selects them
-        std::string lost = "0", back = "0";
+        std::string lost = "0", returnedIds = "0";
         if (const Ref<ITable> solution = tables_.find(RegistrationTables::solution))
             eachRow(solution.get(), "RMS >= " + std::to_string(noPlaceRMS), std::array{"ImageID"},
                     [&](int64_t, const auto& image) { lost += ", " + std::to_string(std::lround(image[0])); });
         eachRow(tables_.catalog().get(), "Category = 5 AND OBJECTID IN (" + lost + ")", std::array<const char*, 0>{},
-                [&](int64_t image, const auto&) { back += ", " + std::to_string(image); });
-        const std::string clause = "OBJECTID IN (" + back + ")";
+                [&](int64_t image, const auto&) { returnedIds += ", " + std::to_string(image); });
+        const std::string clause = "OBJECTID IN (" + returnedIds + ")";
         constexpr int32_t reactivate = 4;
-        if (back != "0")
+        if (returnedIds != "0")
             check(registration_->ApplyAdjustment(tables_.catalog().get(), where(clause).get(), reactivate, nullptr,
                                                  nullptr, nullptr, 0, nullptr, nullptr, nullptr),
                   "bringing photos back");
@@ -57,10 +57,10 @@ private:
 // Includes the lost photos for the lifetime of this object, for operations that need all images.
 class LostPhotosShown {
 public:
-    explicit LostPhotosShown(const RegistrationTables& tables) : lost_(tables), which_(lost_.bringBack()) {}
+    explicit LostPhotosShown(const RegistrationTables& tables) : photos_(tables), selection_(photos_.bringBack()) {}
     ~LostPhotosShown() {
         try {
-            lost_.setAside(which_);
+            photos_.setAside(selection_);
         } catch (const std::exception& failure) {
             std::fprintf(stderr, "%s\n", failure.what());
         }
@@ -68,8 +68,8 @@ public:
     LostPhotosShown(const LostPhotosShown&) = delete;
 
 private:
-    LostPhotos lost_;
-    std::string which_;
+    LostPhotos photos_;
+    std::string selection_;
 };
 
 }  // namespace host

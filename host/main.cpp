@@ -325,9 +325,9 @@ int main(int count, char** words) {
     }
     const bool wantsHelp = std::erase(arguments.words, "--help") > 0;
     try {
-        if (wantsHelp && command->more) {
+        if (wantsHelp && command->moreHelp) {
             host::check(vexa::LoadServer(host::libraryFile().c_str()), "loading the library");
-            const std::string more = command->more(arguments.words);
+            const std::string more = command->moreHelp(arguments.words);
             usage(*command, stdout);
             std::printf("%s", more.c_str());
             return exitCodeAfterHelp(stdout);

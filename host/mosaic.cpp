@@ -106,14 +106,14 @@ std::string json(const Problems& problems) {
 // Photos without a known position that were added to a catalog without a map reference, and why it isn't known.
 Problems lostPhotos(const std::string& path, const std::vector<std::string>& images,
                     const std::vector<std::string>& refused) {
-    Problems lost;
-    if (refused.size() == images.size()) return lost;  // the catalog may not exist yet
-    if (!referenceText(referenceOf(openRaster(path)).get()).empty()) return lost;
+    Problems result;
+    if (refused.size() == images.size()) return result;  // the catalog may not exist yet
+    if (!referenceText(referenceOf(openRaster(path)).get()).empty()) return result;
     for (const std::string& image : images)
         if (std::ranges::find(refused, image) == refused.end())
             if (const auto photo = photoPlaceOf(image); photo && !photo->problem.empty())
-                lost.emplace_back(image, photo->problem);
-    return lost;
+                result.emplace_back(image, photo->problem);
+    return result;
 }
 
 // Cancels on Ctrl-C, and collects messages about the added images.
@@ -123,16 +123,18 @@ public:
         if (id != ILog::iid) return Interrupt::QueryInterface(id, out);
         return *out = static_cast<ILog*>(&log_), S_OK;
     }
-    const std::vector<std::string>& said() const { return log_.said; }
-    const std::vector<std::string>& changed() const { return log_.changed; }  // images that were in the catalog before
+    const std::vector<std::string>& messages() const { return log_.messages; }
+    const std::vector<std::string>& changedImages() const {
+        return log_.changedImages;
+    }  // images that were in the catalog before
 
 private:
     struct Log final : Callback<ILog> {
         HRESULT AddMessage(int32_t level, int32_t, BSTR text) override {
-            (level == 3 ? changed : said).push_back(bstrToUtf8(text));
+            (level == 3 ? changedImages : messages).push_back(bstrToUtf8(text));
             return S_OK;
         }
-        std::vector<std::string> said, changed;
+        std::vector<std::string> messages, changedImages;
     } log_;
 };
 
@@ -141,13 +143,13 @@ void removeMissing(const std::string& path, bool json) {
     Ref<IStringArray> gone;
     check(mosaic->Open(Bstr(path)), "opening " + path);
     check(mosaic.query<IMosaicDatasetEdit>()->RemoveMissing(gone.out()), "removing images");
-    const std::vector<std::string> removed = textsIn(gone.get());
+    const std::vector<std::string> removedImages = textsIn(gone.get());
     if (json) {
-        std::printf("{\"removed\": %s}\n", host::list(removed).c_str());
+        std::printf("{\"removed\": %s}\n", host::list(removedImages).c_str());
         return;
     }
-    for (const std::string& image : removed) std::fprintf(stderr, "%s is gone.\n", image.c_str());
-    std::printf("%zu removed\n", removed.size());
+    for (const std::string& image : removedImages) std::fprintf(stderr, "%s is gone.\n", image.c_str());
+    std::printf("%zu removed\n", removedImages.size());
 }
 
 // Reads the words after the catalog: images, folders and lists.
@@ -189,18 +191,19 @@ Ref<ISpatialReference> referenceOfNew(const std::string& path, const std::vector
 }
 
 struct Outcome {
-    int64_t added = 0, known = 0;  // `known` images were in the catalog before
-    Problems refused, withoutPlace;
+    int64_t addedCount = 0, knownCount = 0;  // `knownCount` images were in the catalog before
+    Problems refusedImages, withoutPlace;
 };
 
 void print(const Outcome& outcome, const Listener& heard) {
-    for (const auto& [image, reason] : outcome.refused) std::fprintf(stderr, "%s: %s\n", image.c_str(), reason.c_str());
-    for (const auto& texts : {heard.said(), heard.changed()})
+    for (const auto& [image, reason] : outcome.refusedImages)
+        std::fprintf(stderr, "%s: %s\n", image.c_str(), reason.c_str());
+    for (const auto& texts : {heard.messages(), heard.changedImages()})
         for (const std::string& text : texts) std::fprintf(stderr, "%s\n", text.c_str());
     for (const auto& [image, reason] : outcome.withoutPlace)
         std::fprintf(stderr, "%s: %s\n", image.c_str(), reason.c_str());
-    std::printf("%lld added", static_cast<long long>(outcome.added));
-    if (outcome.known > 0) std::printf(", %lld were there already", static_cast<long long>(outcome.known));
+    std::printf("%lld added", static_cast<long long>(outcome.addedCount));
+    if (outcome.knownCount > 0) std::printf(", %lld were there already", static_cast<long long>(outcome.knownCount));
     if (!outcome.withoutPlace.empty())
         std::printf("; %zu photos have no place and lie on one another, in pixels", outcome.withoutPlace.size());
     std::printf("\n");
@@ -210,8 +213,9 @@ void printJson(const Outcome& outcome, const Listener& heard) {
     std::printf(
         "{\"added\": %lld, \"refused\": %s, \"known\": %lld, \"withoutPlace\": %s, \"notShown\": %s, "
         "\"changed\": %s}\n",
-        static_cast<long long>(outcome.added), json(outcome.refused).c_str(), static_cast<long long>(outcome.known),
-        json(outcome.withoutPlace).c_str(), host::list(heard.said()).c_str(), host::list(heard.changed()).c_str());
+        static_cast<long long>(outcome.addedCount), json(outcome.refusedImages).c_str(),
+        static_cast<long long>(outcome.knownCount), json(outcome.withoutPlace).c_str(),
+        host::list(heard.messages()).c_str(), host::list(heard.changedImages()).c_str());
 }
 
 }  // namespace
@@ -233,29 +237,29 @@ void fillMosaic(const Arguments& arguments) {
     const auto names = create<IStringArray>(classes::StringArray);
     for (const std::string& image : images) check(names->Add(Bstr(image)), "naming the images");
     const auto reference = isNew ? referenceOfNew(path, images, namedReference) : Ref<ISpatialReference>();
-    const int64_t last = isNew ? 0 : lastRowOf(catalogOf(path).get());
-    Ref<IStringArray> refused, reasons;
+    const int64_t lastRow = isNew ? 0 : lastRowOf(catalogOf(path).get());
+    Ref<IStringArray> refusedNames, reasons;
     Listener interrupt;
     {
         const Bar bar;
-        check(edit->CreateOf(Bstr(path), reference.get(), names.get(), &interrupt, refused.out(), reasons.out()),
+        check(edit->CreateOf(Bstr(path), reference.get(), names.get(), &interrupt, refusedNames.out(), reasons.out()),
               "adding the images");
     }
 
-    const std::vector<std::string> which = textsIn(refused.get()), why = textsIn(reasons.get());
-    const auto taken = static_cast<int64_t>(images.size() - which.size());
+    const std::vector<std::string> refusedPaths = textsIn(refusedNames.get()), why = textsIn(reasons.get());
+    const auto taken = static_cast<int64_t>(images.size() - refusedPaths.size());
     if (taken > 0 && countOf(catalogOf(path).get(), "") == 0)
         throw std::runtime_error("none of the images stays in " + path + ": their files aren't found");
     Outcome outcome;
     // Other processes may add images at the same time, so there may be more new rows than images that were added here.
-    outcome.added = std::min(countOf(catalogOf(path).get(), "OBJECTID > " + std::to_string(last)), taken);
-    outcome.known = taken - outcome.added;
-    outcome.withoutPlace = lostPhotos(path, images, which);
-    for (size_t i = 0; i < which.size(); ++i) outcome.refused.emplace_back(which[i], why[i]);
+    outcome.addedCount = std::min(countOf(catalogOf(path).get(), "OBJECTID > " + std::to_string(lastRow)), taken);
+    outcome.knownCount = taken - outcome.addedCount;
+    outcome.withoutPlace = lostPhotos(path, images, refusedPaths);
+    for (size_t i = 0; i < refusedPaths.size(); ++i) outcome.refusedImages.emplace_back(refusedPaths[i], why[i]);
     if (arguments.json) printJson(outcome, interrupt);
     else print(outcome, interrupt);
-    if (!which.empty())
-        throw Answered(std::to_string(which.size()) + " of " + std::to_string(images.size()) +
+    if (!refusedPaths.empty())
+        throw Answered(std::to_string(refusedPaths.size()) + " of " + std::to_string(images.size()) +
                        " images can't be added");
 }
 

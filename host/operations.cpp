@@ -50,7 +50,7 @@ std::vector<Named> operations() {
 Ref<IBellmanOperation> operationNamed(const std::string& name) {
     std::string known;
     for (const auto& [own, operation] : operations()) {
-        if (lower(name) == lower(own) || lower(name) == lower(own + "Operation")) return operation;
+        if (lowerCase(name) == lowerCase(own) || lowerCase(name) == lowerCase(own + "Operation")) return operation;
         known += (known.empty() ? "" : ", ") + own;
     }
     throw Usage("there is no operation \"" + name + "\"; known are " + known);
@@ -82,12 +82,12 @@ void runOperation(const Arguments& arguments) {
     if (arguments.words.empty()) throw Usage("an operation is needed");
     const Ref<IBellmanOperation> operation = operationNamed(arguments.words[0]);
     const auto values = create<IPropertySet>(classes::PropertySet);
-    std::set<std::string> given;
+    std::set<std::string> givenNames;
     for (size_t i = 1; i < arguments.words.size(); ++i) {
         const std::string& word = arguments.words[i];
         const size_t equals = word.find('=');
         if (equals == std::string::npos || equals == 0) throw Usage("\"" + word + "\" isn't written as KEY=VALUE");
-        if (!given.insert(lower(word.substr(0, equals))).second)
+        if (!givenNames.insert(lowerCase(word.substr(0, equals))).second)
             throw Usage("\"" + word.substr(0, equals) + "\" is given twice");
         put(values, word.substr(0, equals), word.substr(equals + 1));
     }

@@ -71,7 +71,7 @@ struct Facts {
     double cell[2] = {};
     std::vector<std::string> names;  // this list and the following ones have an element for each band
     std::vector<std::optional<double>> noData;
-    std::vector<bool> masked;
+    std::vector<bool> hasMasks;
     std::vector<std::optional<Statistics>> statistics;
     std::vector<std::vector<Color>> colors;
     std::vector<std::vector<std::string>> tableFields;
@@ -103,7 +103,7 @@ Facts factsOf(const std::string& name) {
         facts.names.push_back(nameOf(band));
         check(shape->get_NoDataValue(&noData), "reading the NoData value");
         facts.noData.push_back(noData.vt == VT_R8 ? std::optional(noData.r8) : std::nullopt);
-        facts.masked.push_back(hasMask(band));
+        facts.hasMasks.push_back(hasMask(band));
         facts.statistics.push_back(statisticsOf(band));
         facts.colors.push_back(colorsOf(band));
         facts.tableFields.push_back(tableFieldsOf(band));
@@ -124,7 +124,7 @@ Facts factsOf(const std::string& name) {
 std::string json(const std::optional<PhotoPlace>& photo) {
     if (!photo) return "null";
     if (!photo->problem.empty()) return "{\"problem\": " + host::quoted(photo->problem) + "}";
-    return "{\"position\": " + list(photo->at) +
+    return "{\"position\": " + list(photo->place) +
            ", \"reference\": " + host::quoted(referenceText(photo->reference.get())) + "}";
 }
 
@@ -155,12 +155,12 @@ void printJson(const Facts& facts) {
         list(facts.extent).c_str(), list(facts.cell).c_str(), host::quoted(facts.reference).c_str(),
         json(facts.heights).c_str(), facts.placedBy.empty() ? "null" : host::quoted(facts.placedBy).c_str(),
         json(facts.photo).c_str(), facts.pyramids, host::quoted(facts.format).c_str(),
-        host::quoted(facts.compression).c_str(), list(facts.variables.others).c_str(), list(facts.names).c_str());
+        host::quoted(facts.compression).c_str(), list(facts.variables.otherNames).c_str(), list(facts.names).c_str());
     for (size_t i = 0; i < facts.statistics.size(); ++i)
         std::printf("%s%s", i > 0 ? ", " : "", json(facts.statistics[i]).c_str());
     std::printf("], \"masks\": [");
-    for (size_t i = 0; i < facts.masked.size(); ++i)
-        std::printf("%s%s", i > 0 ? ", " : "", facts.masked[i] ? "true" : "false");
+    for (size_t i = 0; i < facts.hasMasks.size(); ++i)
+        std::printf("%s%s", i > 0 ? ", " : "", facts.hasMasks[i] ? "true" : "false");
     std::printf("], \"colors\": [");
     for (size_t i = 0; i < facts.colors.size(); ++i) {
         std::printf(i > 0 ? ", " : "");
@@ -203,8 +203,9 @@ void printText(const std::string& name, const Facts& facts) {
                     facts.heights->reference.c_str());
     if (!facts.placedBy.empty()) std::printf("  placed by   %s\n", facts.placedBy.c_str());
     if (facts.photo && facts.photo->problem.empty())
-        std::printf("  taken at    x %s, y %s, %s above the sea, in %s\n", numberText(facts.photo->at[0], 1e-8).c_str(),
-                    numberText(facts.photo->at[1], 1e-8).c_str(), numberText(facts.photo->at[2], 0.001).c_str(),
+        std::printf("  taken at    x %s, y %s, %s above the sea, in %s\n",
+                    numberText(facts.photo->place[0], 1e-8).c_str(), numberText(facts.photo->place[1], 1e-8).c_str(),
+                    numberText(facts.photo->place[2], 0.001).c_str(),
                     referenceText(facts.photo->reference.get()).c_str());
     else if (facts.photo) std::printf("  taken at    unknown: %s\n", facts.photo->problem.c_str());
     std::printf("  pyramids    %d %s\n", facts.pyramids, facts.pyramids == 1 ? "level" : "levels");
@@ -212,7 +213,7 @@ void printText(const std::string& name, const Facts& facts) {
         std::printf("  band %-6zu ", i + 1);
         if (const std::string& name = facts.names[i]; !name.starts_with("Band_")) std::printf(" \"%s\"", name.c_str());
         if (facts.noData[i]) std::printf(" NoData %s", numberText(*facts.noData[i]).c_str());
-        if (facts.masked[i]) std::printf(" a mask");
+        if (facts.hasMasks[i]) std::printf(" a mask");
         if (const auto& s = facts.statistics[i]) std::printf(" %s", text(*s).c_str());
         std::printf("\n");
         if (const auto& colors = facts.colors[i]; !colors.empty()) {
@@ -255,13 +256,13 @@ std::string referenceText(ISpatialReference* reference) {
     check(flatReference.query<ISpatialReference>()->put_VerticalCode(0), "reading the reference");
     // The code is printed with the authority that defines it.
     for (const char* authority : {"EPSG:", "ESRI:", "IGNF:", "OGC:"}) {
-        Ref<ISpatialReference> known;
+        Ref<ISpatialReference> candidate;
         const std::string name = authority + std::to_string(code);
         if (code <= 0 || failed(create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory)
-                                    ->CreateFromText(Bstr(name), known.out())))
+                                    ->CreateFromText(Bstr(name), candidate.out())))
             continue;
         VARIANT_BOOL same = VARIANT_FALSE;
-        check(known.query<IClone>()->IsEqual(flatReference.get(), &same), "comparing references");
+        check(candidate.query<IClone>()->IsEqual(flatReference.get(), &same), "comparing references");
         if (same) return name;
     }
     check(reference->ExportToText(text.out()), "reading the reference");
@@ -290,19 +291,19 @@ Box boxOf(const Ref<IEnvelope>& extent) {
 bool doOverlap(const Box& a, const Box& b) { return a[0] < b[2] && b[0] < a[2] && a[1] < b[3] && b[1] < a[3]; }
 
 Ref<IGeodataXform> modelIn(const Ref<IGeodataXform>& transform) {
-    Ref<IGeodataXform> inner, found;
+    Ref<IGeodataXform> innerTransform, result;
     if (const auto nearly = transform.query<IApproximationXform>()) {
-        check(nearly->get_GeodataXform(inner.out()), "reading the way to the map");
-        return modelIn(inner);
+        check(nearly->get_GeodataXform(innerTransform.out()), "reading the way to the map");
+        return modelIn(innerTransform);
     }
     if (const auto chain = transform.query<ICompositeXform>()) {
         int32_t count = 0;
         check(chain->get_Count(&count), "reading the way to the map");
-        for (int32_t i = 0; i < count && !found; ++i) {
-            check(chain->get_Xform(i, inner.out()), "reading the way to the map");
-            found = modelIn(inner);
+        for (int32_t i = 0; i < count && !result; ++i) {
+            check(chain->get_Xform(i, innerTransform.out()), "reading the way to the map");
+            result = modelIn(innerTransform);
         }
-        return found;
+        return result;
     }
     return transform.query<ISensorXform>() ? transform : nullptr;
 }
@@ -328,8 +329,8 @@ std::optional<PhotoPlace> photoPlaceOf(const std::string& path) {
     }
     Ref<IPoint> at;
     check(camera->get_SensorPosition(at.out()), "reading the photo's place");
-    check(at->QueryCoords(&place.at[0], &place.at[1]), "reading the photo's place");
-    check(at->get_Z(&place.at[2]), "reading the photo's place");
+    check(at->QueryCoords(&place.place[0], &place.place[1]), "reading the photo's place");
+    check(at->get_Z(&place.place[2]), "reading the photo's place");
     check(camera->get_SpatialReference(place.reference.out()), "reading the photo's place");
     return place;
 }
@@ -346,50 +347,53 @@ std::vector<std::string> itemsOf(const std::string& catalog) {
 }
 
 Variables variablesIn(const std::string& file, const Ref<IRasterDataset>& opened) {
-    Variables found;
-    Bstr own;  // NETCDF:"/data/cube.nc":temp, or SENTINEL2_L1C:/data/scene.SAFE/MTD_MSIL1C.xml:10m:EPSG_32632
-    check(opened->get_CompleteName(own.out()), "reading the name");
+    Variables result;
+    Bstr completeName;  // NETCDF:"/data/cube.nc":temp, or SENTINEL2_L1C:/data/scene.SAFE/MTD_MSIL1C.xml:10m:EPSG_32632
+    check(opened->get_CompleteName(completeName.out()), "reading the name");
     std::error_code none;
-    if (!std::filesystem::exists(file, none)) return found;
+    if (!std::filesystem::exists(file, none)) return result;
     auto path = std::filesystem::absolute(file);
     if (!path.has_filename()) path = path.parent_path();  // the path ends with a '/'
     if (path.filename() == "." || path.filename() == "..") path = std::filesystem::canonical(path);
-    Ref<IDatasetName> whole;
+    Ref<IDatasetName> fileName;
     check(workspaceOf(path.parent_path().string())
               .query<IWorkspaceNameImpl2>()
-              ->FindName(nullptr, Bstr(path.filename().string()), DatasetRaster, whole.out()),
+              ->FindName(nullptr, Bstr(path.filename().string()), DatasetRaster, fileName.out()),
           "listing the variables");
-    if (!whole) return found;
+    if (!fileName) return result;
     int32_t kind = OrdinaryRaster;
-    if (const auto raster = whole.query<IRasterDatasetNameImpl>()) check(raster->get_Kind(&kind), "reading the name");
-    found.areParts = kind == RasterProduct;
-    if (!found.areParts && own.str().find(":\"") == std::string::npos) {
+    if (const auto raster = fileName.query<IRasterDatasetNameImpl>())
+        check(raster->get_Kind(&kind), "reading the name");
+    result.areParts = kind == RasterProduct;
+    if (!result.areParts && completeName.str().find(":\"") == std::string::npos) {
         const std::vector<int> pages = pagesOf(path.string());
-        if (pages.size() < 2) return found;
-        found.arePages = true;
-        found.shown = "the first page";
+        if (pages.size() < 2) return result;
+        result.arePages = true;
+        result.shownName = "the first page";
         for (size_t i = 1; i < pages.size(); ++i)
-            found.others.push_back("GTIFF_DIR:" + std::to_string(pages[i]) + ":" + file);
-        return found;
+            result.otherNames.push_back("GTIFF_DIR:" + std::to_string(pages[i]) + ":" + file);
+        return result;
     }
     Ref<IEnumDatasetName> names;
-    check(whole.query<IRasterDatasetName>()->get_SubsetNames(names.out()), "listing the variables");
+    check(fileName.query<IRasterDatasetName>()->get_SubsetNames(names.out()), "listing the variables");
     for (Ref<IDatasetName> one; check(names->Next(one.out()), "listing the variables") == S_OK;) {
         Bstr name;  // cube.nc\rain, or scene.SAFE/60m:EPSG_32632
         check(one->get_Name(name.out()), "listing the variables");
-        const std::string variable = name.str().substr(name.str().find_last_of(found.areParts ? '/' : '\\') + 1);
-        if (own.str().ends_with(":" + variable) || own.str().ends_with("/" + variable)) found.shown = variable;
-        else found.others.push_back(file + (file.ends_with('/') ? "" : "/") + variable);
+        const std::string variable = name.str().substr(name.str().find_last_of(result.areParts ? '/' : '\\') + 1);
+        if (completeName.str().ends_with(":" + variable) || completeName.str().ends_with("/" + variable))
+            result.shownName = variable;
+        else result.otherNames.push_back(file + (file.ends_with('/') ? "" : "/") + variable);
     }
-    return found;
+    return result;
 }
 
 std::string text(const Variables& variables, size_t most) {
-    const bool hasBoth = !variables.shown.empty() && !variables.others.empty();
-    std::string text = hasBoth ? variables.shown + "; others are " : "";
-    for (size_t i = 0; i < std::min(variables.others.size(), most); ++i)
-        text += (i > 0 ? ", " : "") + variables.others[i];
-    if (variables.others.size() > most) text += " and " + std::to_string(variables.others.size() - most) + " more";
+    const bool hasBoth = !variables.shownName.empty() && !variables.otherNames.empty();
+    std::string text = hasBoth ? variables.shownName + "; others are " : "";
+    for (size_t i = 0; i < std::min(variables.otherNames.size(), most); ++i)
+        text += (i > 0 ? ", " : "") + variables.otherNames[i];
+    if (variables.otherNames.size() > most)
+        text += " and " + std::to_string(variables.otherNames.size() - most) + " more";
     return text;
 }
 

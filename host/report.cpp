@@ -32,14 +32,14 @@ public:
             throw std::runtime_error(path_ + " can't be made: " + std::strerror(errno));
         lock_ = ::open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
         if (lock_ >= 0) ::flock(lock_, LOCK_EX);
-        std::filesystem::create_directory(inner());  // a subfolder, because tables also lock their folder
+        std::filesystem::create_directory(reportPath());  // a subfolder, because tables also lock their folder
     }
     ~ScratchFolder() {
         std::error_code ignored;
         std::filesystem::remove_all(path_, ignored);
         if (lock_ >= 0) ::close(lock_);
     }
-    std::string inner() const { return path_ + "/report"; }
+    std::string reportPath() const { return path_ + "/report"; }
 
 private:
     // Gives names as long as the library's unique names.
@@ -55,7 +55,7 @@ private:
 void reportAdjustment(const Arguments& arguments) {
     checkCount(arguments, 2, 2, "a mosaic dataset and the file to write are needed");
     const std::string &path = arguments.words[0], &out = arguments.words[1];
-    const std::string extension = lower(std::filesystem::path(out).extension());
+    const std::string extension = lowerCase(std::filesystem::path(out).extension());
     constexpr const char* known[] = {".html", ".htm", ".pdf", ".json", ".skyjson", ".csv", ".txt"};
     if (std::ranges::find(known, extension) == std::end(known))
         throw Usage("a report can't be written as " + out + "; known are .html, .pdf, .json, .csv and .txt");
@@ -75,8 +75,8 @@ void reportAdjustment(const Arguments& arguments) {
             if (!solution || !solutionPoints)
                 throw std::runtime_error("there is no adjustment yet: `vexa adjust` computes it");
             const ScratchFolder scratch;
-            const auto name = toUtf16(std::filesystem::path(path).stem().string()), folder = toUtf16(scratch.inner()),
-                       target = toUtf16(out);
+            const auto name = toUtf16(std::filesystem::path(path).stem().string()),
+                       folder = toUtf16(scratch.reportPath()), target = toUtf16(out);
             takeStory();  // of earlier calls
             check(create<IAdjustmentReport>(classes::AdjustmentReport)
                       ->CreateReport(tables.mosaic().get(), tables.catalog().get(), solution.get(),

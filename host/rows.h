@@ -44,7 +44,7 @@ inline int64_t lastRowOf(ITable* table) {
 // the run. If it isn't called, the new rows are deleted, because a run that was cancelled is incomplete.
 class EarlierRows {
 public:
-    explicit EarlierRows(Ref<ITable> table) : table_(std::move(table)), last_(lastRowOf(table_.get())) {
+    explicit EarlierRows(Ref<ITable> table) : table_(std::move(table)), lastId_(lastRowOf(table_.get())) {
         Bstr id;
         check(table_->get_OIDFieldName(id.out()), "reading a table");
         id_ = id.str();
@@ -66,13 +66,13 @@ public:
 
 private:
     void removeWhere(const char* which, const std::string& condition) const {
-        check(table_->DeleteSearchedRows(where(id_ + which + std::to_string(last_) + condition).get()),
+        check(table_->DeleteSearchedRows(where(id_ + which + std::to_string(lastId_) + condition).get()),
               "removing rows");
     }
 
     Ref<ITable> table_;
     std::string id_;
-    int64_t last_ = 0;
+    int64_t lastId_ = 0;
     bool isReplaced_ = false;
 };
 
@@ -148,7 +148,7 @@ inline std::vector<std::string> textsIn(IStringArray* array) {
 }
 
 inline int64_t EarlierRows::countNew(const std::string& condition) const {
-    return countOf(table_.get(), id_ + " > " + std::to_string(last_) + " AND " + condition);
+    return countOf(table_.get(), id_ + " > " + std::to_string(lastId_) + " AND " + condition);
 }
 
 }  // namespace host

@@ -19,21 +19,22 @@ void measureDepths(const Arguments& arguments) {
     const std::string& catalog = arguments.words[0];
     const bool undo = arguments.has("--undo");
     const RegistrationTables tables(catalog);
-    Ref<ITable> points, adjusted;
+    Ref<ITable> points, adjustedPoints;
     if (!undo) {
         points = tables.find(RegistrationTables::tiePoints);
-        adjusted = tables.findInForce(RegistrationTables::solutionPoints);
-        if (!points || !adjusted) throw std::runtime_error("there is no adjustment yet: `vexa adjust` computes it");
+        adjustedPoints = tables.findInForce(RegistrationTables::solutionPoints);
+        if (!points || !adjustedPoints)
+            throw std::runtime_error("there is no adjustment yet: `vexa adjust` computes it");
         if (adjustmentOf(catalog) != "Frame")
             throw std::runtime_error(catalog + " has no photos, whose cameras tell how far the ground was");
     }
     {
         Interrupt interrupt;
         const Bar bar;
-        check(
-            create<IImageOperation>(classes::ImageRegistration)
-                ->ComputeDepthMaps(tables.catalog().get(), nullptr, points.get(), adjusted.get(), nullptr, &interrupt),
-            "measuring depths");
+        check(create<IImageOperation>(classes::ImageRegistration)
+                  ->ComputeDepthMaps(tables.catalog().get(), nullptr, points.get(), adjustedPoints.get(), nullptr,
+                                     &interrupt),
+              "measuring depths");
     }
     std::printf(arguments.json ? "{\"undone\": %s}\n"
                 : undo         ? "no photo has depths any more\n"
@@ -47,7 +48,7 @@ void projectShapes(const Arguments& arguments) {
     const RegistrationTables tables(arguments.words[1]);
     const std::string dem = arguments.text("elevation");
     const Ref<IRasterDataset> elevation = dem.empty() ? nullptr : openRaster(dem);
-    const int64_t before = countOf(features.get(), "");
+    const int64_t oldCount = countOf(features.get(), "");
     {
         Interrupt interrupt;
         const Bar bar;
@@ -57,7 +58,7 @@ void projectShapes(const Arguments& arguments) {
               "finding the places of the shapes");
     }
     std::printf(arguments.json ? "{\"features\": %lld}\n" : "%lld more shapes have a place on the map\n",
-                static_cast<long long>(countOf(features.get(), "") - before));
+                static_cast<long long>(countOf(features.get(), "") - oldCount));
 }
 
 void runSurfaceTools(const Arguments& arguments) {
@@ -68,34 +69,36 @@ void runSurfaceTools(const Arguments& arguments) {
     Ref<ISpatialReference> reference;
     check(tables.catalog().query<IGeoDataset>()->get_SpatialReference(reference.out()), "reading the reference");
     const std::string stem = std::filesystem::path(path).stem();
-    const Bstr home(folder), name(stem), method(arguments.text("method", "ETM")), more(arguments.text("options"));
+    const Bstr home(folder), name(stem), method(arguments.text("method", "ETM")),
+        moreOptions(arguments.text("options"));
     IUnknown* const city = tables.mosaic().get();
-    std::string missing;
+    std::string problem;
     {
         Interrupt interrupt;
         const Bar bar;
         const auto tools = create<IImageOperation>(classes::ImageRegistration);
         const auto onTiles = [&](auto operation) {
-            return (tools.get()->*operation)(city, nullptr, home, name, reference.get(), cell, tile, tile, more,
+            return (tools.get()->*operation)(city, nullptr, home, name, reference.get(), cell, tile, tile, moreOptions,
                                              &interrupt);
         };
         if (step == "match")
             check(tools->GenerateDSM(city, nullptr, home, name, reference.get(), cell, method, coverage, 0, 0, 0, 0,
-                                     more, &interrupt),
+                                     moreOptions, &interrupt),
                   "matching images");
         else if (step == "fuse") check(onTiles(&IImageOperation::FuseDSM), "joining points");
         else if (step == "ground")
-            check(tools->FilterDSM(city, nullptr, home, name, reference.get(), cell, 50, tile, tile, more, &interrupt),
+            check(tools->FilterDSM(city, nullptr, home, name, reference.get(), cell, 50, tile, tile, moreOptions,
+                                   &interrupt),
                   "finding the ground");
         else if (step == "texture") check(onTiles(&IImageOperation::TextureDSM), "making scenes");
         else if (step == "mesh")
             check(tools->GenerateMesh(city, nullptr, home, name, reference.get(), cell, tile, tile, coverage, 0, 0, 0,
-                                      0, more, &interrupt),
+                                      0, moreOptions, &interrupt),
                   "making scenes");
         else throw Usage("there is no step \"" + step + "\"; known are match, fuse, ground, texture and mesh");
-        missing = takeStory();
+        problem = takeStory();
     }
-    if (!missing.empty()) throw std::runtime_error(missing);
+    if (!problem.empty()) throw std::runtime_error(problem);
     int files = 0;
     std::error_code elsewhere;  // folders in stores can't be listed here
     for (const auto& entry : std::filesystem::directory_iterator(folder, elsewhere))

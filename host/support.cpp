@@ -28,7 +28,7 @@ std::string quoted(std::string_view text) {
     return out + '"';
 }
 
-std::string lower(std::string text) {
+std::string lowerCase(std::string text) {
     std::ranges::transform(text, text.begin(), [](unsigned char letter) { return std::tolower(letter); });
     return text;
 }

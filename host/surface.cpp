@@ -20,7 +20,7 @@ void findStereoPairs(const Arguments& arguments) {
     const RegistrationTables tables(arguments.words[0]);
     Ref<ITable> pairs;
     check(tables.mosaic()->get_StereoTable(pairs.out()), "opening the stereo pairs");
-    EarlierRows earlier(pairs);
+    EarlierRows earlierRows(pairs);
     {
         constexpr double leastAngle = 5, mostAngle = 80, leastOverlap = 0.3;
         Interrupt interrupt;
@@ -30,7 +30,7 @@ void findStereoPairs(const Arguments& arguments) {
                                        nullptr, VARIANT_FALSE, &interrupt),
               "finding stereo pairs");
     }
-    earlier.remove();
+    earlierRows.remove();
     std::printf(arguments.json ? "{\"pairs\": %lld}\n" : "%lld pairs of images show the ground from two sides\n",
                 static_cast<long long>(countOf(pairs.get(), "")));
 }
@@ -43,7 +43,7 @@ void makeSurface(const Arguments& arguments) {
     const auto method = methods.find(arguments.text("method", "triangles"));
     if (method == methods.end())
         throw Usage("there is no method \"" + arguments.text("method") + "\"; known are triangles, natural, distances");
-    const std::string otherHeights = arguments.text("fill"), ground = lower(arguments.text("ground", "no"));
+    const std::string otherHeights = arguments.text("fill"), ground = lowerCase(arguments.text("ground", "no"));
     if (ground != "yes" && ground != "no") throw Usage("ground=" + ground + " is neither yes nor no");
     const double cell = cellSizeIn(arguments);
 

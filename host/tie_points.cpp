@@ -22,15 +22,15 @@ using namespace vexa;
 // The ids of all control and check points. Their measurements in images have the same type as those of tie points, so
 // the ids tell them apart.
 std::string surveyedIn(ITable* points) {
-    const auto surveyed = create<IGCPSets>(classes::GCPSets);
-    check(surveyed->LoadFromTable(points, where("ImageID = 0").get()), "reading the control points");
+    const auto surveyedPoints = create<IGCPSets>(classes::GCPSets);
+    check(surveyedPoints->LoadFromTable(points, where("ImageID = 0").get()), "reading the control points");
     int32_t count = 0;
-    check(surveyed->get_Count(&count), "reading the control points");
+    check(surveyedPoints->get_Count(&count), "reading the control points");
     std::string ids = "0";
     for (int32_t i = 0; i < count; ++i) {
         Ref<IGCPSet> point;
         int32_t id = 0;
-        check(surveyed->get_Element(i, point.out()), "reading the control points");
+        check(surveyedPoints->get_Element(i, point.out()), "reading the control points");
         check(point->get_PointID(&id), "reading the control points");
         ids += ", " + std::to_string(id);
     }
@@ -40,13 +40,13 @@ std::string surveyedIn(ITable* points) {
 // The names of images without tie points, except those that were left out, which are reported with the reason.
 std::vector<std::string> imagesWithout(ITable* points, const RegistrationTables& tables, const std::string& catalog,
                                        const std::vector<std::pair<std::string, std::string>>& leftOut) {
-    std::set<int64_t> seen;
-    for (const auto& [id, reason] : leftOut) seen.insert(std::stoll(id));
+    std::set<int64_t> seenImages;
+    for (const auto& [id, reason] : leftOut) seenImages.insert(std::stoll(id));
     eachRow(points, "Type = 1 AND Status = 1", std::array{"ImageID"},
-            [&](int64_t, const auto& image) { seen.insert(std::lround(image[0])); });
+            [&](int64_t, const auto& image) { seenImages.insert(std::lround(image[0])); });
     std::vector<std::string> names;
     for (const std::string& item : itemsOf(catalog))
-        if (const int64_t id = std::stoll(item.substr(item.rfind('=') + 1)); !seen.contains(id))
+        if (const int64_t id = std::stoll(item.substr(item.rfind('=') + 1)); !seenImages.contains(id))
             names.push_back(imageName(tables, id));
     return names;
 }
@@ -124,20 +124,20 @@ void findTiePoints(const Arguments& arguments) {
                                                 points.table(), &interrupt),
               "finding tie points");
     }
-    const auto found = static_cast<long long>(points.countNew("Type = 1 AND Status = 1"));
-    if (found == 0) throw std::runtime_error("no place was found that several images show");
+    const auto measurementCount = static_cast<long long>(points.countNew("Type = 1 AND Status = 1"));
+    if (measurementCount == 0) throw std::runtime_error("no place was found that several images show");
     points.remove("Type = 1 AND PointID NOT IN (" + surveyedIn(points.table()) + ")");
     const auto reasons = leftOutOf(registration.get());
-    const std::vector<std::string> alone = imagesWithout(points.table(), tables, arguments.words[0], reasons);
+    const std::vector<std::string> unmatchedImages = imagesWithout(points.table(), tables, arguments.words[0], reasons);
     if (arguments.json) {
-        std::printf("{\"observations\": %lld, \"unreadable\": %s, \"withoutPoints\": %s}\n", found,
-                    asJson(reasons).c_str(), list(alone).c_str());
+        std::printf("{\"observations\": %lld, \"unreadable\": %s, \"withoutPoints\": %s}\n", measurementCount,
+                    asJson(reasons).c_str(), list(unmatchedImages).c_str());
     } else {
         for (const auto& [id, reason] : reasons)
             std::fprintf(stderr, "%s is left out: %s\n", imageName(tables, std::stoll(id)).c_str(), reason.c_str());
-        for (const std::string& name : alone)
+        for (const std::string& name : unmatchedImages)
             std::fprintf(stderr, "%s has no point in common with others\n", name.c_str());
-        std::printf("the images have %lld measurements of tie points\n", found);
+        std::printf("the images have %lld measurements of tie points\n", measurementCount);
     }
 }
 

@@ -13,15 +13,15 @@ constexpr auto doing = "looking for images that nothing joins";
 
 class Groups {
 public:
-    explicit Groups(size_t count) : next_(count) { std::iota(next_.begin(), next_.end(), size_t{0}); }
+    explicit Groups(size_t count) : parents_(count) { std::iota(parents_.begin(), parents_.end(), size_t{0}); }
     size_t of(size_t one) {
-        while (next_[one] != one) one = next_[one] = next_[next_[one]];
+        while (parents_[one] != one) one = parents_[one] = parents_[parents_[one]];
         return one;
     }
-    void join(size_t a, size_t b) { next_[of(a)] = of(b); }
+    void join(size_t a, size_t b) { parents_[of(a)] = of(b); }
 
 private:
-    std::vector<size_t> next_;
+    std::vector<size_t> parents_;
 };
 
 struct Footprint {
@@ -38,43 +38,44 @@ double areaOf(IGeometry* shape) {
 }
 
 std::vector<Footprint> footprintsIn(const RegistrationTables& tables) {
-    std::vector<Footprint> all;
+    std::vector<Footprint> result;
     Ref<ICursor> rows;
     check(tables.catalog()->Search(where(std::string("Alignment = 2 AND ") + imagesInUse).get(), rows.out()), doing);
     for (Ref<IRow> row; check(rows->NextRow(row.out()), doing) == S_OK; row = nullptr) {
-        Footprint one;
+        Footprint footprint;
         Ref<IEnvelope> box;
-        check(row->get_OID(&one.image), doing);
-        check(row.query<IFeature>()->get_Shape(one.shape.out()), doing);
-        if (!one.shape) continue;
-        check(one.shape->get_Envelope(box.out()), doing);
-        check(box->QueryCoords(&one.left, &one.bottom, &one.right, &one.top), doing);
-        one.area = areaOf(one.shape.get());
-        if (one.area > 0) all.push_back(std::move(one));
+        check(row->get_OID(&footprint.image), doing);
+        check(row.query<IFeature>()->get_Shape(footprint.shape.out()), doing);
+        if (!footprint.shape) continue;
+        check(footprint.shape->get_Envelope(box.out()), doing);
+        check(box->QueryCoords(&footprint.left, &footprint.bottom, &footprint.right, &footprint.top), doing);
+        footprint.area = areaOf(footprint.shape.get());
+        if (footprint.area > 0) result.push_back(std::move(footprint));
     }
-    std::ranges::sort(all, {}, &Footprint::left);
-    return all;
+    std::ranges::sort(result, {}, &Footprint::left);
+    return result;
 }
 
 // Groups the images that share enough tie points used by the adjustment (union-find).
 Groups joinedByPoints(const RegistrationTables& tables, const std::vector<Footprint>& images) {
     std::map<int64_t, size_t> places;
     for (size_t i = 0; i < images.size(); ++i) places[images[i].image] = i;
-    std::vector<std::pair<int64_t, size_t>> seen;
+    std::vector<std::pair<int64_t, size_t>> sightings;
     if (const Ref<ITable> points = tables.find(RegistrationTables::solutionPoints))
         eachRow(points.get(), "ImageID > 0 AND PointID > 0 AND Status > 0", std::array{"ImageID", "PointID"},
                 [&](int64_t, const auto& numbers) {
                     if (const auto found = places.find(std::lround(numbers[0])); found != places.end())
-                        seen.emplace_back(std::lround(numbers[1]), found->second);
+                        sightings.emplace_back(std::lround(numbers[1]), found->second);
                 });
-    std::ranges::sort(seen);
-    constexpr int enough = 4;  // one or two shared points may be wrong
+    std::ranges::sort(sightings);
+    constexpr int minShared = 4;  // one or two shared points may be wrong
     std::map<std::pair<size_t, size_t>, int> shared;
     Groups groups(images.size());
-    for (size_t from = 0, to; from < seen.size(); from = to)
-        for (to = from; to < seen.size() && seen[to].first == seen[from].first; ++to)
+    for (size_t from = 0, to; from < sightings.size(); from = to)
+        for (to = from; to < sightings.size() && sightings[to].first == sightings[from].first; ++to)
             for (size_t i = from; i < to; ++i)
-                if (++shared[{seen[i].second, seen[to].second}] == enough) groups.join(seen[i].second, seen[to].second);
+                if (++shared[{sightings[i].second, sightings[to].second}] == minShared)
+                    groups.join(sightings[i].second, sightings[to].second);
     return groups;
 }
 
@@ -93,21 +94,21 @@ bool overlap(const Footprint& a, const Footprint& b) {
 
 std::vector<Untied> untiedGroups(const RegistrationTables& tables) {
     const std::vector<Footprint> images = footprintsIn(tables);
-    Groups tied = joinedByPoints(tables, images), told = tied;
+    Groups tiedGroups = joinedByPoints(tables, images), toldGroups = tiedGroups;
     std::map<size_t, std::vector<int64_t>> members;
-    for (size_t i = 0; i < images.size(); ++i) members[tied.of(i)].push_back(images[i].image);
-    std::vector<Untied> found;
-    if (members.size() < 2) return found;
+    for (size_t i = 0; i < images.size(); ++i) members[tiedGroups.of(i)].push_back(images[i].image);
+    std::vector<Untied> result;
+    if (members.size() < 2) return result;
     for (auto& [group, ids] : members) std::ranges::sort(ids);
     for (size_t i = 0; i < images.size(); ++i)
         for (size_t k = i + 1; k < images.size() && images[k].left < images[i].right; ++k) {
-            if (told.of(i) == told.of(k) || !overlap(images[i], images[k])) continue;
-            told.join(i, k);
-            Untied groups{members[tied.of(i)], members[tied.of(k)]};
-            if (groups.images.size() > groups.others.size()) std::swap(groups.images, groups.others);
-            found.push_back(std::move(groups));
+            if (toldGroups.of(i) == toldGroups.of(k) || !overlap(images[i], images[k])) continue;
+            toldGroups.join(i, k);
+            Untied groups{members[tiedGroups.of(i)], members[tiedGroups.of(k)]};
+            if (groups.images.size() > groups.otherImages.size()) std::swap(groups.images, groups.otherImages);
+            result.push_back(std::move(groups));
         }
-    return found;
+    return result;
 }
 
 }  // namespace host

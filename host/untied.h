@@ -9,7 +9,7 @@
 namespace host {
 
 struct Untied {
-    std::vector<int64_t> images, others;  // `images` is the smaller group
+    std::vector<int64_t> images, otherImages;  // `images` is the smaller group
 };
 // Considers the images that the last adjustment has moved.
 std::vector<Untied> untiedGroups(const RegistrationTables& tables);

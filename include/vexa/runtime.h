@@ -8,7 +8,7 @@ namespace vexa {
 
 // Creates an object of a class. `context` says in which process the object may live. All objects live in this process,
 // so the value is ignored; callers pass 23.
-HRESULT JxCreateInstance(const Guid& classId, IUnknown* outer, uint32_t context, const Guid& id, void** out);
+HRESULT JxCreateInstance(const Guid& classId, IUnknown* outerObject, uint32_t context, const Guid& id, void** out);
 
 // Calls `visit` for every class that can be created now: classes of this library and of the loaded servers.
 using ClassVisitor = void (*)(void* data, const Guid& classId, const char* program, const char* className);

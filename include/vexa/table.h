@@ -297,7 +297,7 @@ struct IFieldChecker : IUnknown {
     virtual HRESULT putref_Workspace(IWorkspace* workspace) = 0;
     // Gives the fields with names that are present, unique and short enough. `errors` lists what
     // had to change; it may be null.
-    virtual HRESULT Validate(IFields* fields, IStringArray** errors, IFields** corrected) = 0;
+    virtual HRESULT Validate(IFields* fields, IStringArray** errors, IFields** correctedFields) = 0;
 };
 
 // Compares two values of a field for sorting: `result` is negative, 0 or positive. Only after 0

@@ -47,7 +47,8 @@ struct ITransferFilesCommands : IRasterCommands {
     using Base = IRasterCommands;
     static constexpr Guid iid{"F5588301-77F3-41E4-B7A5-09A16EE9A95C"};
     // With `pairwise`, each input goes to the output of the same index; otherwise all go to the first output.
-    virtual HRESULT Init(BSTR name, IPropertySet* common, IStringArray* inputs, BSTR filter, VARIANT_BOOL pairwise) = 0;
+    virtual HRESULT Init(BSTR name, IPropertySet* commonProperties, IStringArray* inputs, BSTR filter,
+                         VARIANT_BOOL pairwise) = 0;
     virtual HRESULT get_IsLarge(VARIANT_BOOL* large) = 0;  // true: worth several threads
     virtual HRESULT put_IsLarge(VARIANT_BOOL large) = 0;
 };

@@ -229,7 +229,7 @@ struct IRasterXformHelper2 : IRasterXformHelper {
 // over a pivot datum, and then the best one that exists. What it finds is added to the default ones until Clear.
 struct IGeoTransformationHelper : IUnknown {
     static constexpr Guid iid{"1E0BD206-6370-4A39-B79A-CAE98F94640B"};
-    virtual HRESULT Initialize(IGeoTransformationOperationSet* own, ISpatialReference* pivot) = 0;
+    virtual HRESULT Initialize(IGeoTransformationOperationSet* ownOperations, ISpatialReference* pivot) = 0;
     // S_FALSE: none is needed, or none is known. A null `to` stands for all target references.
     virtual HRESULT ResolveTransformation(ISpatialReference* from, ISpatialReference* to, VARIANT_BOOL addToOwn) = 0;
     virtual HRESULT Clear() = 0;

@@ -26,7 +26,7 @@ FilmCamera BlockCamera::onFilm(double pixel, double up) const {
 
 Coord BlockCamera::withLens(Coord p) const {
     const LensSlopes bent(lens, p);
-    return bent.at;
+    return bent.imagePoint;
 }
 Coord BlockCamera::pixelOf(Coord direction) const {
     const Coord bent = withLens(direction);
@@ -37,7 +37,7 @@ Coord BlockCamera::directionOf(Coord pixel) const {
     Coord p = seen;
     for (int round = 0; round < 20; ++round) {
         const LensSlopes bent(lens, p);
-        const double offX = bent.at.x - seen.x, offY = bent.at.y - seen.y;
+        const double offX = bent.imagePoint.x - seen.x, offY = bent.imagePoint.y - seen.y;
         const double size = bent.xx * bent.yy - bent.xy * bent.xy;
         if (!(size > 0)) break;
         const double x = (offX * bent.yy - offY * bent.xy) / size, y = (offY * bent.xx - offX * bent.xy) / size;
@@ -52,12 +52,12 @@ std::optional<Coord> Block::missedBy(const Sight& sight, const Vector3& place) c
     const BlockImage& image = images[static_cast<size_t>(sight.image)];
     if (image.sensor) {
         const SightSlopes slopes(*this, sight, place);
-        return slopes.seen ? std::optional(Coord{slopes.missed[0], slopes.missed[1]}) : std::nullopt;
+        return slopes.isVisible ? std::optional(Coord{slopes.deviation[0], slopes.deviation[1]}) : std::nullopt;
     }
     const Rotation& m = image.rotation;
     const double x = place[0] - image.centre[0], y = place[1] - image.centre[1], z = place[2] - image.centre[2];
     const double depth = m[6] * x + m[7] * y + m[8] * z;
-    if (!(depth > 0) || !image.placed) return std::nullopt;
+    if (!(depth > 0) || !image.isPlaced) return std::nullopt;
     const Coord seen =
         cameraOf(sight).pixelOf({(m[0] * x + m[1] * y + m[2] * z) / depth, (m[3] * x + m[4] * y + m[5] * z) / depth});
     return Coord{seen.x - sight.pixel.x, seen.y - sight.pixel.y};
@@ -68,12 +68,12 @@ std::optional<Vector3> meetingOf(const Block& block, std::span<const Sight* cons
     if (sights.size() < 2) return std::nullopt;
     // The point closest to all rays, relative to the first camera.
     const OtherSensor* sensor = block.images[static_cast<size_t>(sights[0]->image)].sensor;
-    const Vector3 from =
+    const Vector3 origin =
         sensor ? sensor->placeOf(sights[0]->pixel) : block.images[static_cast<size_t>(sights[0]->image)].centre;
     Eigen::Matrix3d sums = Eigen::Matrix3d::Zero();
     Eigen::Vector3d values = Eigen::Vector3d::Zero();
     double narrowest = 1;
-    Eigen::Vector3d first = Eigen::Vector3d::Zero();
+    Eigen::Vector3d firstRay = Eigen::Vector3d::Zero();
     for (const Sight* sight : sights) {
         if (sensor) break;
         const BlockImage& image = block.images[static_cast<size_t>(sight->image)];
@@ -81,44 +81,45 @@ std::optional<Vector3> meetingOf(const Block& block, std::span<const Sight* cons
         const Eigen::Map<const Eigen::Matrix<double, 3, 3, Eigen::RowMajor>> rotation(image.rotation.data());
         const Eigen::Vector3d ray = (rotation.transpose() * Eigen::Vector3d(d.x, d.y, 1)).normalized();
         if (!ray.allFinite()) return std::nullopt;
-        if (sight == sights[0]) first = ray;
-        narrowest = std::min(narrowest, std::fabs(ray.dot(first)));
+        if (sight == sights[0]) firstRay = ray;
+        narrowest = std::min(narrowest, std::fabs(ray.dot(firstRay)));
         const Eigen::Matrix3d across = Eigen::Matrix3d::Identity() - ray * ray.transpose();
         sums += across;
-        values +=
-            across * Eigen::Vector3d(image.centre[0] - from[0], image.centre[1] - from[1], image.centre[2] - from[2]);
+        values += across * Eigen::Vector3d(image.centre[0] - origin[0], image.centre[1] - origin[1],
+                                           image.centre[2] - origin[2]);
     }
     if (!sensor && narrowest > 1 - 1e-7) return std::nullopt;  // the rays meet at less than 0.03 degrees
-    Eigen::Vector3d at = sensor ? Eigen::Vector3d::Zero() : Eigen::Vector3d(sums.llt().solve(values));
+    Eigen::Vector3d meeting = sensor ? Eigen::Vector3d::Zero() : Eigen::Vector3d(sums.llt().solve(values));
 
     // Refines the point until its reprojection errors are smallest. The height of the ground is a further observation.
     // The weight of this equation is so low that it only matters where the rays are nearly parallel.
     constexpr double pixel = 0.5;  // the accuracy of a measurement
-    const double held = sensor ? std::pow(pixel / sensor->relief, 2) : 0;
+    const double heightWeight = sensor ? std::pow(pixel / sensor->relief, 2) : 0;
     double left = 0;
     for (int round = 0; round < 4; ++round) {
         Eigen::Matrix3d normal = Eigen::Matrix3d::Zero();
         Eigen::Vector3d side = Eigen::Vector3d::Zero();
-        normal(2, 2) = held;
-        side[2] = held * at[2];
+        normal(2, 2) = heightWeight;
+        side[2] = heightWeight * meeting[2];
         left = 0;
         for (const Sight* sight : sights) {
-            const SightSlopes slopes(block, *sight, {at[0] + from[0], at[1] + from[1], at[2] + from[2]});
-            if (!slopes.seen) return std::nullopt;
+            const SightSlopes slopes(block, *sight,
+                                     {meeting[0] + origin[0], meeting[1] + origin[1], meeting[2] + origin[2]});
+            if (!slopes.isVisible) return std::nullopt;
             normal += slopes.byPlace.transpose() * slopes.byPlace;
-            side += slopes.byPlace.transpose() * slopes.missed;
-            left += slopes.missed.squaredNorm();
+            side += slopes.byPlace.transpose() * slopes.deviation;
+            left += slopes.deviation.squaredNorm();
         }
         const Eigen::Vector3d step = normal.llt().solve(side);
         if (!step.allFinite()) return std::nullopt;
-        at -= step;
+        meeting -= step;
         if (side.dot(step) < 1e-6) {
             left -= side.dot(step);
             break;
         }
     }
     if (squares) *squares = std::max(left, 0.0);
-    return Vector3{at[0] + from[0], at[1] + from[1], at[2] + from[2]};
+    return Vector3{meeting[0] + origin[0], meeting[1] + origin[1], meeting[2] + origin[2]};
 }
 
 std::vector<bool> seenFromOnePlace(const Block& block) {
@@ -128,13 +129,13 @@ std::vector<bool> seenFromOnePlace(const Block& block) {
     const auto centreOf = [&](const Sight& sight) -> const Vector3& {
         return block.images[static_cast<size_t>(sight.image)].centre;
     };
-    std::vector<const Vector3*> first(block.points.size());
+    std::vector<const Vector3*> firstCentres(block.points.size());
     std::vector<double> bases(block.points.size()), ways;
     for (const Sight& sight : block.sights) {
         const auto p = static_cast<size_t>(sight.point);
-        if (!block.images[static_cast<size_t>(sight.image)].placed) continue;
-        if (!first[p]) first[p] = &centreOf(sight);
-        bases[p] = std::max(bases[p], apart(centreOf(sight), *first[p]));
+        if (!block.images[static_cast<size_t>(sight.image)].isPlaced) continue;
+        if (!firstCentres[p]) firstCentres[p] = &centreOf(sight);
+        bases[p] = std::max(bases[p], apart(centreOf(sight), *firstCentres[p]));
         if (std::isfinite(block.points[p][0])) ways.push_back(apart(centreOf(sight), block.points[p]));
     }
     constexpr double least = 0.01;  // the distance between cameras, as a share of that to the ground: half a degree
@@ -151,7 +152,7 @@ void placePoints(Block& block) {
         sights.clear();
         for (const int32_t i : ofPoint.of(point)) {
             const Sight& sight = block.sights[static_cast<size_t>(i)];
-            if (sight.used && block.images[static_cast<size_t>(sight.image)].placed) sights.push_back(&sight);
+            if (sight.isUsed && block.images[static_cast<size_t>(sight.image)].isPlaced) sights.push_back(&sight);
         }
         block.points[point] = meetingOf(block, sights).value_or(Vector3{NAN, NAN, NAN});
     }

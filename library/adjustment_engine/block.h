@@ -51,7 +51,7 @@ struct BlockImage {
     Vector3 centre{};
     Rotation rotation{1, 0, 0, 0, 1, 0, 0, 0, 1};  // from the map's axes to the camera's
     // False: the centre and rotation are unknown, and the image takes no part.
-    bool placed = true;
+    bool isPlaced = true;
 
     const OtherSensor* sensor = nullptr;  // null: a frame camera
     // The correction that is added to the image's pixels: for x a constant, a part that grows to the right and one that
@@ -62,7 +62,7 @@ struct BlockImage {
 struct Sight {
     int32_t image = 0, point = 0;
     Coord pixel{};
-    bool used = true;
+    bool isUsed = true;
 };
 
 struct Block {

@@ -31,44 +31,44 @@ std::vector<bool> measuredPoints(const Block& block, const std::vector<KnownPlac
 // must be adjusted before; that adjustment tolerates wrong sights. If most sights of a control point miss it, its
 // measured place is wrong, and the point is refused. A wrong point also pulls the block away from good ones, so only
 // the points that are farthest off are refused in one call. Returns whether any point was refused.
-bool rejectByControlPoints(Block& block, const std::vector<KnownPlace>& known, double deviation,
+bool rejectByControlPoints(Block& block, const std::vector<KnownPlace>& knownPlaces, double deviation,
                            std::vector<bool>& isRefused) {
     const double limit = 20 * std::max(deviation, 0.1);
-    const std::vector<bool> isKnown = measuredPoints(block, known);
+    const std::vector<bool> isKnown = measuredPoints(block, knownPlaces);
     const Grouping ofPoint(block.sights, block.points.size(), [](const Sight& sight) { return sight.point; });
-    std::vector<double> usual(block.points.size()), misses;
-    for (size_t point = 0; point < usual.size(); ++point) {
+    std::vector<double> medianMisses(block.points.size()), misses;
+    for (size_t point = 0; point < medianMisses.size(); ++point) {
         if (!isKnown[point] || isRefused[point] || ofPoint.of(point).empty()) continue;
         misses.clear();
         for (const int32_t i : ofPoint.of(point)) {
             Sight& sight = block.sights[static_cast<size_t>(i)];
             const auto missed = block.missedBy(sight);
             misses.push_back(missed ? std::hypot(missed->x, missed->y) : INFINITY);
-            sight.used = misses.back() < limit;
+            sight.isUsed = misses.back() < limit;
         }
-        usual[point] = upperMedian(misses);
+        medianMisses[point] = upperMedian(misses);
     }
-    const double farthest = usual.empty() ? 0 : std::ranges::max(usual);
-    for (size_t point = 0; point < usual.size() && farthest >= limit; ++point) {
-        if (usual[point] < std::max(limit, farthest / 2)) continue;
+    const double largestMiss = medianMisses.empty() ? 0 : std::ranges::max(medianMisses);
+    for (size_t point = 0; point < medianMisses.size() && largestMiss >= limit; ++point) {
+        if (medianMisses[point] < std::max(limit, largestMiss / 2)) continue;
         isRefused[point] = true;
-        for (const int32_t i : ofPoint.of(point)) block.sights[static_cast<size_t>(i)].used = false;
+        for (const int32_t i : ofPoint.of(point)) block.sights[static_cast<size_t>(i)].isUsed = false;
     }
     // Points without any sight in use are placed where all of their sights meet.
-    for (const KnownPlace& one : known) {
-        if (one.isGuess) continue;
+    for (const KnownPlace& knownPlace : knownPlaces) {
+        if (knownPlace.isGuess) continue;
         std::vector<const Sight*> sights;
-        for (const int32_t i : ofPoint.of(static_cast<size_t>(one.of)))
+        for (const int32_t i : ofPoint.of(static_cast<size_t>(knownPlace.of)))
             sights.push_back(&block.sights[static_cast<size_t>(i)]);
-        if (std::ranges::any_of(sights, &Sight::used)) continue;
-        if (const auto place = meetingOf(block, sights)) block.points[static_cast<size_t>(one.of)] = *place;
+        if (std::ranges::any_of(sights, &Sight::isUsed)) continue;
+        if (const auto place = meetingOf(block, sights)) block.points[static_cast<size_t>(knownPlace.of)] = *place;
     }
-    return farthest >= limit;
+    return largestMiss >= limit;
 }
 
 // The sight of a point without which the others agree best.
 struct OddSight {
-    size_t at = 0;
+    size_t index = 0;
     double left = INFINITY;      // the misses of the others, squared
     double nextLeft = INFINITY;  // the same without the next best sight instead
 
@@ -76,13 +76,13 @@ struct OddSight {
         for (size_t k = 0; k < sights.size(); ++k) {
             std::vector<const Sight*> others = sights;
             others.erase(others.begin() + static_cast<ptrdiff_t>(k));
-            double rest = 0;
-            if (!meetingOf(block, others, &rest)) rest = INFINITY;
-            if (rest < left) {
+            double remainingSquares = 0;
+            if (!meetingOf(block, others, &remainingSquares)) remainingSquares = INFINITY;
+            if (remainingSquares < left) {
                 nextLeft = left;
-                left = rest;
-                at = k;
-            } else nextLeft = std::min(nextLeft, rest);
+                left = remainingSquares;
+                index = k;
+            } else nextLeft = std::min(nextLeft, remainingSquares);
         }
     }
 };
@@ -91,13 +91,13 @@ struct OddSight {
 
 Judgement judgeSights(Block& block) {
     const Grouping ofPoint(block.sights, block.points.size(), [](const Sight& sight) { return sight.point; });
-    Judgement found;
-    found.points.resize(block.points.size());
+    Judgement judgement;
+    judgement.points.resize(block.points.size());
     std::vector<const Sight*> sights;
     const auto gather = [&](size_t point) {
         sights.clear();
         for (const int32_t i : ofPoint.of(point))
-            if (block.images[static_cast<size_t>(block.sights[static_cast<size_t>(i)].image)].placed)
+            if (block.images[static_cast<size_t>(block.sights[static_cast<size_t>(i)].image)].isPlaced)
                 sights.push_back(&block.sights[static_cast<size_t>(i)]);
     };
 
@@ -119,21 +119,21 @@ Judgement judgeSights(Block& block) {
     if (ratios.size() < 20)  // a pair of images, or little more
         for (size_t point = 0; point < squares.size(); ++point)
             if (std::isfinite(squares[point])) ratios.push_back(squares[point] / chiSquaredMedian(1));
-    if (ratios.empty()) return found;
+    if (ratios.empty()) return judgement;
     const double variance = std::max(upperMedian(ratios), 1e-8);
-    found.deviation = std::sqrt(variance);
+    judgement.deviation = std::sqrt(variance);
 
     for (size_t point = 0; point < block.points.size(); ++point) {
         gather(point);
-        for (const int32_t i : ofPoint.of(point)) block.sights[static_cast<size_t>(i)].used = true;
+        for (const int32_t i : ofPoint.of(point)) block.sights[static_cast<size_t>(i)].isUsed = true;
         if (sights.size() < 2) continue;
         const auto fits = [&](double left) { return left <= variance * chiSquaredLimit(freedom(sights.size())); };
         double left = squares[point];
         while (!(std::isfinite(left) && fits(left)) && sights.size() > 2) {
             const OddSight odd(block, sights);
-            sights.erase(sights.begin() + static_cast<ptrdiff_t>(odd.at));
+            sights.erase(sights.begin() + static_cast<ptrdiff_t>(odd.index));
             left = odd.left;
-            found.points[point] = true;
+            judgement.points[point] = true;
             // either could be the wrong one
             if (fits(odd.left) && fits(odd.nextLeft)) {
                 left = INFINITY;
@@ -141,18 +141,18 @@ Judgement judgeSights(Block& block) {
             }
         }
         if (!(std::isfinite(left) && fits(left))) {
-            found.points[point] = true;
+            judgement.points[point] = true;
             sights.clear();
         }
-        if (!found.points[point]) continue;
+        if (!judgement.points[point]) continue;
         for (const int32_t i : ofPoint.of(point)) {
             Sight& sight = block.sights[static_cast<size_t>(i)];
-            sight.used = std::ranges::find(sights, &sight) != sights.end();
-            found.left += !sight.used;
+            sight.isUsed = std::ranges::find(sights, &sight) != sights.end();
+            judgement.left += !sight.isUsed;
         }
         block.points[point] = meetingOf(block, sights).value_or(Vector3{NAN, NAN, NAN});
     }
-    return found;
+    return judgement;
 }
 
 CleanFit adjustAndJudge(Block& block, BundleOptions options) {
@@ -161,21 +161,21 @@ CleanFit adjustAndJudge(Block& block, BundleOptions options) {
     CleanFit fit;
     static_cast<BundleFit&>(fit) = adjust(block, options);
     for (int round = 0; round < 6; ++round) {
-        std::vector<bool> before;
-        for (const Sight& sight : block.sights) before.push_back(sight.used);
+        std::vector<bool> wasUsed;
+        for (const Sight& sight : block.sights) wasUsed.push_back(sight.isUsed);
         const std::vector<Vector3> places = block.points;
         fit.judgement = judgeSights(block);
         // The deviation of a single image can't be estimated.
         if (!(fit.judgement.deviation > 0)) fit.judgement.deviation = options.sightDeviation;
         for (Sight& sight : block.sights)
-            if (isKnown[static_cast<size_t>(sight.point)]) sight.used = true;
+            if (isKnown[static_cast<size_t>(sight.point)]) sight.isUsed = true;
         for (const KnownPlace& known : options.points) {  // a single ray doesn't place a point
             Vector3& place = block.points[static_cast<size_t>(known.of)];
             if (isKnown[static_cast<size_t>(known.of)]) place = places[static_cast<size_t>(known.of)];
             else if (std::isnan(place[0]) && !known.isGuess) place = known.place;
         }
         size_t changed = 0;
-        for (size_t i = 0; i < before.size(); ++i) changed += before[i] != block.sights[i].used;
+        for (size_t i = 0; i < wasUsed.size(); ++i) changed += wasUsed[i] != block.sights[i].isUsed;
         const bool last = changed <= block.sights.size() / 5000 || round == 5;
         options.accuracies = accuracies && last;
         options.sightDeviation = std::max(fit.judgement.deviation, 0.01);
@@ -184,7 +184,7 @@ CleanFit adjustAndJudge(Block& block, BundleOptions options) {
     }
     std::vector<bool> isRefused(block.points.size());
     while (rejectByControlPoints(block, options.points, fit.judgement.deviation, isRefused) &&
-           std::ranges::any_of(block.sights, &Sight::used))
+           std::ranges::any_of(block.sights, &Sight::isUsed))
         static_cast<BundleFit&>(fit) = adjust(block, options);
     return fit;
 }

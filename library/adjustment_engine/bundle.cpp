@@ -73,8 +73,8 @@ public:
         : block_(block), options_(options), unit_(options.sightDeviation), crew_(threadsFor(block.sights.size())) {
         for (const Sight& sight : block.sights) {
             const Vector3& p = block.points[static_cast<size_t>(sight.point)];
-            if (sight.used && std::isfinite(p[0] + p[1] + p[2]) &&
-                block.images[static_cast<size_t>(sight.image)].placed)
+            if (sight.isUsed && std::isfinite(p[0] + p[1] + p[2]) &&
+                block.images[static_cast<size_t>(sight.image)].isPlaced)
                 sights_.push_back(&sight);
         }
         std::ranges::stable_sort(sights_, {}, [](const Sight* sight) { return sight->point; });
@@ -85,7 +85,7 @@ public:
             for (const double deviation : one) interiors_ = interiors_ || deviation > 0;
         if (interiors_ && options.cameras.size() != block.cameras.size()) fail(E_INVALIDARG);
         startingInteriors_ = block.cameras;
-        if (std::ranges::any_of(options.together, [](double d) { return d > 0; })) shift_.emplace(usualShift());
+        if (std::ranges::any_of(options.commonShift, [](double d) { return d > 0; })) shift_.emplace(usualShift());
         layOut();
     }
 
@@ -97,22 +97,22 @@ public:
         for (int rests = 0; fit.rounds < options_.rounds && rests < 2; ++fit.rounds) {
             options_.checkpoint();
             linearize(scale);
-            const double before = error;
-            bool better = false;
-            for (int attempt = 0; attempt < 8 && !better; ++attempt) {
-                const State old = state();
+            const double oldError = error;
+            bool isBetter = false;
+            for (int attempt = 0; attempt < 8 && !isBetter; ++attempt) {
+                const State oldState = state();
                 error = step(damping, scale) ? errorWith(scale) : INFINITY;
-                better = error < before;
-                const bool isDone = std::fabs(error - before) < 1e-9 * before;
-                if (better) damping = std::max(damping * 0.1, 1e-12);
+                isBetter = error < oldError;
+                const bool isDone = std::fabs(error - oldError) < 1e-9 * oldError;
+                if (isBetter) damping = std::max(damping * 0.1, 1e-12);
                 else {
-                    restore(old);
-                    error = before;
+                    restore(oldState);
+                    error = oldError;
                     damping = std::max(damping, 1e-9) * 10;
                 }
                 if (isDone) break;
             }
-            const bool settled = !better || before - error < 1e-6 * before;
+            const bool settled = !isBetter || oldError - error < 1e-6 * oldError;
             const double next = scaleNow();
             if (settled && std::fabs(next - scale) < 0.05 * scale) ++rests;
             else rests = 0;
@@ -146,17 +146,17 @@ private:
                shift_.value_or(Eigen::Vector3d::Zero());
     }
     Eigen::Vector3d usualShift() const {
-        Eigen::Vector3d sum = Eigen::Vector3d::Zero(), all = shiftWeights();
+        Eigen::Vector3d sum = Eigen::Vector3d::Zero(), totalWeights = shiftWeights();
         for (const KnownPlace& known : options_.centres) {
             const Eigen::Vector3d weights = weightsOf(known.deviations, unit_);
             sum += weights.cwiseProduct(fromKnown(known));
-            all += weights;
+            totalWeights += weights;
         }
-        return (all.array() > 0).select(sum.array() / all.array(), 0);
+        return (totalWeights.array() > 0).select(sum.array() / totalWeights.array(), 0);
     }
     // An axis along which no shift is allowed gets a weight that keeps it at 0.
     Eigen::Vector3d shiftWeights() const {
-        const Eigen::Vector3d weights = weightsOf(options_.together, unit_);
+        const Eigen::Vector3d weights = weightsOf(options_.commonShift, unit_);
         return (weights.array() > 0).select(weights, 1e12);
     }
 
@@ -178,24 +178,25 @@ private:
 
         std::vector<SparseEquations::Group> groups(images, {6, {}});
         std::vector<std::vector<int32_t>> links(images);
-        crew_.each(images, [&](size_t i) {
-            std::vector<int32_t>& near = links[i];
-            near.push_back(static_cast<int32_t>(i));
+        crew_.forEach(images, [&](size_t i) {
+            std::vector<int32_t>& linkedGroups = links[i];
+            linkedGroups.push_back(static_cast<int32_t>(i));
             Coord sum{};
             for (const int32_t s : ofImage_->of(i)) {
                 const auto p = static_cast<size_t>(sights_[static_cast<size_t>(s)]->point);
                 sum.x += block_.points[p][0];
                 sum.y += block_.points[p][1];
                 for (const int32_t t : ofPoint_->of(p))
-                    if (const int32_t j = sights_[static_cast<size_t>(t)]->image; j > near[0]) near.push_back(j);
+                    if (const int32_t j = sights_[static_cast<size_t>(t)]->image; j > linkedGroups[0])
+                        linkedGroups.push_back(j);
                 for (int32_t c = camerasOfPoint_[p]; c < camerasOfPoint_[p + 1]; ++c)
-                    near.push_back(static_cast<int32_t>(images) + seenBy_[static_cast<size_t>(c)]);
+                    linkedGroups.push_back(static_cast<int32_t>(images) + seenBy_[static_cast<size_t>(c)]);
             }
-            if (shift_) near.push_back(static_cast<int32_t>(images + cameras));
-            std::ranges::sort(near);
-            near.erase(std::ranges::unique(near).begin(), near.end());
+            if (shift_) linkedGroups.push_back(static_cast<int32_t>(images + cameras));
+            std::ranges::sort(linkedGroups);
+            linkedGroups.erase(std::ranges::unique(linkedGroups).begin(), linkedGroups.end());
             const auto count = static_cast<double>(std::max<size_t>(ofImage_->of(i).size(), 1));
-            groups[i].at = {sum.x / count, sum.y / count};
+            groups[i].centre = {sum.x / count, sum.y / count};
         });
         for (size_t c = 0; c < cameras; ++c) {
             groups.push_back({perCamera, {}});
@@ -212,7 +213,7 @@ private:
 
     void inParts(size_t count, auto&& work) const {
         constexpr size_t part = 512;
-        crew_.each((count + part - 1) / part, [&](size_t i) {
+        crew_.forEach((count + part - 1) / part, [&](size_t i) {
             for (size_t k = i * part; k < std::min(count, (i + 1) * part); ++k) work(k);
         });
     }
@@ -223,7 +224,7 @@ private:
         std::vector<double> all(sights_.size());
         inParts(all.size(), [&](size_t s) {
             const auto missed = block_.missedBy(*sights_[s]);
-            all[s] = missed ? missed->x * missed->x + missed->y * missed->y : behind;
+            all[s] = missed ? missed->x * missed->x + missed->y * missed->y : errorBehindCamera;
         });
         return all;
     }
@@ -233,10 +234,10 @@ private:
     }
     // The standard deviation of a pixel coordinate, without gross errors and as if x and y were equally exact.
     double deviation() const {
-        std::vector<double> all = squares();
-        const double limit = 16 * upperMedian(all);
+        std::vector<double> squaredErrors = squares();
+        const double limit = 16 * upperMedian(squaredErrors);
         double sum = 0, count = 0;
-        for (const double one : all)
+        for (const double one : squaredErrors)
             if (one <= limit) {
                 sum += one;
                 count += 2;
@@ -244,7 +245,8 @@ private:
         size_t points = 0;
         for (size_t i = 0; i < block_.points.size(); ++i) points += !ofPoint_->of(i).empty();
         const double unknowns = 3 * static_cast<double>(points) + 6 * static_cast<double>(block_.images.size());
-        return std::sqrt(sum / std::max(count - unknowns * count / (2 * static_cast<double>(all.size())), 1.0));
+        return std::sqrt(sum /
+                         std::max(count - unknowns * count / (2 * static_cast<double>(squaredErrors.size())), 1.0));
     }
 
     double errorWith(double scale) const {
@@ -253,7 +255,7 @@ private:
         const auto add = [&](const Vector3& deviations, const Eigen::Vector3d& off) {
             sum += weightsOf(deviations, unit_).dot(off.cwiseAbs2());
         };
-        for (const KnownPlace& known : options_.centres) add(known.deviations, fromKnown(known));
+        for (const KnownPlace& knownPlace : options_.centres) add(knownPlace.deviations, fromKnown(knownPlace));
         if (shift_) sum += shiftWeights().dot(shift_->cwiseAbs2());
         for (const KnownPlace& known : options_.points)
             if (!ofPoint_->of(static_cast<size_t>(known.of)).empty())
@@ -286,18 +288,18 @@ private:
         const size_t points = block_.points.size();
         pointSums_.assign(points, Matrix3::Zero());
         pointValues_.assign(points, Eigen::Vector3d::Zero());
-        between_.resize(sights_.size());
+        imagePointBlocks_.resize(sights_.size());
         interiorOfPoint_.assign(seenBy_.size(), Eigen::Matrix<double, perCamera, 3>::Zero());
         inParts(points, [&](size_t p) {
             for (const int32_t i : ofPoint_->of(p)) {
                 const auto s = static_cast<size_t>(i);
                 const auto slopes = slopesOf(s);
-                between_[s].setZero();
-                if (!slopes.seen) continue;
+                imagePointBlocks_[s].setZero();
+                if (!slopes.isVisible) continue;
                 const double weight = weightOf(slopes, scale);
-                between_[s].noalias() = weight * slopes.byImage.transpose() * slopes.byPlace;
+                imagePointBlocks_[s].noalias() = weight * slopes.byImage.transpose() * slopes.byPlace;
                 pointSums_[p].noalias() += weight * slopes.byPlace.transpose() * slopes.byPlace;
-                pointValues_[p].noalias() += weight * slopes.byPlace.transpose() * slopes.missed;
+                pointValues_[p].noalias() += weight * slopes.byPlace.transpose() * slopes.deviation;
                 if (interiors_)
                     interiorOfPoint_[static_cast<size_t>(place_[s])].noalias() +=
                         weight * freeSlopes(s, slopes).transpose() * slopes.byPlace;
@@ -312,19 +314,19 @@ private:
         interiorOfImage_.assign(interiors_ ? images : 0, Eigen::Matrix<double, 6, perCamera>::Zero());
         std::vector<InteriorMatrix> sums(interiors_ ? images : 0, InteriorMatrix::Zero());
         std::vector<InteriorVector> values(sums.size(), InteriorVector::Zero());
-        crew_.each(images, [&](size_t i) {
+        crew_.forEach(images, [&](size_t i) {
             for (const int32_t s : ofImage_->of(i)) {
                 const auto slopes = slopesOf(static_cast<size_t>(s));
-                if (!slopes.seen) continue;
+                if (!slopes.isVisible) continue;
                 const double weight = weightOf(slopes, scale);
                 const Eigen::Matrix<double, 6, 2> heavy = slopes.byImage.transpose() * weight;
                 imageSums_[i].noalias() += heavy * slopes.byImage;
-                imageValues_[i].noalias() += heavy * slopes.missed;
+                imageValues_[i].noalias() += heavy * slopes.deviation;
                 if (!interiors_) continue;
                 const auto byInterior = freeSlopes(static_cast<size_t>(s), slopes);
                 interiorOfImage_[i].noalias() += heavy * byInterior;
                 sums[i].noalias() += weight * byInterior.transpose() * byInterior;
-                values[i].noalias() += weight * byInterior.transpose() * slopes.missed;
+                values[i].noalias() += weight * byInterior.transpose() * slopes.deviation;
             }
         });
         interiorSums_.assign(cameras, InteriorMatrix::Zero());
@@ -355,13 +357,13 @@ private:
                 imageSums_[i](at, at) += weight;
                 imageValues_[i][at] += weight * block_.images[i].correction[k];
             }
-        for (const KnownTurn& known : options_.turns) {
-            const auto i = static_cast<size_t>(known.image);
-            const Eigen::Vector3d weights = weightsOf(known.deviations, unit_);
+        for (const KnownTurn& knownTurn : options_.turns) {
+            const auto i = static_cast<size_t>(knownTurn.image);
+            const Eigen::Vector3d weights = weightsOf(knownTurn.deviations, unit_);
             const Matrix3 toCamera = Rows(block_.images[i].rotation.data());
             imageSums_[i].bottomRightCorner<3, 3>() += toCamera * weights.asDiagonal() * toCamera.transpose();
             imageValues_[i].tail<3>() +=
-                toCamera * weights.cwiseProduct(turnBetween(known.rotation, block_.images[i].rotation));
+                toCamera * weights.cwiseProduct(turnBetween(knownTurn.rotation, block_.images[i].rotation));
         }
     }
 
@@ -390,7 +392,7 @@ private:
         return {block_, *sights_[sight], block_.points[static_cast<size_t>(sights_[sight]->point)]};
     }
     static double weightOf(const SightSlopes& slopes, double scale) {
-        return 1 / (1 + slopes.missed.squaredNorm() / (scale * scale));
+        return 1 / (1 + slopes.deviation.squaredNorm() / (scale * scale));
     }
     Eigen::Matrix<double, 2, perCamera> freeSlopes(size_t sight, const SightSlopes& slopes) const {
         const auto camera = static_cast<size_t>(cameraOf(static_cast<int32_t>(sight)));
@@ -411,14 +413,14 @@ private:
             inverses_[p] = sums.inverse();
             if (!inverses_[p].allFinite()) inverses_[p].setZero();
         });
-        crew_.each(images, [&](size_t i) {
-            const std::span near =
+        crew_.forEach(images, [&](size_t i) {
+            const std::span linkedGroups =
                 std::span(equations_->links(i)).first(equations_->links(i).size() - shift_.has_value());
             const auto blocks = std::make_unique_for_overwrite<double*[]>(images + interiorSums_.size());
             const auto blockOf = [&](int32_t group) { return blocks[static_cast<size_t>(group)]; };
-            for (size_t n = 0; n < near.size(); ++n) {
-                double* const block = blocks[static_cast<size_t>(near[n])] = equations_->block(i, n);
-                std::fill_n(block, near[n] < static_cast<int32_t>(images) ? 36 : 6 * perCamera, 0);
+            for (size_t n = 0; n < linkedGroups.size(); ++n) {
+                double* const block = blocks[static_cast<size_t>(linkedGroups[n])] = equations_->block(i, n);
+                std::fill_n(block, linkedGroups[n] < static_cast<int32_t>(images) ? 36 : 6 * perCamera, 0);
             }
             Eigen::Map<Matrix6> own(equations_->block(i, 0));
             own = imageSums_[i];
@@ -426,17 +428,17 @@ private:
             own.diagonal().array() += own.trace() > 0 ? 1e-14 * own.trace() : 1;
             Eigen::Map<Vector6> values(equations_->values(i));
             values = imageValues_[i];
-            if (interiors_ && near.back() >= static_cast<int32_t>(images))
+            if (interiors_ && linkedGroups.back() >= static_cast<int32_t>(images))
                 InteriorBlock(blockOf(static_cast<int32_t>(images) + block_.images[i].camera)) =
                     interiorOfImage_[i].transpose();
             for (const int32_t s : ofImage_->of(i)) {
                 const auto p = static_cast<size_t>(sights_[static_cast<size_t>(s)]->point);
-                const Eigen::Matrix<double, 6, 3> spread = between_[static_cast<size_t>(s)] * inverses_[p];
+                const Eigen::Matrix<double, 6, 3> spread = imagePointBlocks_[static_cast<size_t>(s)] * inverses_[p];
                 values.noalias() -= spread * pointValues_[p];
                 for (const int32_t t : ofPoint_->of(p))
                     if (const int32_t j = sights_[static_cast<size_t>(t)]->image; j >= static_cast<int32_t>(i))
                         Eigen::Map<Matrix6>(blockOf(j)).noalias() -=
-                            between_[static_cast<size_t>(t)] * spread.transpose();
+                            imagePointBlocks_[static_cast<size_t>(t)] * spread.transpose();
                 for (int32_t c = camerasOfPoint_[p]; c < camerasOfPoint_[p + 1]; ++c)
                     InteriorBlock(blockOf(static_cast<int32_t>(images) + seenBy_[static_cast<size_t>(c)])).noalias() -=
                         interiorOfPoint_[static_cast<size_t>(c)] * spread.transpose();
@@ -448,13 +450,13 @@ private:
     void reduceShift() {
         if (!shift_) return;
         const size_t images = block_.images.size(), place = images + interiorSums_.size();
-        Eigen::Vector3d all = shiftWeights();
+        Eigen::Vector3d totalWeights = shiftWeights();
         for (size_t i = 0; i < images; ++i) {
             Eigen::Map<Eigen::Matrix<double, 3, 6>> block(equations_->block(i, equations_->links(i).size() - 1));
             block.leftCols<3>() = (-centreWeights_[i]).asDiagonal();
-            all += centreWeights_[i];
+            totalWeights += centreWeights_[i];
         }
-        Eigen::Map<Matrix3>(equations_->block(place, 0)) = all.asDiagonal();
+        Eigen::Map<Matrix3>(equations_->block(place, 0)) = totalWeights.asDiagonal();
         Eigen::Map<Eigen::Vector3d>(equations_->values(place)) = shiftValues_;
     }
     void reduceInteriors(double damping) {
@@ -466,7 +468,7 @@ private:
         };
         const auto size = static_cast<Eigen::Index>(perCamera * cameras);
         std::vector<Sums> parts(std::clamp<size_t>(64 / (cameras * cameras), 1, 64));
-        crew_.each(parts.size(), [&](size_t part) {
+        crew_.forEach(parts.size(), [&](size_t part) {
             Sums sums{Eigen::MatrixXd::Zero(size, size), Eigen::VectorXd::Zero(size)};
             for (size_t p = points * part / parts.size(); p < points * (part + 1) / parts.size(); ++p)
                 for (int32_t c = camerasOfPoint_[p]; c < camerasOfPoint_[p + 1]; ++c) {
@@ -512,7 +514,7 @@ private:
         inParts(block_.points.size(), [&](size_t p) {
             Eigen::Vector3d values = pointValues_[p];
             for (const int32_t s : ofPoint_->of(p))
-                values.noalias() -= between_[static_cast<size_t>(s)].transpose() *
+                values.noalias() -= imagePointBlocks_[static_cast<size_t>(s)].transpose() *
                                     ofImage(static_cast<size_t>(sights_[static_cast<size_t>(s)]->image));
             for (int32_t c = camerasOfPoint_[p]; c < camerasOfPoint_[p + 1]; ++c)
                 values.noalias() -= interiorOfPoint_[static_cast<size_t>(c)].transpose() *
@@ -521,14 +523,15 @@ private:
             for (size_t k = 0; k < 3; ++k) block_.points[p][k] -= by[static_cast<Eigen::Index>(k)];
         });
         for (size_t i = 0; i < block_.images.size(); ++i) {
-            const Vector6 by = ofImage(i);
-            if (!by.allFinite()) return false;
+            const Vector6 imageStep = ofImage(i);
+            if (!imageStep.allFinite()) return false;
             if (block_.images[i].sensor) {
-                for (size_t k = 0; k < 6; ++k) block_.images[i].correction[k] -= by[static_cast<Eigen::Index>(k)];
+                for (size_t k = 0; k < 6; ++k)
+                    block_.images[i].correction[k] -= imageStep[static_cast<Eigen::Index>(k)];
                 continue;
             }
-            for (size_t k = 0; k < 3; ++k) block_.images[i].centre[k] -= by[static_cast<Eigen::Index>(k)];
-            turnBy(block_.images[i].rotation, -by.tail<3>());
+            for (size_t k = 0; k < 3; ++k) block_.images[i].centre[k] -= imageStep[static_cast<Eigen::Index>(k)];
+            turnBy(block_.images[i].rotation, -imageStep.tail<3>());
         }
         for (size_t c = 0; c < interiorSums_.size(); ++c) {
             const InteriorVector by = ofCamera(c);
@@ -545,23 +548,23 @@ private:
     // Intersects the points anew from the moved cameras. A large block that bends would otherwise advance only a little
     // with each linear step.
     void settlePoints(double scale) {
-        std::vector<const KnownPlace*> known(block_.points.size());
-        for (const KnownPlace& one : options_.points) known[static_cast<size_t>(one.of)] = &one;
+        std::vector<const KnownPlace*> knownPlaces(block_.points.size());
+        for (const KnownPlace& one : options_.points) knownPlaces[static_cast<size_t>(one.of)] = &one;
         inParts(block_.points.size(), [&](size_t p) {
             for (int time = 0; time < 2; ++time) {
                 Matrix3 sums = Matrix3::Zero();
                 Eigen::Vector3d values = Eigen::Vector3d::Zero();
                 for (const int32_t s : ofPoint_->of(p)) {
                     const auto slopes = slopesOf(static_cast<size_t>(s));
-                    if (!slopes.seen) continue;
+                    if (!slopes.isVisible) continue;
                     const Eigen::Matrix<double, 2, 3> heavy = weightOf(slopes, scale) * slopes.byPlace;
                     sums.noalias() += slopes.byPlace.transpose() * heavy;
-                    values.noalias() += heavy.transpose() * slopes.missed;
+                    values.noalias() += heavy.transpose() * slopes.deviation;
                 }
-                if (known[p]) {
-                    const Eigen::Vector3d weights = weightsOf(known[p]->deviations, unit_);
+                if (knownPlaces[p]) {
+                    const Eigen::Vector3d weights = weightsOf(knownPlaces[p]->deviations, unit_);
                     sums.diagonal() += weights;
-                    values += weights.cwiseProduct(vectorOf(block_.points[p]) - vectorOf(known[p]->place));
+                    values += weights.cwiseProduct(vectorOf(block_.points[p]) - vectorOf(knownPlaces[p]->place));
                 }
                 sums.diagonal().array() += 1e-12 * sums.trace();
                 const Eigen::Vector3d by = sums.inverse() * values;
@@ -595,7 +598,7 @@ private:
         }
     }
 
-    static constexpr double behind = 1e8;  // the squared error of a point behind its camera: 10,000 pixels
+    static constexpr double errorBehindCamera = 1e8;  // the squared error of a point behind its camera: 10,000 pixels
 
     Block& block_;
     const BundleOptions& options_;
@@ -617,7 +620,8 @@ private:
     Eigen::Vector3d shiftValues_;
     std::vector<Matrix3> pointSums_, inverses_;
     std::vector<Eigen::Vector3d> pointValues_;
-    std::vector<Eigen::Matrix<double, 6, 3>> between_;  // for each sight, the block between its image and its point
+    std::vector<Eigen::Matrix<double, 6, 3>>
+        imagePointBlocks_;  // for each sight, the block between its image and its point
     std::vector<InteriorMatrix> interiorSums_;
     std::vector<InteriorVector> interiorValues_;
     std::vector<Eigen::Matrix<double, 6, perCamera>> interiorOfImage_;

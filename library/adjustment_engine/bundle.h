@@ -27,7 +27,7 @@ struct BundleOptions {
     std::vector<KnownPlace> centres, points;
     std::vector<KnownTurn> turns;
     // How far all camera centres may be off together, for example when their heights count from another datum.
-    Vector3 together{};
+    Vector3 commonShift{};
 
     // How far the interior orientation of each camera may move: focal length, principal point, K1 to K3, P1, P2. 0
     // fixes a value, an empty list all of them.

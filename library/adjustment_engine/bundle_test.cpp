@@ -88,7 +88,7 @@ TEST(Bundle, TrustsTheGroundMoreThanSightsThatAgree) {
     placePoints(block);
     adjustAndJudge(block, options);
     for (const auto& sights : {first, second})
-        for (const int32_t i : sights) EXPECT_FALSE(block.sights[static_cast<size_t>(i)].used);
+        for (const int32_t i : sights) EXPECT_FALSE(block.sights[static_cast<size_t>(i)].isUsed);
     EXPECT_NEAR(block.points[misplaced][0], truth, 0.5);
 }
 

@@ -3,7 +3,7 @@
 namespace vexa {
 
 void release(const InteriorPart& part, const BlockCamera& camera, BundleOptions::Freedom& freedom) {
-    for (int k = part.first; k < part.end; ++k)
+    for (int k = part.begin; k < part.end; ++k)
         freedom[static_cast<size_t>(k)] = k < BundleOptions::k1   ? 0.1 * camera.focalLength
                                           : k < BundleOptions::p1 ? 0.5
                                                                   : 0.05;
@@ -14,8 +14,8 @@ namespace {
 constexpr double surely = 5;  // in standard deviations: a larger difference is a contradiction
 
 void restoreInterior(const InteriorPart& part, const BlockCamera& told, BlockCamera& camera) {
-    if (part.first == BundleOptions::focalLength) camera.focalLength = told.focalLength;
-    else if (part.first == BundleOptions::principalX) camera.principalPoint = told.principalPoint;
+    if (part.begin == BundleOptions::focalLength) camera.focalLength = told.focalLength;
+    else if (part.begin == BundleOptions::principalX) camera.principalPoint = told.principalPoint;
     else camera.lens = told.lens;
 }
 
@@ -28,34 +28,35 @@ void placeSeenPoints(Block& block, const std::vector<KnownPlace>& known) {
 
 }  // namespace
 
-std::vector<Unsettled> calibrate(Block& block, BundleOptions& options, const std::vector<BlockCamera>& told) {
-    std::vector<Unsettled> unsettled;
-    for (bool settled = false; !settled;) {
+std::vector<Unsettled> calibrate(Block& block, BundleOptions& options,
+                                 const std::vector<BlockCamera>& originalCameras) {
+    std::vector<Unsettled> unsettledParts;
+    for (bool isSettled = false; !isSettled;) {
         Block trial = block;
         BundleOptions all = options;
         all.accuracies = true;
         const BundleFit fit = adjust(trial, all);
-        settled = true;
+        isSettled = true;
         for (size_t c = 0; c < fit.cameras.size(); ++c)
             for (const InteriorPart& part : {focalLengthPart, principalPointPart, lensPart}) {
                 // The accuracy that a part must reach: a hundredth of the focal length, and 0.05 for K1.
-                const double most = part.first < BundleOptions::k1 ? 0.01 * block.cameras[c].focalLength : 0.05;
-                double& first = options.cameras[c][static_cast<size_t>(part.first)];
-                const double exact = fit.cameras[c][static_cast<size_t>(part.first)];
+                const double most = part.begin < BundleOptions::k1 ? 0.01 * block.cameras[c].focalLength : 0.05;
+                double& first = options.cameras[c][static_cast<size_t>(part.begin)];
+                const double exact = fit.cameras[c][static_cast<size_t>(part.begin)];
                 if (!(first > 0) || exact < most) continue;
                 // Even a rough focal length is better than one that the images contradict.
-                if (part.first == BundleOptions::focalLength &&
-                    std::abs(trial.cameras[c].focalLength - told[c].focalLength) > surely * exact)
+                if (part.begin == BundleOptions::focalLength &&
+                    std::abs(trial.cameras[c].focalLength - originalCameras[c].focalLength) > surely * exact)
                     continue;
-                settled = false;
-                for (int k = part.first; k < part.end; ++k) options.cameras[c][static_cast<size_t>(k)] = 0;
-                restoreInterior(part, told[c], block.cameras[c]);
-                unsettled.push_back({c, part.name});
+                isSettled = false;
+                for (int k = part.begin; k < part.end; ++k) options.cameras[c][static_cast<size_t>(k)] = 0;
+                restoreInterior(part, originalCameras[c], block.cameras[c]);
+                unsettledParts.push_back({c, part.name});
             }
-        if (settled) block = std::move(trial);
+        if (isSettled) block = std::move(trial);
         else placeSeenPoints(block, options.points);  // the wrong lens had moved the points as well
     }
-    return unsettled;
+    return unsettledParts;
 }
 
 }  // namespace vexa

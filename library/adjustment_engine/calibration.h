@@ -8,7 +8,7 @@ namespace vexa {
 
 struct InteriorPart {
     const char* name;
-    int first, end;  // in BundleOptions::Interior
+    int begin, end;  // in BundleOptions::Interior
 };
 inline constexpr InteriorPart focalLengthPart{"focal length", BundleOptions::focalLength, BundleOptions::principalX},
     principalPointPart{"principal point", BundleOptions::principalX, BundleOptions::k1},
@@ -23,8 +23,8 @@ struct Unsettled {
     const char* part;  // a part that has its first value again, and is fixed in the options now
 };
 // Adjusts the block, with the cameras that the options leave free. Earlier adjustments may have changed their values:
-// `told` has the original ones. Where the images contradict the first focal length, the new one stays, however rough it
+// `originalCameras` has the original ones. Where the images contradict the first focal length, the new one stays, however rough it
 // is.
-std::vector<Unsettled> calibrate(Block& block, BundleOptions& options, const std::vector<BlockCamera>& told);
+std::vector<Unsettled> calibrate(Block& block, BundleOptions& options, const std::vector<BlockCamera>& originalCameras);
 
 }  // namespace vexa

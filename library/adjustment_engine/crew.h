@@ -27,7 +27,7 @@ public:
     ~Crew() {
         {
             const std::lock_guard lock(mutex_);
-            ended_ = true;
+            hasEnded_ = true;
         }
         hasWork_.notify_all();
         for (std::thread& thread : threads_) thread.join();
@@ -36,7 +36,7 @@ public:
     Crew& operator=(const Crew&) = delete;
 
     // Returns when all iterations are done, and raises the first failure.
-    void each(size_t count, const std::function<void(size_t)>& work) {
+    void forEach(size_t count, const std::function<void(size_t)>& work) {
         if (threads_.empty() || count < 2) {
             for (size_t i = 0; i < count; ++i) work(i);
             return;
@@ -45,7 +45,7 @@ public:
             const std::lock_guard lock(mutex_);
             work_ = &work;
             count_ = count;
-            next_ = 0;
+            nextIndex_ = 0;
             busy_ = threads_.size();
             ++loop_;
         }
@@ -61,8 +61,8 @@ private:
         for (size_t seen = 0;;) {
             {
                 std::unique_lock lock(mutex_);
-                hasWork_.wait(lock, [&] { return ended_ || loop_ != seen; });
-                if (ended_) return;
+                hasWork_.wait(lock, [&] { return hasEnded_ || loop_ != seen; });
+                if (hasEnded_) return;
                 seen = loop_;
             }
             takeParts();
@@ -72,20 +72,20 @@ private:
     }
     void takeParts() {
         try {
-            for (size_t i = next_++; i < count_; i = next_++) (*work_)(i);
+            for (size_t i = nextIndex_++; i < count_; i = nextIndex_++) (*work_)(i);
         } catch (...) {
             const std::lock_guard lock(mutex_);
             if (!failure_) failure_ = std::current_exception();
-            next_ = count_;
+            nextIndex_ = count_;
         }
     }
 
     std::mutex mutex_;
     std::condition_variable hasWork_, isDone_;
     const std::function<void(size_t)>* work_ = nullptr;
-    std::atomic<size_t> next_ = 0;
+    std::atomic<size_t> nextIndex_ = 0;
     size_t count_ = 0, busy_ = 0, loop_ = 0;
-    bool ended_ = false;
+    bool hasEnded_ = false;
     std::exception_ptr failure_;
     std::vector<std::thread> threads_;
 };

@@ -46,14 +46,14 @@ template<size_t bytes> struct Tile {
         for (ptrdiff_t first = 0; first < count; first += size)
             for (ptrdiff_t k = 0; k < inner; ++k)
                 for (ptrdiff_t i = first; i < first + size; ++i)
-                    *to++ = i < count ? from.at[i * from.row + k * from.column] : 0;
+                    *to++ = i < count ? from.data[i * from.row + k * from.column] : 0;
     }
 
     static void subtractAll(double* c, ptrdiff_t stride, View a, View b, ptrdiff_t height, ptrdiff_t width,
                             ptrdiff_t inner) {
         alignas(64) double left[mostRows * mostInner], right[mostColumns * mostInner];
         pack<rows>(left, a, height, inner);
-        pack<columns>(right, b.turned(), width, inner);
+        pack<columns>(right, b.transposed(), width, inner);
         for (ptrdiff_t j = 0; j < width; j += columns)
             for (ptrdiff_t i = 0; i < height; i += rows)
                 subtract(c + j * stride + i, stride, left + i * inner, right + j * inner, inner,
@@ -69,8 +69,8 @@ void subtractWith(double* c, ptrdiff_t stride, View a, View b, ptrdiff_t rows, p
                 const ptrdiff_t height = std::min(mostRows, rows - i), width = std::min(mostColumns, columns - j),
                                 depth = std::min(mostInner, inner - k);
                 vectorized([=] {
-                    Tile<bytes>::subtractAll(c + j * stride + i, stride, a.from(i, k), b.from(k, j), height, width,
-                                             depth);
+                    Tile<bytes>::subtractAll(c + j * stride + i, stride, a.viewFrom(i, k), b.viewFrom(k, j), height,
+                                             width, depth);
                 });
             }
 }
@@ -87,14 +87,14 @@ void subtractProduct(double* c, ptrdiff_t stride, View a, View b, ptrdiff_t rows
 void factorize(double* c, ptrdiff_t stride, ptrdiff_t columns, const double* limits) {
     vectorized([=] {
         for (ptrdiff_t j = 0; j < columns; ++j) {
-            double* const own = c + j * stride;
+            double* const targetColumn = c + j * stride;
             for (ptrdiff_t k = 0; k < j; ++k) {
                 const double by = c[k * stride + j];
-                for (ptrdiff_t i = j; i < columns; ++i) own[i] -= by * c[k * stride + i];
+                for (ptrdiff_t i = j; i < columns; ++i) targetColumn[i] -= by * c[k * stride + i];
             }
-            const double pivot = own[j] > limits[j] ? std::sqrt(own[j]) : 1e100;
-            own[j] = pivot;
-            for (ptrdiff_t i = j + 1; i < columns; ++i) own[i] /= pivot;
+            const double pivot = targetColumn[j] > limits[j] ? std::sqrt(targetColumn[j]) : 1e100;
+            targetColumn[j] = pivot;
+            for (ptrdiff_t i = j + 1; i < columns; ++i) targetColumn[i] /= pivot;
         }
     });
 }
@@ -108,22 +108,22 @@ void divide(double* c, ptrdiff_t stride, ptrdiff_t rows, ptrdiff_t columns, cons
             double* const rowsHere = c + first;
             double sums[strip];
             for (ptrdiff_t j = 0; j < columns; ++j) {
-                double* const own = rowsHere + j * stride;
+                double* const targetColumn = rowsHere + j * stride;
                 const double pivot = factor[j * factorStride + j];
                 if (height == strip) {
-                    for (ptrdiff_t i = 0; i < strip; ++i) sums[i] = own[i];
+                    for (ptrdiff_t i = 0; i < strip; ++i) sums[i] = targetColumn[i];
                     for (ptrdiff_t k = 0; k < j; ++k) {
                         const double by = factor[k * factorStride + j];
                         const double* const other = rowsHere + k * stride;
                         for (ptrdiff_t i = 0; i < strip; ++i) sums[i] -= by * other[i];
                     }
-                    for (ptrdiff_t i = 0; i < strip; ++i) own[i] = sums[i] / pivot;
+                    for (ptrdiff_t i = 0; i < strip; ++i) targetColumn[i] = sums[i] / pivot;
                 } else {
                     for (ptrdiff_t k = 0; k < j; ++k) {
                         const double by = factor[k * factorStride + j];
-                        for (ptrdiff_t i = 0; i < height; ++i) own[i] -= by * rowsHere[k * stride + i];
+                        for (ptrdiff_t i = 0; i < height; ++i) targetColumn[i] -= by * rowsHere[k * stride + i];
                     }
-                    for (ptrdiff_t i = 0; i < height; ++i) own[i] /= pivot;
+                    for (ptrdiff_t i = 0; i < height; ++i) targetColumn[i] /= pivot;
                 }
             }
         });

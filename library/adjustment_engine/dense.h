@@ -8,10 +8,10 @@ namespace vexa::dense {
 
 // A matrix in memory. `row` and `column` tell how many numbers further the next row and the next column lie.
 struct View {
-    const double* at;
+    const double* data;
     ptrdiff_t row, column;
-    View from(ptrdiff_t r, ptrdiff_t c) const { return {at + r * row + c * column, row, column}; }
-    View turned() const { return {at, column, row}; }
+    View viewFrom(ptrdiff_t r, ptrdiff_t c) const { return {data + r * row + c * column, row, column}; }
+    View transposed() const { return {data, column, row}; }
 };
 
 // Subtracts a * b from c, whose columns lie `stride` numbers apart. a has `rows` rows, b has `columns` columns, and

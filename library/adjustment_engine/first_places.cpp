@@ -26,13 +26,13 @@ bool isFar(const KnownPlace& known, const Block& block, double limit = likely) {
 // Counts the images without a place or with a wrong one: their usual reprojection error is more than chance and an
 // unknown lens explain, or they have moved too far from their recorded places.
 size_t countMisplaced(const Block& block, const std::vector<KnownPlace>& centres) {
-    constexpr double near = 5;
+    constexpr double usualMiss = 5;
     const Grouping ofImage(block.sights, block.images.size(), [](const Sight&sight) { return sight.image; }),
         ofPoint(block.sights, block.points.size(), [](const Sight&sight) { return sight.point; });
     const std::vector<bool> sayNothing = seenFromOnePlace(block);
-    std::vector<bool> lost(block.images.size());
+    std::vector<bool> isLost(block.images.size());
     std::vector<double> misses;
-    for (size_t i = 0; i < lost.size(); ++i) {
+    for (size_t i = 0; i < isLost.size(); ++i) {
         misses.clear();
         for (const int32_t s : ofImage.of(i)) {
             const Sight& sight = block.sights[static_cast<size_t>(s)];
@@ -42,11 +42,11 @@ size_t countMisplaced(const Block& block, const std::vector<KnownPlace>& centres
             misses.push_back(missed ? std::hypot(missed->x, missed->y) : INFINITY);
         }
         if (misses.empty()) continue;
-        lost[i] = upperMedian(misses) > near;
+        isLost[i] = upperMedian(misses) > usualMiss;
     }
     for (const KnownPlace& known : centres)
-        if (isFar(known, block)) lost[static_cast<size_t>(known.of)] = true;
-    return static_cast<size_t>(std::ranges::count(lost, true));
+        if (isFar(known, block)) isLost[static_cast<size_t>(known.of)] = true;
+    return static_cast<size_t>(std::ranges::count(isLost, true));
 }
 
 // A block of these images alone, with what they see. Its points have no places yet.
@@ -73,97 +73,97 @@ struct RecordedPoses {
 
 bool keepsOneHeading(const Block& flight) {
     constexpr double mostly = 0.8;  // a flight with two headings that cross stays below this
-    double x = 0, y = 0, all = 0;
+    double x = 0, y = 0, imageCount = 0;
     for (const BlockImage& image : flight.images)
-        if (image.placed) {
+        if (image.isPlaced) {
             x += image.rotation[0];
             y += image.rotation[1];
-            ++all;
+            ++imageCount;
         }
-    return std::hypot(x, y) > mostly * all;
+    return std::hypot(x, y) > mostly * imageCount;
 }
 
 // Whether a network is tilted because the ground really slopes: cameras without recorded headings may be mounted
 // obliquely and look down a slope. The recorded heights agree with the network then.
-bool areHeightsRight(const Block& flight, const BundleOptions& told) {
-    constexpr double enough = 1;  // mean of squares, in standard deviations
+bool areHeightsRight(const Block& flight, const BundleOptions& recordedPoses) {
+    constexpr double maxMeanSquare = 1;  // mean of squares, in standard deviations
     double squares = 0, count = 0;
-    for (const KnownTurn& known : told.turns)
-        if (flight.images[static_cast<size_t>(known.image)].placed && known.deviations[2] < unknownHeading)
+    for (const KnownTurn& known : recordedPoses.turns)
+        if (flight.images[static_cast<size_t>(known.image)].isPlaced && known.deviations[2] < unknownHeading)
             return false;
-    for (const KnownPlace& known : told.centres)
-        if (const BlockImage& image = flight.images[static_cast<size_t>(known.of)]; image.placed) {
+    for (const KnownPlace& known : recordedPoses.centres)
+        if (const BlockImage& image = flight.images[static_cast<size_t>(known.of)]; image.isPlaced) {
             squares += std::pow((image.centre[2] - known.place[2]) / known.deviations[2], 2);
             ++count;
         }
-    return squares < enough * count;
+    return squares < maxMeanSquare * count;
 }
 
 // Corrects a network that leans because it was fitted to heights that drift. It is set upright and fitted to the
 // recorded places in plan only. The network's own heights then replace the recorded ones, with the scatter between both
 // as their deviation.
-void correctDriftingHeights(Block& flight, RecordedPoses& told) {
-    const auto lean = leanOf(flight, told.options.turns);
+void correctDriftingHeights(Block& flight, RecordedPoses& recordedPoses) {
+    const auto lean = leanOf(flight, recordedPoses.options.turns);
     if (!lean) return;
-    const bool areRight = areHeightsRight(flight, told.options);
-    told.isTiltOpen = told.isTiltOpen || areRight || keepsOneHeading(flight);
+    const bool areRight = areHeightsRight(flight, recordedPoses.options);
+    recordedPoses.isTiltOpen = recordedPoses.isTiltOpen || areRight || keepsOneHeading(flight);
     if (areRight) return;
     setUpright(flight, *lean);
-    std::vector<BlockImage> level = told.images;
+    std::vector<BlockImage> level = recordedPoses.images;
     // Each round improves the scale, which the wrong heights had changed as well.
     for (int round = 0; round < 3; ++round) {
         std::vector<double> up;
         for (size_t i = 0; i < level.size(); ++i)
-            if (flight.images[i].placed) up.push_back(told.images[i].centre[2] - flight.images[i].centre[2]);
+            if (flight.images[i].isPlaced) up.push_back(recordedPoses.images[i].centre[2] - flight.images[i].centre[2]);
         const double usual = upperMedian(up);
         for (size_t i = 0; i < level.size(); ++i)
-            if (flight.images[i].placed) level[i].centre[2] = flight.images[i].centre[2] + usual;
+            if (flight.images[i].isPlaced) level[i].centre[2] = flight.images[i].centre[2] + usual;
         fitToPlaces(flight, level);
     }
     double squares = 0, count = 0;
     for (size_t i = 0; i < level.size(); ++i)
-        if (flight.images[i].placed) {
-            squares += std::pow(told.images[i].centre[2] - level[i].centre[2], 2);
+        if (flight.images[i].isPlaced) {
+            squares += std::pow(recordedPoses.images[i].centre[2] - level[i].centre[2], 2);
             ++count;
         }
-    for (KnownPlace& known : told.options.centres) {
-        if (!flight.images[static_cast<size_t>(known.of)].placed) continue;
+    for (KnownPlace& known : recordedPoses.options.centres) {
+        if (!flight.images[static_cast<size_t>(known.of)].isPlaced) continue;
         known.place[2] = level[static_cast<size_t>(known.of)].centre[2];
         known.deviations[2] = std::max(known.deviations[2], std::sqrt(squares / count));
-        told.heights.push_back(known.of);
+        recordedPoses.heights.push_back(known.of);
     }
-    told.images = std::move(level);
+    recordedPoses.images = std::move(level);
 }
 
 // Builds networks from shared points alone, and fits each to the recorded places of its images. Flights that share no
 // points make a network each.
-Block orientFromPointsAlone(const Block& start, RecordedPoses& told) {
-    Block found = start;
+Block orientFromPointsAlone(const Block& start, RecordedPoses& recordedPoses) {
+    Block network = start;
     std::vector<size_t> left;
-    for (size_t i = 0; i < found.images.size(); ++i) {
-        found.images[i].placed = false;
+    for (size_t i = 0; i < network.images.size(); ++i) {
+        network.images[i].isPlaced = false;
         left.push_back(i);
     }
-    const std::vector<BlockImage> none = found.images;
+    const std::vector<BlockImage> unplacedImages = network.images;
     const size_t least = std::clamp<size_t>(left.size(), 2, 3);  // a network of two images needs a block of two
     while (left.size() >= least) {
         Block part = partOf(start, left);
-        part.cameras = found.cameras;
-        if (buildNetwork(part, {.cameras = told.options.cameras}) < least) break;
-        if (left.size() == found.images.size()) found.cameras = part.cameras;
-        Block flight{.images = none, .points = std::move(part.points)};
+        part.cameras = network.cameras;
+        if (buildNetwork(part, {.cameras = recordedPoses.options.cameras}) < least) break;
+        if (left.size() == network.images.size()) network.cameras = part.cameras;
+        Block flight{.images = unplacedImages, .points = std::move(part.points)};
         for (size_t i = 0; i < left.size(); ++i) flight.images[left[i]] = part.images[i];
-        const bool isBrought = fitToPlaces(flight, told.images);
-        if (isBrought) correctDriftingHeights(flight, told);
+        const bool isBrought = fitToPlaces(flight, recordedPoses.images);
+        if (isBrought) correctDriftingHeights(flight, recordedPoses);
         std::vector<size_t> others;
         for (const size_t i : left) {
-            if (!flight.images[i].placed) others.push_back(i);
-            else if (isBrought) found.images[i] = flight.images[i];
+            if (!flight.images[i].isPlaced) others.push_back(i);
+            else if (isBrought) network.images[i] = flight.images[i];
         }
         left = std::move(others);
     }
-    placePoints(found);
-    return found;
+    placePoints(network);
+    return network;
 }
 
 // Drops recorded angles that contradict the network. The heading is judged by itself, as roll and pitch may be right
@@ -173,7 +173,7 @@ std::vector<int32_t> dropWrongTurns(std::vector<KnownTurn>& turns, const Block& 
     std::vector<int32_t> contradicting;
     for (KnownTurn& known : turns) {
         BlockImage image = found.images[static_cast<size_t>(known.image)];
-        if (!image.placed) continue;
+        if (!image.isPlaced) continue;
         const Rows now(image.rotation.data()), told(known.rotation.data());
         const auto agrees = [&] {
             const Eigen::AngleAxisd off(Eigen::Matrix3d(told.transpose() * now));
@@ -196,13 +196,13 @@ std::vector<int32_t> dropWrongTurns(std::vector<KnownTurn>& turns, const Block& 
 
 // Drops recorded places that are far from those in the network, as when a receiver had lost its satellites. When more
 // than a quarter are far, they may be right, and all are kept. Returns the images whose places were dropped.
-std::vector<int32_t> dropWrongPlaces(std::vector<KnownPlace>& centres, const Block& found, double limit = likely) {
+std::vector<int32_t> dropWrongPlaces(std::vector<KnownPlace>& centres, const Block& network, double limit = likely) {
     std::vector<int32_t> contradicting;
     for (const KnownPlace& known : centres)
-        if (isFar(known, found, limit)) contradicting.push_back(known.of);
+        if (isFar(known, network, limit)) contradicting.push_back(known.of);
     if (4 * contradicting.size() > centres.size()) return {};
     for (KnownPlace& known : centres)
-        if (isFar(known, found, limit)) known.deviations = {INFINITY, INFINITY, INFINITY};
+        if (isFar(known, network, limit)) known.deviations = {INFINITY, INFINITY, INFINITY};
     return contradicting;
 }
 
@@ -210,10 +210,10 @@ struct Attempt {
     Block block;
     BundleOptions options;
     Contradictions contradictions;
-    size_t lost = 0;
+    size_t misplacedCount = 0;
 
-    Attempt(Block start, const BundleOptions& known, std::vector<BlockImage> told)
-        : block(std::move(start)), options(known) {
+    Attempt(Block start, const BundleOptions& knownPoses, std::vector<BlockImage> recordedImages)
+        : block(std::move(start)), options(knownPoses) {
         const auto join = [](std::vector<int32_t>& all, const std::vector<int32_t>& more) {
             all.insert(all.end(), more.begin(), more.end());
             // Removes duplicates: an image is listed twice if its heading is dropped first and the other angles later.
@@ -224,50 +224,51 @@ struct Attempt {
         join(contradictions.turns, dropWrongTurns(options.turns, block));
         constexpr double hopeless = 5 * likely;  // places that are so far off would pull all others along
         join(contradictions.places, dropWrongPlaces(options.centres, block, hopeless));
-        for (const int32_t image : contradictions.places) told[static_cast<size_t>(image)].placed = false;
+        for (const int32_t image : contradictions.places) recordedImages[static_cast<size_t>(image)].isPlaced = false;
         adjust(block, options);
         // Contradicting places and angles pull the other images along, and only show once these are near their true
         // places. After each of them is dropped, the block is fitted to the remaining places as a whole.
         for (;;) {
             const std::vector<int32_t> places = dropWrongPlaces(options.centres, block);
-            for (const int32_t image : places) told[static_cast<size_t>(image)].placed = false;
+            for (const int32_t image : places) recordedImages[static_cast<size_t>(image)].isPlaced = false;
             const bool more = join(contradictions.places, places);
             if (!join(contradictions.turns, dropWrongTurns(options.turns, block)) && !more) break;
-            fitToPlaces(block, told);
+            fitToPlaces(block, recordedImages);
             adjust(block, options);
         }
-        lost = leanOf(block, known.turns) ? block.images.size() : countMisplaced(block, options.centres);
+        misplacedCount = leanOf(block, knownPoses.turns) ? block.images.size() : countMisplaced(block, options.centres);
         // So many receivers don't fail at once. More likely the recorded heights of all images drift.
-        if (4 * contradictions.places.size() > block.images.size()) lost += contradictions.places.size();
+        if (4 * contradictions.places.size() > block.images.size()) misplacedCount += contradictions.places.size();
     }
 };
 
 }  // namespace
 
 Contradictions findPlaces(Block& block, BundleOptions& options) {
-    std::optional<Attempt> best;
+    std::optional<Attempt> bestAttempt;
     if (std::ranges::all_of(options.turns, [](const KnownTurn& turn) { return turn.deviations[2] < unknownHeading; })) {
         Block told = block;
         placePoints(told);
-        best.emplace(std::move(told), options, block.images);
+        bestAttempt.emplace(std::move(told), options, block.images);
     }
-    if (!best || best->lost > 0) {
-        RecordedPoses told{options, block.images, {}};
-        Block found = orientFromPointsAlone(block, told);
-        if (std::ranges::any_of(found.images, &BlockImage::placed))
-            if (Attempt other(std::move(found), told.options, told.images); !best || other.lost < best->lost) {
-                best = std::move(other);
-                best->contradictions.heights = std::move(told.heights);
-                best->contradictions.isTiltOpen = told.isTiltOpen;
+    if (!bestAttempt || bestAttempt->misplacedCount > 0) {
+        RecordedPoses recordedPoses{options, block.images, {}};
+        Block found = orientFromPointsAlone(block, recordedPoses);
+        if (std::ranges::any_of(found.images, &BlockImage::isPlaced))
+            if (Attempt other(std::move(found), recordedPoses.options, recordedPoses.images);
+                !bestAttempt || other.misplacedCount < bestAttempt->misplacedCount) {
+                bestAttempt = std::move(other);
+                bestAttempt->contradictions.heights = std::move(recordedPoses.heights);
+                bestAttempt->contradictions.isTiltOpen = recordedPoses.isTiltOpen;
             }
     }
-    if (!best) {  // perhaps there are too few images for a network
+    if (!bestAttempt) {  // perhaps there are too few images for a network
         placePoints(block);
-        best.emplace(block, options, block.images);
+        bestAttempt.emplace(block, options, block.images);
     }
-    block = std::move(best->block);
-    options = std::move(best->options);
-    return best->contradictions;
+    block = std::move(bestAttempt->block);
+    options = std::move(bestAttempt->options);
+    return bestAttempt->contradictions;
 }
 
 }  // namespace vexa

@@ -32,12 +32,12 @@ Eigen::Matrix3d withHeadingOf(const Rotation& now, const Rotation& told) {
 }
 
 std::optional<Eigen::Vector3d> leanOf(const Block& block, const std::vector<KnownTurn>& told, double times) {
-    constexpr double least = 0.12;  // some seven degrees; wind alone may turn all cameras aside by less
+    constexpr double minLean = 0.12;  // some seven degrees; wind alone may turn all cameras aside by less
     Eigen::Vector3d lean = Eigen::Vector3d::Zero();
     int count = 0;
     for (const KnownTurn& known : told) {
         const BlockImage& image = block.images[static_cast<size_t>(known.image)];
-        if (!image.placed || !std::isfinite(known.deviations[0] + known.deviations[1])) continue;
+        if (!image.isPlaced || !std::isfinite(known.deviations[0] + known.deviations[1])) continue;
         const Eigen::AngleAxisd off(
             Eigen::Matrix3d(withHeadingOf(image.rotation, known.rotation).transpose() * Rows(image.rotation.data())));
         lean += off.angle() * off.axis();
@@ -46,19 +46,20 @@ std::optional<Eigen::Vector3d> leanOf(const Block& block, const std::vector<Know
     if (count < 3) return std::nullopt;
     lean /= count;
     lean[2] = 0;
-    if (!(lean.norm() > least)) return std::nullopt;
+    if (!(lean.norm() > minLean)) return std::nullopt;
 
-    std::vector<double> now, upright;
+    std::vector<double> currentHeights, uprightHeights;
     const Eigen::RowVector3d up = turnBy(lean).row(2);
     // An origin near the points, as map coordinates are too large for exact sums.
     const Vector3& from = block.images[0].centre;
     for (const Vector3& p : block.points) {
         if (!std::isfinite(p[0] + p[1] + p[2])) continue;
         const Eigen::Vector3d at(p[0] - from[0], p[1] - from[1], p[2] - from[2]);
-        now.push_back(at[2]);
-        upright.push_back(up * at);
+        currentHeights.push_back(at[2]);
+        uprightHeights.push_back(up * at);
     }
-    if (now.empty() || times * spreadOf(std::move(upright)) > spreadOf(std::move(now))) return std::nullopt;
+    if (currentHeights.empty() || times * spreadOf(std::move(uprightHeights)) > spreadOf(std::move(currentHeights)))
+        return std::nullopt;
     return lean;
 }
 

@@ -9,15 +9,15 @@
 namespace vexa {
 
 struct LensSlopes {
-    Coord at;           // where the lens shows the direction
-    double xx, xy, yy;  // derivatives of `at` by x and y; the matrix is symmetric
+    Coord imagePoint;   // where the lens shows the direction
+    double xx, xy, yy;  // derivatives of `imagePoint` by x and y; the matrix is symmetric
 
     LensSlopes(const std::array<double, 6>& k, Coord p) {
         const double x2 = p.x * p.x, y2 = p.y * p.y, r2 = x2 + y2;
         const double factor = 1 + k[0] + r2 * (k[1] + r2 * (k[2] + r2 * k[3])),
                      slope = k[1] + r2 * (2 * k[2] + r2 * 3 * k[3]);
-        at = {factor * p.x + k[4] * (r2 + 2 * x2) + 2 * k[5] * p.x * p.y,
-              factor * p.y + k[5] * (r2 + 2 * y2) + 2 * k[4] * p.x * p.y};
+        imagePoint = {factor * p.x + k[4] * (r2 + 2 * x2) + 2 * k[5] * p.x * p.y,
+                      factor * p.y + k[5] * (r2 + 2 * y2) + 2 * k[4] * p.x * p.y};
         xx = factor + 2 * slope * x2 + 6 * k[4] * p.x + 2 * k[5] * p.y;
         xy = 2 * slope * p.x * p.y + 2 * k[4] * p.y + 2 * k[5] * p.x;
         yy = factor + 2 * slope * y2 + 6 * k[5] * p.y + 2 * k[4] * p.x;
@@ -25,8 +25,8 @@ struct LensSlopes {
 };
 
 struct SightSlopes {
-    bool seen = false;  // whether the point lies before the camera
-    Eigen::Vector2d missed;
+    bool isVisible = false;  // whether the point lies before the camera
+    Eigen::Vector2d deviation;
     Eigen::Matrix<double, 2, 3> byPlace;  // derivatives by the point; those by the camera's centre are the opposite
     // Derivatives by the camera's centre and its rotation about its own axes, or by the corrections of another sensor.
     Eigen::Matrix<double, 2, 6> byImage;
@@ -43,12 +43,12 @@ struct SightSlopes {
         const Eigen::Map<const Eigen::Matrix<double, 3, 3, Eigen::RowMajor>> rotation(image.rotation.data());
         const Eigen::Vector3d p = rotation * Eigen::Vector3d(place[0] - image.centre[0], place[1] - image.centre[1],
                                                              place[2] - image.centre[2]);
-        seen = p.z() > 0;
-        if (!seen) return;
+        isVisible = p.z() > 0;
+        if (!isVisible) return;
         direction = {p.x() / p.z(), p.y() / p.z()};
         const LensSlopes lens(camera.lens, direction);
-        bent = lens.at;
-        missed << camera.principalPoint.x + camera.focalLength * bent.x - sight.pixel.x,
+        bent = lens.imagePoint;
+        deviation << camera.principalPoint.x + camera.focalLength * bent.x - sight.pixel.x,
             camera.principalPoint.y + camera.focalLength * bent.y - sight.pixel.y;
         const double scale = camera.focalLength / p.z();
         Eigen::Matrix<double, 2, 3> byPoint;  // derivatives along the camera's axes
@@ -63,21 +63,22 @@ struct SightSlopes {
 private:
     void throughSensor(const BlockImage& image, const Sight& sight, const Vector3& place) {
         const OtherSensor& sensor = *image.sensor;
-        const Coord at = sensor.pixelOf(place);
-        seen = std::isfinite(at.x + at.y);
-        if (!seen) return;
-        const double right = (at.x - sensor.middle.x) / sensor.half.x, down = (at.y - sensor.middle.y) / sensor.half.y;
+        const Coord pixel = sensor.pixelOf(place);
+        isVisible = std::isfinite(pixel.x + pixel.y);
+        if (!isVisible) return;
+        const double right = (pixel.x - sensor.middle.x) / sensor.half.x,
+                     down = (pixel.y - sensor.middle.y) / sensor.half.y;
         const auto& c = image.correction;
-        missed << at.x + c[0] + c[1] * right + c[2] * down - sight.pixel.x,
-            at.y + c[3] + c[4] * right + c[5] * down - sight.pixel.y;
+        deviation << pixel.x + c[0] + c[1] * right + c[2] * down - sight.pixel.x,
+            pixel.y + c[3] + c[4] * right + c[5] * down - sight.pixel.y;
         byImage << 1, right, down, 0, 0, 0, 0, 0, 0, 1, right, down;
         for (size_t k = 0; k < 3; ++k) {  // differences over 10 m, within which such sensors are as good as linear
             Vector3 other = place;
             other[k] += 10;
             const Coord moved = sensor.pixelOf(other);
-            byPlace.col(static_cast<Eigen::Index>(k)) << (moved.x - at.x) / 10, (moved.y - at.y) / 10;
+            byPlace.col(static_cast<Eigen::Index>(k)) << (moved.x - pixel.x) / 10, (moved.y - pixel.y) / 10;
         }
-        seen = byPlace.allFinite();
+        isVisible = byPlace.allFinite();
     }
 };
 

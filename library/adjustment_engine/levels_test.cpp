@@ -11,7 +11,7 @@ TEST(Levels, AreThoseOfTheGroundAndNotOfTrees) {
     Block& block = views.block;
     for (size_t p = 0; p < block.points.size(); ++p)
         if (p % 3 == 0) block.points[p][2] += 12;
-    for (Sight& sight : block.sights) sight.used = sight.image != 5;
+    for (Sight& sight : block.sights) sight.isUsed = sight.image != 5;
     const std::vector<double> levels = levelsOf(block);
     for (size_t i = 0; i < levels.size(); ++i) {
         if (i == 5) EXPECT_TRUE(std::isnan(levels[i]));

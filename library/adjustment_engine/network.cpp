@@ -21,7 +21,7 @@ void place(BlockImage& image, const Eigen::Matrix3d& rotation, const Eigen::Vect
     const Eigen::Vector3d centre = -rotation.transpose() * shift;
     for (size_t i = 0; i < 3; ++i) image.centre[i] = centre[static_cast<Eigen::Index>(i)];
     for (int i = 0; i < 9; ++i) image.rotation[static_cast<size_t>(i)] = rotation(i / 3, i % 3);
-    image.placed = true;
+    image.isPlaced = true;
 }
 
 class Network {
@@ -34,25 +34,25 @@ public:
 
     size_t build() {
         const Block start = block_;
-        Block best;
-        size_t most = 0;
+        Block bestBlock;
+        size_t mostPlaced = 0;
         int tries = 0;
         for (const auto& [first, second] : startingPairs()) {
             block_ = start;
             const size_t placed = growFrom(first, second);
-            if (placed > most) {
-                most = placed;
-                best = block_;
+            if (placed > mostPlaced) {
+                mostPlaced = placed;
+                bestBlock = block_;
             }
             // Stops once most images have a place, and after five starts: a further start rarely places more.
-            if (2 * most > block_.images.size() || ++tries == 5) break;
+            if (2 * mostPlaced > block_.images.size() || ++tries == 5) break;
         }
-        if (most < std::clamp<size_t>(block_.images.size(), 2, 3)) return 0;
-        block_ = std::move(best);
+        if (mostPlaced < std::clamp<size_t>(block_.images.size(), 2, 3)) return 0;
+        block_ = std::move(bestBlock);
         BundleOptions options = bundleOptions();
         options.checkpoint = options_.lastRound;
         adjustAndJudge(block_, options);
-        return most;
+        return mostPlaced;
     }
 
 private:
@@ -64,33 +64,33 @@ private:
 
     // Pairs of images that share many points and see them from different sides, the best first.
     std::vector<std::pair<size_t, size_t>> startingPairs() const {
-        std::map<std::pair<int32_t, int32_t>, int32_t> shared;
+        std::map<std::pair<int32_t, int32_t>, int32_t> sharedPointCounts;
         for (size_t p = 0; p < block_.points.size(); ++p) {
             const auto sights = ofPoint_.of(p);
             for (size_t i = 0; i < sights.size(); ++i)
                 for (size_t k = i + 1; k < sights.size(); ++k) {
                     const auto [a, b] = std::minmax(sight(sights[i]).image, sight(sights[k]).image);
-                    if (a != b) ++shared[{a, b}];
+                    if (a != b) ++sharedPointCounts[{a, b}];
                 }
         }
         std::vector<std::pair<int32_t, std::pair<int32_t, int32_t>>> pairs;
-        for (const auto& [images, count] : shared)
+        for (const auto& [images, count] : sharedPointCounts)
             if (count >= static_cast<int32_t>(leastShared)) pairs.push_back({count, images});
         std::ranges::stable_sort(pairs, std::greater(), [](const auto& pair) { return pair.first; });
         // Pairs that share most points may have been taken from nearly the same place, so that others from all over the
         // list are tried, too.
-        std::vector<std::pair<double, std::pair<size_t, size_t>>> judged;
+        std::vector<std::pair<double, std::pair<size_t, size_t>>> rankedPairs;
         const size_t looks = std::min<size_t>(pairs.size(), 30);
         for (size_t i = 0; i < looks; ++i) {
             options_.checkpoint(0);
             const auto [a, b] = pairs[i * pairs.size() / looks / (i % 2 ? 1 : 4)].second;
             const auto first = static_cast<size_t>(a), second = static_cast<size_t>(b);
             if (const double worth = reliabilityOf(first, second); worth > 0)
-                judged.push_back({worth, {first, second}});
+                rankedPairs.push_back({worth, {first, second}});
         }
-        std::ranges::stable_sort(judged, std::greater(), [](const auto& pair) { return pair.first; });
+        std::ranges::stable_sort(rankedPairs, std::greater(), [](const auto& pair) { return pair.first; });
         std::vector<std::pair<size_t, size_t>> best;
-        for (const auto& [worth, images] : judged)
+        for (const auto& [worth, images] : rankedPairs)
             if (std::ranges::find(best, images) == best.end()) best.push_back(images);
         return best;
     }
@@ -111,13 +111,14 @@ private:
         return robustFit<RelativePose>(seen, 0.5 * options_.tolerance / std::min(focal(first), focal(second)), 500);
     }
     double reliabilityOf(size_t first, size_t second) const {
-        const std::vector<SeenTwice> seen = seenByBoth(first, second);
+        const std::vector<SeenTwice> commonPoints = seenByBoth(first, second);
         const auto fit = poseOf(first, second);
         if (!fit) return 0;
         std::vector<double> angles;
-        for (size_t i = 0; i < seen.size(); ++i) {
+        for (size_t i = 0; i < commonPoints.size(); ++i) {
             if (!fit->fits[i]) continue;
-            const Eigen::Vector3d p(seen[i].from.x, seen[i].from.y, 1), q(seen[i].to.x, seen[i].to.y, 1);
+            const Eigen::Vector3d p(commonPoints[i].from.x, commonPoints[i].from.y, 1),
+                q(commonPoints[i].to.x, commonPoints[i].to.y, 1);
             angles.push_back(
                 std::acos(std::clamp((fit->model.rotation * p).normalized().dot(q.normalized()), -1.0, 1.0)));
         }
@@ -130,34 +131,34 @@ private:
     size_t growFrom(size_t first, size_t second) {
         const auto pose = poseOf(first, second);
         if (!pose) return 0;
-        for (BlockImage& image : block_.images) image.placed = false;
+        for (BlockImage& image : block_.images) image.isPlaced = false;
         for (Vector3& point : block_.points) point = {NAN, NAN, NAN};
-        for (Sight& one : block_.sights) one.used = true;
+        for (Sight& one : block_.sights) one.isUsed = true;
         place(block_.images[first], Eigen::Matrix3d::Identity(), Eigen::Vector3d::Zero());
         place(block_.images[second], pose->model.rotation, pose->model.shift);
         placeSeenBy(first);
-        size_t placed = 2, adjusted = 2;
+        size_t placedCount = 2, adjustedCount = 2;
         settle(8);
         for (;;) {
             const std::vector<size_t> next = nextImages();
-            size_t added = 0;
+            size_t addedCount = 0;
             for (const size_t image : next) {
-                options_.checkpoint(placed);
+                options_.checkpoint(placedCount);
                 if (resect(image)) {
-                    ++added;
-                    ++placed;
+                    ++addedCount;
+                    ++placedCount;
                     placeSeenBy(image);
                 }
-                if (placed >= adjusted + std::max<size_t>(1, adjusted / 4)) {
-                    settle(placed < 10 ? 8 : 4);
-                    adjusted = placed;
+                if (placedCount >= adjustedCount + std::max<size_t>(1, adjustedCount / 4)) {
+                    settle(placedCount < 10 ? 8 : 4);
+                    adjustedCount = placedCount;
                 }
             }
-            if (added) continue;
-            if (adjusted == placed) return placed;
+            if (addedCount) continue;
+            if (adjustedCount == placedCount) return placedCount;
             // better orientations may let further images in
             settle(8);
-            adjusted = placed;
+            adjustedCount = placedCount;
         }
     }
 
@@ -165,7 +166,7 @@ private:
     std::vector<size_t> nextImages() const {
         std::vector<std::pair<size_t, size_t>> counts;
         for (size_t i = 0; i < block_.images.size(); ++i) {
-            if (block_.images[i].placed) continue;
+            if (block_.images[i].isPlaced) continue;
             size_t count = 0;
             for (const int32_t s : ofImage_.of(i))
                 count += std::isfinite(block_.points[static_cast<size_t>(sight(s).point)][0]);
@@ -179,19 +180,19 @@ private:
     }
 
     bool resect(size_t image) {
-        std::vector<SeenPlace> seen;
+        std::vector<SeenPlace> visiblePlaces;
         for (const int32_t s : ofImage_.of(image)) {
             const Vector3& place = block_.points[static_cast<size_t>(sight(s).point)];
             const Coord direction = directionOf(sight(s));
-            if (std::isfinite(place[0]) && std::isfinite(direction.x)) seen.push_back({direction, place});
+            if (std::isfinite(place[0]) && std::isfinite(direction.x)) visiblePlaces.push_back({direction, place});
         }
         const double tolerance = options_.tolerance / focal(image);
-        const auto fit = robustFit<CameraPose>(seen, tolerance, 500);
-        if (!fit || fit->count < std::max(leastShared, seen.size() / 3)) return false;
+        const auto fit = robustFit<CameraPose>(visiblePlaces, tolerance, 500);
+        if (!fit || fit->count < std::max(leastShared, visiblePlaces.size() / 3)) return false;
         CameraPose pose = fit->model;
         for (int round = 0; round < 2; ++round) {
             std::vector<SeenPlace> good;
-            for (const SeenPlace& one : seen)
+            for (const SeenPlace& one : visiblePlaces)
                 if (pose.distance(one) <= tolerance) good.push_back(one);
             CameraPose better = pose;
             if (good.size() < leastShared || !better.refine(good)) break;
@@ -210,7 +211,7 @@ private:
         if (std::isfinite(block_.points[point][0])) return;
         sights.clear();
         for (const int32_t t : ofPoint_.of(point))
-            if (block_.images[static_cast<size_t>(sight(t).image)].placed) sights.push_back(&sight(t));
+            if (block_.images[static_cast<size_t>(sight(t).image)].isPlaced) sights.push_back(&sight(t));
         double left = 0;
         const auto place = meetingOf(block_, sights, &left);
         if (place && left <= options_.tolerance * options_.tolerance * static_cast<double>(sights.size()))
@@ -224,12 +225,12 @@ private:
         double size = 0;
         const Vector3* first = nullptr;
         for (const BlockImage& image : block_.images)
-            if (image.placed) {
+            if (image.isPlaced) {
                 if (!first) first = &image.centre;
                 for (size_t k = 0; k < 3; ++k) size = std::max(size, std::fabs(image.centre[k] - (*first)[k]));
             }
         for (size_t i = 0; i < block_.images.size(); ++i)
-            if (block_.images[i].placed)
+            if (block_.images[i].isPlaced)
                 options.centres.push_back({static_cast<int32_t>(i), block_.images[i].centre, {size, size, size}});
         options.cameras = options_.cameras;
         return options;
@@ -239,7 +240,7 @@ private:
         BundleOptions options = bundleOptions();
         options.rounds = rounds;
         size_t placed = 0;
-        for (const BlockImage& image : block_.images) placed += image.placed;
+        for (const BlockImage& image : block_.images) placed += image.isPlaced;
         if (placed < 5) options.cameras.clear();  // two or three images fit many lenses
         options.checkpoint = [&] { options_.checkpoint(placed); };
         adjust(block_, options);
@@ -247,13 +248,13 @@ private:
         std::vector<const Sight*> sights;
         for (size_t p = 0; p < block_.points.size(); ++p) {
             if (std::isfinite(block_.points[p][0])) {
-                double most = 0;
+                double largestMiss = 0;
                 for (const int32_t s : ofPoint_.of(p))
-                    if (block_.images[static_cast<size_t>(sight(s).image)].placed) {
+                    if (block_.images[static_cast<size_t>(sight(s).image)].isPlaced) {
                         const auto missed = block_.missedBy(sight(s));
-                        most = std::max(most, missed ? std::hypot(missed->x, missed->y) : INFINITY);
+                        largestMiss = std::max(largestMiss, missed ? std::hypot(missed->x, missed->y) : INFINITY);
                     }
-                if (most > 2 * options_.tolerance) block_.points[p] = {NAN, NAN, NAN};
+                if (largestMiss > 2 * options_.tolerance) block_.points[p] = {NAN, NAN, NAN};
             }
             placePoint(p, sights);
         }
@@ -267,7 +268,7 @@ private:
 // Drops images with recorded places that are far off, as when a receiver had lost its satellites. They would stretch
 // and turn the whole network.
 void dropMisplacedImages(std::vector<size_t>& images, std::vector<Vector3>& from, std::vector<Vector3>& to) {
-    constexpr double many = 4;  // times the median error
+    constexpr double maxMedians = 4;  // times the median error
     for (const size_t least = std::max<size_t>(3, from.size() * 2 / 3); from.size() > least;) {
         const auto toMap = Similarity::between(from, to);
         if (!toMap) return;
@@ -278,7 +279,7 @@ void dropMisplacedImages(std::vector<size_t>& images, std::vector<Vector3>& from
         }
         const auto worst = std::ranges::max_element(misses) - misses.begin();
         const double most = misses[static_cast<size_t>(worst)];
-        if (most <= many * upperMedian(misses)) return;
+        if (most <= maxMedians * upperMedian(misses)) return;
         images.erase(images.begin() + worst);
         from.erase(from.begin() + worst);
         to.erase(to.begin() + worst);
@@ -301,16 +302,16 @@ Vector3 viewDirectionOf(const BlockImage& image, const Similarity& toMap, const 
 
 size_t buildNetwork(Block& block, const NetworkOptions& options) { return Network(block, options).build(); }
 
-bool fitToPlaces(Block& block, const std::vector<BlockImage>& known) {
+bool fitToPlaces(Block& block, const std::vector<BlockImage>& recordedImages) {
     std::vector<Vector3> from, to;
     std::vector<size_t> images;
-    for (size_t i = 0; i < known.size(); ++i)
-        if (block.images[i].placed && known[i].placed) {
+    for (size_t i = 0; i < recordedImages.size(); ++i)
+        if (block.images[i].isPlaced && recordedImages[i].isPlaced) {
             images.push_back(i);
             from.push_back(block.images[i].centre);
-            to.push_back(known[i].centre);
+            to.push_back(recordedImages[i].centre);
         }
-    if (from.size() < std::clamp<size_t>(known.size(), 2, 3)) return false;
+    if (from.size() < std::clamp<size_t>(recordedImages.size(), 2, 3)) return false;
     dropMisplacedImages(images, from, to);
     auto toMap = Similarity::between(from, to);
     // In narrower strips, the rotation about the length comes from errors of the receivers alone.
@@ -329,17 +330,20 @@ bool fitToPlaces(Block& block, const std::vector<BlockImage>& known) {
                 for (size_t k = 0; k < 3; ++k) sum += (p[k] - middle[k]) * (p[k] - middle[k]);
             return std::sqrt(sum / static_cast<double>(places.size()));
         };
-        const double below = 2 * spread(to), ahead = 2 * spread(from);
-        if (!(below > 0) || !(ahead > 0)) return false;
+        const double targetDistance = 2 * spread(to), sourceDistance = 2 * spread(from);
+        if (!(targetDistance > 0) || !(sourceDistance > 0)) return false;
         for (int round = 0; round < 3; ++round) {
             from.resize(images.size());
             to.resize(images.size());
             for (size_t i = 0; i < images.size(); ++i) {
                 const BlockImage& image = block.images[images[i]];
                 const Rotation& m = image.rotation;
-                const Vector3 look = round == 0 ? Vector3{0, 0, -1} : viewDirectionOf(image, *toMap, known[images[i]]);
-                from.push_back({from[i][0] + ahead * m[6], from[i][1] + ahead * m[7], from[i][2] + ahead * m[8]});
-                to.push_back({to[i][0] + below * look[0], to[i][1] + below * look[1], to[i][2] + below * look[2]});
+                const Vector3 look =
+                    round == 0 ? Vector3{0, 0, -1} : viewDirectionOf(image, *toMap, recordedImages[images[i]]);
+                from.push_back({from[i][0] + sourceDistance * m[6], from[i][1] + sourceDistance * m[7],
+                                from[i][2] + sourceDistance * m[8]});
+                to.push_back({to[i][0] + targetDistance * look[0], to[i][1] + targetDistance * look[1],
+                              to[i][2] + targetDistance * look[2]});
             }
             const auto steady = Similarity::between(from, to);
             if (!steady) break;
@@ -348,7 +352,7 @@ bool fitToPlaces(Block& block, const std::vector<BlockImage>& known) {
     }
     if (!toMap) return false;
     for (BlockImage& image : block.images) {
-        if (!image.placed) continue;
+        if (!image.isPlaced) continue;
         image.centre = toMap->apply(image.centre);
         const Rotation m = image.rotation;
         const Rotation& a = toMap->rotation;

@@ -19,8 +19,8 @@ struct NetworkOptions {
 // smaller block. Sights that contradict the rest are out of use afterwards.
 size_t buildNetwork(Block& block, const NetworkOptions& options = {});
 
-// Fits a network to the `known` places of its images, as far as these are `placed`. False when they don't determine the
+// Fits a network to the `recordedImages` places of its images, as far as these are `placed`. False when they don't determine the
 // transformation.
-bool fitToPlaces(Block& block, const std::vector<BlockImage>& known);
+bool fitToPlaces(Block& block, const std::vector<BlockImage>& recordedImages);
 
 }  // namespace vexa

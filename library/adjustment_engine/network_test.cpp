@@ -25,13 +25,13 @@ TEST(Network, GrowsFromWhatImagesSeeAlone) {
         for (BlockImage& image : views.block.images) {
             image.centre = {};
             image.rotation = {};
-            image.placed = false;
+            image.isPlaced = false;
         }
         const size_t placed = buildNetwork(views.block);
         EXPECT_EQ(placed, truth.images.size());
         std::vector<Vector3> from, to;
         for (size_t i = 0; i < truth.images.size(); ++i)
-            if (views.block.images[i].placed) {
+            if (views.block.images[i].isPlaced) {
                 from.push_back(views.block.images[i].centre);
                 to.push_back(truth.images[i].centre);
             }

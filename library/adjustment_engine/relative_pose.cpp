@@ -18,15 +18,15 @@ constexpr int powers[20][3]{{3, 0, 0}, {2, 1, 0}, {2, 0, 1}, {1, 2, 0}, {1, 1, 1
 using Polynomial = Eigen::Matrix<double, 20, 1>;
 
 constexpr struct Products {
-    int8_t at[20][20]{};
+    int8_t productIndex[20][20]{};
     constexpr Products() {
         for (int a = 0; a < 20; ++a)
             for (int b = 0; b < 20; ++b) {
-                at[a][b] = -1;
+                productIndex[a][b] = -1;
                 for (int8_t c = 0; c < 20; ++c) {
                     bool same = true;
                     for (int k = 0; k < 3; ++k) same = same && powers[c][k] == powers[a][k] + powers[b][k];
-                    if (same) at[a][b] = c;
+                    if (same) productIndex[a][b] = c;
                 }
             }
     }
@@ -37,11 +37,12 @@ constexpr struct Products {
 Polynomial product(const Polynomial& a, int firstOfA, const Polynomial& b) {
     Polynomial result = Polynomial::Zero();
     for (int i = firstOfA; i < 20; ++i)
-        for (int k = 16; k < 20; ++k) result[products.at[i][k]] += a[i] * b[k];
+        for (int k = 16; k < 20; ++k) result[products.productIndex[i][k]] += a[i] * b[k];
     return result;
 }
 
-void addPoses(const Eigen::Matrix3d& essential, std::span<const SeenTwice> seen, std::vector<RelativePose>& poses) {
+void addPoses(const Eigen::Matrix3d& essential, std::span<const SeenTwice> commonPoints,
+              std::vector<RelativePose>& poses) {
     const Eigen::JacobiSVD<Eigen::Matrix3d> parts(essential, Eigen::ComputeFullU | Eigen::ComputeFullV);
     Eigen::Matrix3d u = parts.matrixU(), v = parts.matrixV();
     if (u.determinant() < 0) u = -u;
@@ -51,7 +52,7 @@ void addPoses(const Eigen::Matrix3d& essential, std::span<const SeenTwice> seen,
         for (const double sign : {1.0, -1.0}) {
             const RelativePose pose{u * turn * v.transpose(), sign * u.col(2), essential / essential.norm()};
             bool ahead = true;
-            for (const SeenTwice& one : seen) ahead = ahead && std::isfinite(pose.distance(one));
+            for (const SeenTwice& one : commonPoints) ahead = ahead && std::isfinite(pose.distance(one));
             if (ahead) poses.push_back(pose);
         }
 }

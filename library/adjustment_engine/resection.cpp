@@ -10,7 +10,9 @@
 namespace vexa {
 namespace {
 
-Eigen::Vector3d placeOf(const SeenPlace& seen) { return {seen.place[0], seen.place[1], seen.place[2]}; }
+Eigen::Vector3d placeOf(const SeenPlace& seenPlace) {
+    return {seenPlace.place[0], seenPlace.place[1], seenPlace.place[2]};
+}
 Eigen::Vector3d rayOf(const SeenPlace& seen) {
     return Eigen::Vector3d(seen.direction.x, seen.direction.y, 1).normalized();
 }
@@ -61,11 +63,11 @@ std::vector<CameraPose> CameraPose::through(std::span<const SeenPlace> three) {
     return poses;
 }
 
-bool CameraPose::refine(std::span<const SeenPlace> seen) {
+bool CameraPose::refine(std::span<const SeenPlace> seenPlaces) {
     for (int round = 0; round < 8; ++round) {
         Eigen::Matrix<double, 6, 6> sums = Eigen::Matrix<double, 6, 6>::Zero();
         Eigen::Matrix<double, 6, 1> values = Eigen::Matrix<double, 6, 1>::Zero();
-        for (const SeenPlace& one : seen) {
+        for (const SeenPlace& one : seenPlaces) {
             const Eigen::Vector3d p = rotation * placeOf(one) + shift;
             if (!(p.z() > 0)) return false;
             const double x = p.x() / p.z(), y = p.y() / p.z();
@@ -85,7 +87,7 @@ bool CameraPose::refine(std::span<const SeenPlace> seen) {
             shift = turn * shift;
         }
         shift -= step.head<3>();
-        if (values.dot(step) < 1e-16 * static_cast<double>(seen.size())) break;
+        if (values.dot(step) < 1e-16 * static_cast<double>(seenPlaces.size())) break;
     }
     return true;
 }

@@ -21,7 +21,7 @@ struct CameraPose {  // a model for `robustFit` (matching/robust_fit.h)
 
     double distance(const SeenPlace& seen) const;  // in units of the directions; infinite behind the camera
     static std::vector<CameraPose> through(std::span<const SeenPlace> three);
-    bool refine(std::span<const SeenPlace> seen);  // moves to the pose nearby that fits best
+    bool refine(std::span<const SeenPlace> seenPlaces);  // moves to the pose nearby that fits best
 };
 
 }  // namespace vexa

@@ -29,14 +29,15 @@ std::optional<Similarity> Similarity::between(std::span<const Vector3> from, std
     if (!(widthBesideLength(from) > onLine) || !(widthBesideLength(to) > onLine)) return std::nullopt;
     const Eigen::Matrix4d transform = Eigen::umeyama(first, second, true);
     if (!transform.allFinite()) return std::nullopt;
-    Similarity found;
-    found.scale = transform.col(0).head<3>().norm();
-    if (!(found.scale > 0)) return std::nullopt;
+    Similarity similarity;
+    similarity.scale = transform.col(0).head<3>().norm();
+    if (!(similarity.scale > 0)) return std::nullopt;
     for (int i = 0; i < 3; ++i) {
-        found.shift[static_cast<size_t>(i)] = transform(i, 3);
-        for (int k = 0; k < 3; ++k) found.rotation[static_cast<size_t>(3 * i + k)] = transform(i, k) / found.scale;
+        similarity.shift[static_cast<size_t>(i)] = transform(i, 3);
+        for (int k = 0; k < 3; ++k)
+            similarity.rotation[static_cast<size_t>(3 * i + k)] = transform(i, k) / similarity.scale;
     }
-    return found;
+    return similarity;
 }
 
 double widthBesideLength(std::span<const Vector3> points) {

@@ -21,7 +21,7 @@ constexpr double leastPivot = 1e-14;  // as a share of the first value on the di
 
 void inStrips(Crew& crew, ptrdiff_t from, ptrdiff_t to, auto&& work) {
     const ptrdiff_t count = (to - from + strip - 1) / strip;
-    crew.each(static_cast<size_t>(std::max<ptrdiff_t>(count, 0)), [&](size_t i) {
+    crew.forEach(static_cast<size_t>(std::max<ptrdiff_t>(count, 0)), [&](size_t i) {
         const ptrdiff_t first = from + static_cast<ptrdiff_t>(i) * strip;
         work(first, std::min(strip, to - first));
     });
@@ -46,33 +46,33 @@ private:
 // The front's matrix has a column for each unknown of the groups. The rows are these unknowns, then the later ones that
 // they or the parts share equations with, and at last the right-hand side.
 struct SparseEquations::Front {
-    std::vector<int32_t> groups, later, parts;
+    std::vector<int32_t> groups, laterGroups, parts;
     int32_t joinedBy = -1;
-    int32_t first = 0, own = 0, rows = 0;
+    int32_t firstPlace = 0, ownRows = 0, rows = 0;
     std::vector<int32_t> laterPlaces;  // places of the later unknowns, in the order of solving
     std::vector<int32_t> laterRows;    // rows of the later unknowns, in the front that joins this one
     struct Source {
         const double* numbers;
         int32_t row, column, height, width;
-        bool turned;
+        bool isTransposed;
     };
     std::vector<Source> sources;
     std::vector<double> columns;
 
-    double work() const { return double(own) * rows * rows; }
-    double* at(ptrdiff_t row, ptrdiff_t column) { return columns.data() + column * rows + row; }
-    const double* at(ptrdiff_t row, ptrdiff_t column) const { return columns.data() + column * rows + row; }
-    View view(ptrdiff_t row, ptrdiff_t column) const { return {at(row, column), 1, rows}; }
+    double work() const { return double(ownRows) * rows * rows; }
+    double* entryAt(ptrdiff_t row, ptrdiff_t column) { return columns.data() + column * rows + row; }
+    const double* entryAt(ptrdiff_t row, ptrdiff_t column) const { return columns.data() + column * rows + row; }
+    View view(ptrdiff_t row, ptrdiff_t column) const { return {entryAt(row, column), 1, rows}; }
 };
 
-SparseEquations::SparseEquations(std::vector<Group> groups, std::vector<std::vector<int32_t>> links, size_t shared,
-                                 Crew& crew)
+SparseEquations::SparseEquations(std::vector<Group> groups, std::vector<std::vector<int32_t>> links,
+                                 size_t sharedGroups, Crew& crew)
     : groups_(std::move(groups)),
       links_(std::move(links)),
       blocks_(groups_.size()),
       places_(groups_.size()),
       crew_(crew) {
-    std::vector<std::vector<int32_t>> near(groups_.size());
+    std::vector<std::vector<int32_t>> linkedGroups(groups_.size());
     size_t numbers = 0;
     int32_t unknowns = 0;
     for (size_t i = 0; i < groups_.size(); ++i) {
@@ -82,8 +82,8 @@ SparseEquations::SparseEquations(std::vector<Group> groups, std::vector<std::vec
             blocks_[i].push_back(numbers);
             numbers += static_cast<size_t>(groups_[i].size * groups_[static_cast<size_t>(j)].size);
             if (j == static_cast<int32_t>(i)) continue;
-            near[i].push_back(j);
-            near[static_cast<size_t>(j)].push_back(static_cast<int32_t>(i));
+            linkedGroups[i].push_back(j);
+            linkedGroups[static_cast<size_t>(j)].push_back(static_cast<int32_t>(i));
         }
     }
     numbers_.resize(numbers);
@@ -91,28 +91,28 @@ SparseEquations::SparseEquations(std::vector<Group> groups, std::vector<std::vec
     solution_ = values_;
 
     std::vector<Coord> places;
-    for (const Group& group : groups_) places.push_back(group.at);
-    for (DissectedPart& part : dissect(near, places, shared)) {
+    for (const Group& group : groups_) places.push_back(group.centre);
+    for (DissectedPart& part : dissect(linkedGroups, places, sharedGroups)) {
         for (const int32_t below : part.parts)
             fronts_[static_cast<size_t>(below)].joinedBy = static_cast<int32_t>(fronts_.size());
         fronts_.push_back({.groups = std::move(part.groups), .parts = std::move(part.parts)});
     }
-    layOut(near);
+    layOut(linkedGroups);
     shareOut();
 }
 SparseEquations::~SparseEquations() = default;
 
-void SparseEquations::layOut(const std::vector<std::vector<int32_t>>& near) {
+void SparseEquations::layOut(const std::vector<std::vector<int32_t>>& linkedGroups) {
     std::vector<int32_t> rank(groups_.size()), row(groups_.size()), mark(groups_.size(), -1);
     int32_t place = 0;
     for (size_t f = 0; f < fronts_.size(); ++f) {
-        fronts_[f].first = place;
+        fronts_[f].firstPlace = place;
         for (const int32_t group : fronts_[f].groups) {
             rank[static_cast<size_t>(group)] = static_cast<int32_t>(f);
             places_[static_cast<size_t>(group)] = place;
             place += groups_[static_cast<size_t>(group)].size;
         }
-        fronts_[f].own = place - fronts_[f].first;
+        fronts_[f].ownRows = place - fronts_[f].firstPlace;
     }
     const auto placeOf = [&](int32_t group) { return places_[static_cast<size_t>(group)]; };
     for (size_t f = 0; f < fronts_.size(); ++f) {
@@ -121,15 +121,15 @@ void SparseEquations::layOut(const std::vector<std::vector<int32_t>>& near) {
             for (const int32_t group : groups)
                 if (rank[static_cast<size_t>(group)] > static_cast<int32_t>(f) &&
                     std::exchange(mark[static_cast<size_t>(group)], static_cast<int32_t>(f)) != static_cast<int32_t>(f))
-                    front.later.push_back(group);
+                    front.laterGroups.push_back(group);
         };
-        for (const int32_t group : front.groups) add(near[static_cast<size_t>(group)]);
-        for (const int32_t part : front.parts) add(fronts_[static_cast<size_t>(part)].later);
-        std::ranges::sort(front.later, {}, placeOf);
+        for (const int32_t group : front.groups) add(linkedGroups[static_cast<size_t>(group)]);
+        for (const int32_t part : front.parts) add(fronts_[static_cast<size_t>(part)].laterGroups);
+        std::ranges::sort(front.laterGroups, {}, placeOf);
 
-        for (const int32_t group : front.groups) row[static_cast<size_t>(group)] = placeOf(group) - front.first;
-        front.rows = front.own;
-        for (const int32_t group : front.later) {
+        for (const int32_t group : front.groups) row[static_cast<size_t>(group)] = placeOf(group) - front.firstPlace;
+        front.rows = front.ownRows;
+        for (const int32_t group : front.laterGroups) {
             row[static_cast<size_t>(group)] = front.rows;
             front.rows += groups_[static_cast<size_t>(group)].size;
             for (int32_t k = 0; k < groups_[static_cast<size_t>(group)].size; ++k)
@@ -137,7 +137,7 @@ void SparseEquations::layOut(const std::vector<std::vector<int32_t>>& near) {
         }
         for (const int32_t part : front.parts) {
             Front& below = fronts_[static_cast<size_t>(part)];
-            for (const int32_t group : below.later)
+            for (const int32_t group : below.laterGroups)
                 for (int32_t k = 0; k < groups_[static_cast<size_t>(group)].size; ++k)
                     below.laterRows.push_back(row[static_cast<size_t>(group)] + k);
             below.laterRows.push_back(front.rows);
@@ -154,7 +154,7 @@ void SparseEquations::layOut(const std::vector<std::vector<int32_t>>& near) {
             const auto g = static_cast<size_t>(group);
             for (size_t n = 0; n < links_[g].size(); ++n)
                 if (placeOf(links_[g][n]) >= placeOf(group)) take(g, n, false);
-            for (const int32_t other : near[g])
+            for (const int32_t other : linkedGroups[g])
                 if (other < group && placeOf(other) > placeOf(group)) {
                     const std::vector<int32_t>& its = links_[static_cast<size_t>(other)];
                     take(static_cast<size_t>(other),
@@ -162,7 +162,7 @@ void SparseEquations::layOut(const std::vector<std::vector<int32_t>>& near) {
                 }
             front.sources.push_back({values(g), front.rows - 1, row[g], 1, groups_[g].size, false});
         }
-        front.columns.resize(static_cast<size_t>(front.rows) * static_cast<size_t>(front.own));
+        front.columns.resize(static_cast<size_t>(front.rows) * static_cast<size_t>(front.ownRows));
     }
 }
 
@@ -185,44 +185,45 @@ void SparseEquations::shareOut() {
 
 // Eliminates the front's own unknowns. Returns the Schur complement for the later ones, in the lower half.
 SparseEquations::Square SparseEquations::eliminate(Front& front, std::vector<Square> parts, Crew& crew) const {
-    const ptrdiff_t rows = front.rows, own = front.own, later = rows - own;
-    Square left(later);
+    const ptrdiff_t rows = front.rows, ownRows = front.ownRows, laterRows = rows - ownRows;
+    Square left(laterRows);
     std::ranges::fill(front.columns, 0);
     for (const Front::Source& from : front.sources) {
         const double* next = from.numbers;
         for (int32_t c = 0; c < from.width; ++c)
             for (int32_t r = 0; r < from.height; ++r)
-                *(from.turned ? front.at(from.row + c, from.column + r) : front.at(from.row + r, from.column + c)) =
-                    *next++;
+                *(from.isTransposed ? front.entryAt(from.row + c, from.column + r)
+                                    : front.entryAt(from.row + r, from.column + c)) = *next++;
     }
     std::vector<double> limits;
-    for (ptrdiff_t i = 0; i < own; ++i) limits.push_back(leastPivot * *front.at(i, i));
+    for (ptrdiff_t i = 0; i < ownRows; ++i) limits.push_back(leastPivot * *front.entryAt(i, i));
     for (size_t i = 0; i < parts.size(); ++i) {
         const Square part = std::move(parts[i]);
-        const std::vector<int32_t>& to = fronts_[static_cast<size_t>(front.parts[i])].laterRows;
+        const std::vector<int32_t>& targetRows = fronts_[static_cast<size_t>(front.parts[i])].laterRows;
         inStrips(crew, 0, part.size(), [&](ptrdiff_t first, ptrdiff_t count) {
             for (ptrdiff_t c = first; c < first + count; ++c) {
                 const double* const from = part.column(c);
-                const ptrdiff_t column = to[static_cast<size_t>(c)];
-                double* const into = column < own ? front.at(0, column) : left.column(column - own);
-                const ptrdiff_t first = column < own ? 0 : own;
-                for (ptrdiff_t r = c; r < part.size(); ++r) into[to[static_cast<size_t>(r)] - first] += from[r];
+                const ptrdiff_t column = targetRows[static_cast<size_t>(c)];
+                double* const into = column < ownRows ? front.entryAt(0, column) : left.column(column - ownRows);
+                const ptrdiff_t first = column < ownRows ? 0 : ownRows;
+                for (ptrdiff_t r = c; r < part.size(); ++r) into[targetRows[static_cast<size_t>(r)] - first] += from[r];
             }
         });
     }
-    for (ptrdiff_t c = 0; c < own; c += panel) {
-        const ptrdiff_t width = std::min<ptrdiff_t>(panel, own - c);
+    for (ptrdiff_t c = 0; c < ownRows; c += panel) {
+        const ptrdiff_t width = std::min<ptrdiff_t>(panel, ownRows - c);
         inStrips(crew, c, rows, [&](ptrdiff_t r, ptrdiff_t count) {
-            dense::subtractProduct(front.at(r, c), rows, front.view(r, 0), front.view(c, 0).turned(), count, width, c);
+            dense::subtractProduct(front.entryAt(r, c), rows, front.view(r, 0), front.view(c, 0).transposed(), count,
+                                   width, c);
         });
-        dense::factorize(front.at(c, c), rows, width, limits.data() + c);
+        dense::factorize(front.entryAt(c, c), rows, width, limits.data() + c);
         inStrips(crew, c + width, rows, [&](ptrdiff_t r, ptrdiff_t count) {
-            dense::divide(front.at(r, c), rows, count, width, front.at(c, c), rows);
+            dense::divide(front.entryAt(r, c), rows, count, width, front.entryAt(c, c), rows);
         });
     }
-    inStrips(crew, 0, later, [&](ptrdiff_t c, ptrdiff_t count) {
-        dense::subtractProduct(left.column(c) + c, later, front.view(own + c, 0), front.view(own + c, 0).turned(),
-                               later - c, count, own);
+    inStrips(crew, 0, laterRows, [&](ptrdiff_t c, ptrdiff_t count) {
+        dense::subtractProduct(left.column(c) + c, laterRows, front.view(ownRows + c, 0),
+                               front.view(ownRows + c, 0).transposed(), laterRows - c, count, ownRows);
     });
     return left;
 }
@@ -230,11 +231,11 @@ SparseEquations::Square SparseEquations::eliminateAll(int32_t number) {
     Front& front = fronts_[static_cast<size_t>(number)];
     std::vector<Square> parts;
     for (const int32_t part : front.parts) parts.push_back(eliminateAll(part));
-    return eliminate(front, std::move(parts), alone_);
+    return eliminate(front, std::move(parts), singleThread_);
 }
 void SparseEquations::factorize() {
     std::vector<Square> left(fronts_.size());
-    crew_.each(trees_.size(), [&](size_t i) { left[static_cast<size_t>(trees_[i])] = eliminateAll(trees_[i]); });
+    crew_.forEach(trees_.size(), [&](size_t i) { left[static_cast<size_t>(trees_[i])] = eliminateAll(trees_[i]); });
     for (const int32_t number : trunk_) {
         Front& front = fronts_[static_cast<size_t>(number)];
         std::vector<Square> parts;
@@ -244,22 +245,22 @@ void SparseEquations::factorize() {
 }
 
 void SparseEquations::solveAt(const Front& front) {
-    std::vector<double> known(static_cast<size_t>(front.rows - 1));
+    std::vector<double> solvedValues(static_cast<size_t>(front.rows - 1));
     for (size_t i = 0; i < front.laterPlaces.size(); ++i)
-        known[static_cast<size_t>(front.own) + i] = solution_[static_cast<size_t>(front.laterPlaces[i])];
-    for (ptrdiff_t c = front.own - 1; c >= 0; --c) {
-        const double* const column = front.at(0, c);
+        solvedValues[static_cast<size_t>(front.ownRows) + i] = solution_[static_cast<size_t>(front.laterPlaces[i])];
+    for (ptrdiff_t c = front.ownRows - 1; c >= 0; --c) {
+        const double* const column = front.entryAt(0, c);
         constexpr ptrdiff_t sums = 8;  // side by side, always in the same order
         std::array<double, sums> sum{};
         ptrdiff_t r = c + 1;
         for (; r + sums < front.rows; r += sums)
             for (ptrdiff_t k = 0; k < sums; ++k)
-                sum[static_cast<size_t>(k)] += column[r + k] * known[static_cast<size_t>(r + k)];
-        for (; r < front.rows - 1; ++r) sum[0] += column[r] * known[static_cast<size_t>(r)];
-        known[static_cast<size_t>(c)] =
+                sum[static_cast<size_t>(k)] += column[r + k] * solvedValues[static_cast<size_t>(r + k)];
+        for (; r < front.rows - 1; ++r) sum[0] += column[r] * solvedValues[static_cast<size_t>(r)];
+        solvedValues[static_cast<size_t>(c)] =
             (column[front.rows - 1] - std::accumulate(sum.begin(), sum.end(), 0.0)) / column[c];
     }
-    std::copy_n(known.begin(), front.own, solution_.begin() + front.first);
+    std::copy_n(solvedValues.begin(), front.ownRows, solution_.begin() + front.firstPlace);
 }
 void SparseEquations::solveAll(int32_t number) {
     const Front& front = fronts_[static_cast<size_t>(number)];
@@ -268,40 +269,41 @@ void SparseEquations::solveAll(int32_t number) {
 }
 void SparseEquations::solve() {
     for (size_t i = trunk_.size(); i-- > 0;) solveAt(fronts_[static_cast<size_t>(trunk_[i])]);
-    crew_.each(trees_.size(), [&](size_t i) { solveAll(trees_[i]); });
+    crew_.forEach(trees_.size(), [&](size_t i) { solveAll(trees_[i]); });
 }
 
-// Computes the inverse among all unknowns of a front (Takahashi et al. 1973). `joined` has the inverse among the later
+// Computes the inverse among all unknowns of a front (Takahashi et al. 1973). `joinedInverse` has the inverse among the later
 // ones, from which the panels follow, from the last to the first.
-SparseEquations::Square SparseEquations::invertAt(const Front& front, const Square& joined, Crew& crew,
+SparseEquations::Square SparseEquations::invertAt(const Front& front, const Square& joinedInverse, Crew& crew,
                                                   Blocks& blocks) const {
-    const ptrdiff_t rows = front.rows - 1, own = front.own;
+    const ptrdiff_t rows = front.rows - 1, ownRows = front.ownRows;
     Square inverse(rows);
-    inStrips(crew, own, rows, [&](ptrdiff_t first, ptrdiff_t count) {
+    inStrips(crew, ownRows, rows, [&](ptrdiff_t first, ptrdiff_t count) {
         for (ptrdiff_t c = first; c < first + count; ++c) {
-            const double* const from = joined.column(front.laterRows[static_cast<size_t>(c - own)]);
-            for (ptrdiff_t r = own; r < rows; ++r)
-                inverse.column(c)[r] = from[front.laterRows[static_cast<size_t>(r - own)]];
+            const double* const from = joinedInverse.column(front.laterRows[static_cast<size_t>(c - ownRows)]);
+            for (ptrdiff_t r = ownRows; r < rows; ++r)
+                inverse.column(c)[r] = from[front.laterRows[static_cast<size_t>(r - ownRows)]];
         }
     });
     std::vector<double> pulls(static_cast<size_t>(rows * panel));
-    for (ptrdiff_t c = (own - 1) / panel * panel; c >= 0 && own > 0; c -= panel) {
-        const ptrdiff_t width = std::min<ptrdiff_t>(panel, own - c), next = c + width;
-        std::array<double, panel * panel> factor{}, negative;  // the inverse of the panel's factor
+    for (ptrdiff_t c = (ownRows - 1) / panel * panel; c >= 0 && ownRows > 0; c -= panel) {
+        const ptrdiff_t width = std::min<ptrdiff_t>(panel, ownRows - c), next = c + width;
+        std::array<double, panel * panel> factor{}, negativeFactor;  // the inverse of the panel's factor
         for (ptrdiff_t j = 0; j < width; ++j) {
-            factor[static_cast<size_t>(j * panel + j)] = 1 / *front.at(c + j, c + j);
+            factor[static_cast<size_t>(j * panel + j)] = 1 / *front.entryAt(c + j, c + j);
             for (ptrdiff_t i = j + 1; i < width; ++i) {
                 double sum = 0;
                 for (ptrdiff_t k = j; k < i; ++k)
-                    sum += *front.at(c + i, c + k) * factor[static_cast<size_t>(j * panel + k)];
-                factor[static_cast<size_t>(j * panel + i)] = -sum / *front.at(c + i, c + i);
+                    sum += *front.entryAt(c + i, c + k) * factor[static_cast<size_t>(j * panel + k)];
+                factor[static_cast<size_t>(j * panel + i)] = -sum / *front.entryAt(c + i, c + i);
             }
         }
-        std::ranges::transform(factor, negative.begin(), std::negate());
-        const View turned{negative.data(), panel, 1};
+        std::ranges::transform(factor, negativeFactor.begin(), std::negate());
+        const View factorView{negativeFactor.data(), panel, 1};
         std::ranges::fill(pulls, 0);
         inStrips(crew, next, rows, [&](ptrdiff_t r, ptrdiff_t count) {
-            dense::subtractProduct(pulls.data() + r, rows, front.view(r, c), turned.turned(), count, width, width);
+            dense::subtractProduct(pulls.data() + r, rows, front.view(r, c), factorView.transposed(), count, width,
+                                   width);
         });
         const View pull{pulls.data() + next, 1, rows};
         inStrips(crew, next, rows, [&](ptrdiff_t r, ptrdiff_t count) {
@@ -311,12 +313,12 @@ SparseEquations::Square SparseEquations::invertAt(const Front& front, const Squa
                 for (ptrdiff_t k = c; k < next; ++k) inverse.column(i)[k] = inverse.column(k)[i];
         });
         double* const corner = inverse.column(c) + c;
-        dense::subtractProduct(corner, rows, turned, View{factor.data(), 1, panel}, width, width, width);
-        dense::subtractProduct(corner, rows, pull.turned(), {inverse.column(c) + next, 1, rows}, width, width,
+        dense::subtractProduct(corner, rows, factorView, View{factor.data(), 1, panel}, width, width, width);
+        dense::subtractProduct(corner, rows, pull.transposed(), {inverse.column(c) + next, 1, rows}, width, width,
                                rows - next);
     }
     for (const int32_t group : front.groups) {
-        const ptrdiff_t first = places_[static_cast<size_t>(group)] - front.first,
+        const ptrdiff_t first = places_[static_cast<size_t>(group)] - front.firstPlace,
                         size = groups_[static_cast<size_t>(group)].size;
         std::vector<double>& block = blocks[static_cast<size_t>(group)];
         for (ptrdiff_t c = first; c < first + size; ++c)
@@ -326,7 +328,7 @@ SparseEquations::Square SparseEquations::invertAt(const Front& front, const Squa
 }
 void SparseEquations::invertAll(int32_t number, const Square& joined, Blocks& blocks) const {
     const Front& front = fronts_[static_cast<size_t>(number)];
-    const Square inverse = invertAt(front, joined, alone_, blocks);
+    const Square inverse = invertAt(front, joined, singleThread_, blocks);
     for (const int32_t part : front.parts) invertAll(part, inverse, blocks);
 }
 SparseEquations::Blocks SparseEquations::inverseBlocks() {
@@ -340,7 +342,7 @@ SparseEquations::Blocks SparseEquations::inverseBlocks() {
     for (size_t i = trunk_.size(); i-- > 0;)
         inverses[static_cast<size_t>(trunk_[i])] =
             invertAt(fronts_[static_cast<size_t>(trunk_[i])], joined(trunk_[i]), crew_, blocks);
-    crew_.each(trees_.size(), [&](size_t i) { invertAll(trees_[i], joined(trees_[i]), blocks); });
+    crew_.forEach(trees_.size(), [&](size_t i) { invertAll(trees_[i], joined(trees_[i]), blocks); });
     return blocks;
 }
 

@@ -24,11 +24,12 @@ class SparseEquations {
 public:
     struct Group {
         int32_t size = 0;  // number of unknowns
-        Coord at{};        // groups that share equations lie near each other
+        Coord centre{};    // groups that share equations lie near each other
     };
     // `links` lists for each group the later ones that it shares equations with, in order, after the group itself. The
-    // last `shared` groups share equations with most others.
-    SparseEquations(std::vector<Group> groups, std::vector<std::vector<int32_t>> links, size_t shared, Crew& crew);
+    // last `sharedGroups` groups share equations with most others.
+    SparseEquations(std::vector<Group> groups, std::vector<std::vector<int32_t>> links, size_t sharedGroups,
+                    Crew& crew);
     ~SparseEquations();
 
     const std::vector<int32_t>& links(size_t group) const { return links_[group]; }
@@ -48,14 +49,14 @@ private:
     class Square;
     using Blocks = std::vector<std::vector<double>>;
 
-    void layOut(const std::vector<std::vector<int32_t>>& near);
+    void layOut(const std::vector<std::vector<int32_t>>& linkedGroups);
     void shareOut();
 
     Square eliminate(Front& front, std::vector<Square> parts, Crew& crew) const;
     Square eliminateAll(int32_t front);
     void solveAt(const Front& front);
     void solveAll(int32_t front);
-    Square invertAt(const Front& front, const Square& joined, Crew& crew, Blocks& blocks) const;
+    Square invertAt(const Front& front, const Square& joinedInverse, Crew& crew, Blocks& blocks) const;
     void invertAll(int32_t front, const Square& joined, Blocks& blocks) const;
 
     std::vector<Group> groups_;
@@ -68,7 +69,8 @@ private:
     // The roots of the subtrees that a single thread solves, and the large fronts above them.
     std::vector<int32_t> trees_, trunk_;
     Crew& crew_;
-    mutable Crew alone_{1};  // for fronts that take one thread; it has no state, and many threads may use it at once
+    mutable Crew singleThread_{
+        1};  // for fronts that take one thread; it has no state, and many threads may use it at once
 };
 
 }  // namespace vexa

@@ -19,15 +19,16 @@ void checkCatalog(const TableSchema& schema, const std::string& grouping) {
 }
 
 // The chosen images first, then the others that are corrected already.
-std::vector<int64_t> idsToSurvey(const Table& catalog, Query chosen, const std::unordered_set<int64_t>& corrected) {
+std::vector<int64_t> idsToSurvey(const Table& catalog, Query chosen,
+                                 const std::unordered_set<int64_t>& correctedImages) {
     std::string images = catalog.schema().find("Category") >= 0 ? imagesInUse : "";
     if (!images.empty() && catalog.schema().find("Candidate") >= 0) images += " AND Candidate <> 0";
     if (!images.empty()) chosen.where = chosen.where.empty() ? images : images + " AND (" + chosen.where + ")";
     std::vector<int64_t> ids = catalog.idsOf(chosen);
-    if (corrected.empty()) return ids;
+    if (correctedImages.empty()) return ids;
     const std::unordered_set<int64_t> known(ids.begin(), ids.end());
     for (const int64_t id : catalog.idsOf({.where = images}))
-        if (corrected.contains(id) && !known.contains(id)) ids.push_back(id);
+        if (correctedImages.contains(id) && !known.contains(id)) ids.push_back(id);
     return ids;
 }
 
@@ -59,9 +60,9 @@ SurveyedRow surveyedRow(const Table& catalog, const Row& row, const std::string&
 
 SurveyedColors surveyCatalog(const Table& catalog, const Query& chosen, const SurveyOptions& options) {
     checkCatalog(catalog.schema(), options.grouping);
-    const std::vector<int64_t> ids = idsToSurvey(catalog, chosen, options.corrected);
-    checkCount(ids.size(), options.most);
-    const auto isCorrected = [&](int64_t id) { return options.corrected.contains(id); };
+    const std::vector<int64_t> ids = idsToSurvey(catalog, chosen, options.correctedImages);
+    checkCount(ids.size(), options.maxImages);
+    const auto isCorrected = [&](int64_t id) { return options.correctedImages.contains(id); };
     const bool isAdding = std::ranges::any_of(ids, isCorrected);
 
     std::mutex reading;  // serialises reads, as a table may be used by one thread only

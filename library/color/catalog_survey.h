@@ -13,9 +13,9 @@ struct SurveyOptions {
     SpatialReference reference;  // empty: the catalog's reference
     std::string grouping;  // name of a field: images with equal values are balanced as one; empty: each image by itself
     // Ids of images that are corrected already; they are surveyed even if they aren't chosen.
-    std::unordered_set<int64_t> corrected;
-    size_t most = 0;     // limit on the number of images, checked before any is read; 0: no limit
-    size_t threads = 0;  // 0: the caller reads the images
+    std::unordered_set<int64_t> correctedImages;
+    size_t maxImages = 0;  // limit on the number of images, checked before any is read; 0: no limit
+    size_t threads = 0;    // 0: the caller reads the images
     bool showsProgress = false;
 };
 // Surveys the images among the chosen rows, except blank ones. Raises NotCorrected.

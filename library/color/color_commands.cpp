@@ -97,7 +97,7 @@ Ref<IRaster> rasterIn(const Args& args) {
 HRESULT correctColors(const Args& args, Variant& result) {
     if (!args.set()) return E_INVALIDARG;
     const auto id = args.number<int32_t>("DatasetOID", -1);
-    Ref<IColorCorrectionParameters> found;
+    Ref<IColorCorrectionParameters> computedParameters;
     int32_t trouble = message::invalidColorParameters;  // the message for a failure in the steps that follow
     try {
         const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
@@ -107,15 +107,15 @@ HRESULT correctColors(const Args& args, Variant& result) {
         trouble = message::rasterNotMade;
         const Ref<IRaster> raster = rasterIn(args);
         trouble = message::localStatisticsFailed;
-        check(correction->ComputeRasterParameters(raster.get(), args.set(), found.out()));
+        check(correction->ComputeRasterParameters(raster.get(), args.set(), computedParameters.out()));
     } catch (const Failure& failure) {
-        found = create<IColorCorrectionParameters>(classes::ColorCorrectionParameters);
+        computedParameters = create<IColorCorrectionParameters>(classes::ColorCorrectionParameters);
         std::string text = messageText(trouble) + std::to_string(id) + ". ";
         if (trouble == message::localStatisticsFailed) text += failure.text() + " ";
-        check(found->put_CCErrorMsg(Bstr(text + messageText(message::inWorkThread))));
+        check(computedParameters->put_CCErrorMsg(Bstr(text + messageText(message::inWorkThread))));
     }
-    check(found->put_CCDatasetIndex(args.number<int32_t>("DatasetIndex", -1)));
-    result = Variant(found);
+    check(computedParameters->put_CCDatasetIndex(args.number<int32_t>("DatasetIndex", -1)));
+    result = Variant(computedParameters);
     return S_OK;
 }
 CommandHandler correcting{"ColorCorrection", &correctColors,

@@ -115,16 +115,16 @@ public:
         return run([&] {
             if (const auto place = table ? placeOf(table) : storedAt_; place != storedAt_) openStored(place);
             refuseColormap(raster);
-            return stored_ && stored_->of(id) ? S_OK : S_FALSE;
+            return storedCorrections_ && storedCorrections_->of(id) ? S_OK : S_FALSE;
         });
     }
     HRESULT CorrectionOf(int64_t row, std::shared_ptr<const PlaneCorrection>* correction) override {
-        return guarded([&] { *correction = stored_ ? stored_->of(row) : nullptr; });
+        return guarded([&] { *correction = storedCorrections_ ? storedCorrections_->of(row) : nullptr; });
     }
     HRESULT RowOf(IRaster* image, int64_t* row) override {
         return guarded([&] { *row = input_.rowOf(pathOf(image)); });
     }
-    uint64_t Revision() override { return stored_ ? stored_->revision() : 0; }
+    uint64_t Revision() override { return storedCorrections_ ? storedCorrections_->revision() : 0; }
     HRESULT CorrectNamedRasterBlock(IRaster* raster, IPnt* topLeft, IPixelBlock* block) override {
         if (!block || !raster) return E_POINTER;
         return guarded([&] {
@@ -215,7 +215,7 @@ public:
             if (!survey_) return S_FALSE;
             const MosaicColors& mosaic = survey_->mosaic;
             return give(statistics,
-                        statisticsOf({mosaic.range.least, mosaic.range.greatest, mosaic.mean, mosaic.deviation}));
+                        statisticsOf({mosaic.range.minimum, mosaic.range.maximum, mosaic.mean, mosaic.deviation}));
         });
     }
     HRESULT GetItemStatistics(IUnknown* raster, int32_t band, IRasterStatistics** statistics) override {
@@ -226,7 +226,7 @@ public:
                 survey_ ? imageOf(input_.rowOf(pathOf(queryAs<IRaster>(raster).get()))) : nullptr;
             if (!image || band < 0 || band >= static_cast<int32_t>(image->bands.size())) return S_FALSE;
             const auto place = static_cast<size_t>(band);
-            const auto correction = stored_ ? stored_->of(image->id) : nullptr;
+            const auto correction = storedCorrections_ ? storedCorrections_->of(image->id) : nullptr;
             if (!correction) return give(statistics, statisticsOf(image->bands[place]));
             const SourceBands pixels = pixelsOf(raster);
             if (pixels.count != survey_->mosaic.bands()) return S_FALSE;
@@ -291,7 +291,7 @@ public:
 protected:
     HRESULT drawingChanged() override {
         return guarded([&] {
-            if (stored_) stored_->draw(drawing());
+            if (storedCorrections_) storedCorrections_->draw(drawing());
         });
     }
 
@@ -352,15 +352,15 @@ private:
         return {path.str(), name.str()};
     }
     void openStored(const TablePlace& place) {
-        stored_ = std::make_shared<StoredCorrections>(place.first, place.second);
+        storedCorrections_ = std::make_shared<StoredCorrections>(place.first, place.second);
         storedAt_ = place;
-        stored_->draw(drawing());
+        storedCorrections_->draw(drawing());
     }
     size_t threads() const { return threads_ > 1 ? static_cast<size_t>(threads_) : 0; }
     bool hasMethod() const { return settings.balance != NoBalance || settings.matching != NoMatching; }
     // Takes over the settings of the stored corrections, unless the host has chosen a method.
     void takeOverSettings() {
-        const auto before = hasMethod() || !stored_ ? std::nullopt : stored_->settings();
+        const auto before = hasMethod() || !storedCorrections_ ? std::nullopt : storedCorrections_->settings();
         if (!before || before->isMatched) return;  // the matching method isn't stored
         settings.balance = std::clamp<int32_t>(before->balanceMethod, BalanceLocally, NoBalance);
         settings.surface = std::clamp<int32_t>(before->surfaceType, 0, ThirdOrderSurface);
@@ -369,7 +369,7 @@ private:
     }
 
     HRESULT correct(IRaster* raster, int64_t row, IPnt* topLeft, IPixelBlock* block) {
-        const auto correction = stored_ ? stored_->of(row) : nullptr;
+        const auto correction = storedCorrections_ ? storedCorrections_->of(row) : nullptr;
         if (!correction) return S_FALSE;
         const std::vector<Plane> planes = planesOf(block);
         if (planes.empty()) return S_OK;
@@ -385,14 +385,14 @@ private:
         return S_OK;
     }
 
-    // Returns the `first` value of all bands, followed by the `second` of all bands.
-    HRESULT giveBandValues(int32_t index, IDoubleArray** values, double BandColors::*first,
-                           double BandColors::*second) {
+    // Returns the `firstValue` value of all bands, followed by the `secondValue` of all bands.
+    HRESULT giveBandValues(int32_t index, IDoubleArray** values, double BandColors::*firstValue,
+                           double BandColors::*secondValue) {
         if (!values) return E_POINTER;
         if (!survey_ || index < 0 || static_cast<size_t>(index) >= survey_->images.size()) return S_FALSE;
         return guarded([&] {
             std::vector<double> all;
-            for (const auto member : {first, second})
+            for (const auto member : {firstValue, secondValue})
                 for (const BandColors& band : survey_->images[static_cast<size_t>(index)].bands)
                     all.push_back(band.*member);
             return give(values, newDoubleArray(all));
@@ -417,7 +417,7 @@ private:
         if (!hasMethod()) settings.balance = BalanceLocally;
         if (!isThreadCountTold_) threads_ = static_cast<int32_t>(std::max(1U, std::thread::hardware_concurrency()));
         surveyAll();
-        if (stored_) stored_->match({});  // drop the unstored matching of an earlier run
+        if (storedCorrections_) storedCorrections_->match({});  // drop the unstored matching of an earlier run
         const bool isMatched = settings.matching != NoMatching;
         if (settings.balance == BalanceAtPoints && settings.preStretch != NoPreStretch)
             throw NotCorrected("Images are matched at places on the ground as they are: no stretch comes before that.");
@@ -435,11 +435,11 @@ private:
                                .showsProgress = showsProgress_ != VARIANT_FALSE,
                                .home = images.database().path(),
                                .mask = {},
-                               .masked = {},
+                               .maskedImages = {},
                                .model = {}};
         if (mask_) options.mask = pixelsOf(mask_.get());
-        for (const int32_t id : valuesOf(maskIds_.query<ILongArray>().get())) options.masked.push_back(id);
-        std::ranges::sort(options.masked);
+        for (const int32_t id : valuesOf(maskIds_.query<ILongArray>().get())) options.maskedImages.push_back(id);
+        std::ranges::sort(options.maskedImages);
         if (colors_) {
             refuseColormap(colors_.get());
             options.model = pixelsOf(colors_.get());
@@ -455,9 +455,9 @@ private:
     }
     void matchAll() {
         const ColorMatchOptions options = matchOptions(firstToMatch());
-        if (options.settled.size() == survey_->images.size()) return;
+        if (options.settledImages.size() == survey_->images.size()) return;
         const MatchedLevels matched = matchImages(catalog(), *survey_, settings, options);
-        reportSkipped(matched.unmatched);
+        reportSkipped(matched.unmatchedImages);
         if (!usesTarget_) target_ = in32Bits(matched.model);
         showCorrected();
     }
@@ -465,14 +465,14 @@ private:
     // only as long as this object.
     void matchOnTop() {
         ColorMatchOptions options = matchOptions(firstToMatch());
-        options.corrections = stored_.get();
-        options.settled.clear();
-        MatchedLevels matched = matchedLevels(catalog(), *survey_, settings, options);
+        options.corrections = storedCorrections_.get();
+        options.settledImages.clear();
+        MatchedLevels matchedMaps = matchedLevels(catalog(), *survey_, settings, options);
         std::map<int64_t, LevelMap> maps;
-        for (size_t i = 0; i < matched.maps.size(); ++i)
-            maps.emplace(survey_->images[i].id, std::move(matched.maps[i]));
-        stored_->match(std::move(maps));
-        reportSkipped(matched.unmatched);
+        for (size_t i = 0; i < matchedMaps.maps.size(); ++i)
+            maps.emplace(survey_->images[i].id, std::move(matchedMaps.maps[i]));
+        storedCorrections_->match(std::move(maps));
+        reportSkipped(matchedMaps.unmatchedImages);
         message_ +=
             std::string(message_.empty() ? "" : ". ") +
             "Images are matched on top of their balance as long as this correction is held; the table keeps the "
@@ -480,7 +480,7 @@ private:
     }
     void matchPoints() {
         const ColorMatchOptions options = matchOptions(std::max(ColorSettingsPart::reference_, 0));
-        if (options.settled.size() == survey_->images.size()) return;
+        if (options.settledImages.size() == survey_->images.size()) return;
         reportSkipped(matchAtPoints(catalog(), *survey_,
                                     {.surface = settings.surface,
                                      .excludesDark = excludesDark_ != VARIANT_FALSE,
@@ -493,20 +493,20 @@ private:
         showCorrected();
     }
     // In an incremental run, images that have a correction already are settled and stay unchanged.
-    ColorMatchOptions matchOptions(int64_t first) {
-        if (std::ranges::count(survey_->mosaic.blank, first) > 0)
-            throw NotCorrected("Nothing can be like image " + std::to_string(first) +
+    ColorMatchOptions matchOptions(int64_t modelImage) {
+        if (std::ranges::count(survey_->mosaic.blank, modelImage) > 0)
+            throw NotCorrected("Nothing can be like image " + std::to_string(modelImage) +
                                ": it shows one value alone, or nothing.");
         ColorMatchOptions options{.threads = threads(),
                                   .showsProgress = showsProgress_ != VARIANT_FALSE,
-                                  .first = first,
+                                  .firstImage = modelImage,
                                   .corrections = nullptr,
-                                  .settled = {}};
-        if (!settings.isIncremental || !stored_) return options;
-        options.corrections = stored_.get();
+                                  .settledImages = {}};
+        if (!settings.isIncremental || !storedCorrections_) return options;
+        options.corrections = storedCorrections_.get();
         for (const ImageColors& image : survey_->images)
-            if (stored_->of(image.id)) options.settled.push_back(image.id);
-        std::ranges::sort(options.settled);
+            if (storedCorrections_->of(image.id)) options.settledImages.push_back(image.id);
+        std::ranges::sort(options.settledImages);
         return options;
     }
     void reportSkipped(const std::vector<int64_t>& images) {
@@ -526,16 +526,16 @@ private:
     void surveyAll() {
         survey_.reset();
         const auto limit = static_cast<int32_t>(RasterRegistry::GetDword("MaxRastersColorMatching", 200));
-        const int32_t most = limit < 1 ? 200 : limit;
-        survey_ =
-            surveyCatalog(input_.table(), input_.chosen(),
-                          {.reference = reference_,
-                           .grouping = settings.grouping,
-                           .corrected = settings.isIncremental ? correctedAlike(catalog().database().path(), settings)
-                                                               : std::unordered_set<int64_t>(),
-                           .most = settings.matching == NoMatching ? 0 : static_cast<size_t>(most),
-                           .threads = threads(),
-                           .showsProgress = showsProgress_ != VARIANT_FALSE});
+        const int32_t maxImages = limit < 1 ? 200 : limit;
+        survey_ = surveyCatalog(
+            input_.table(), input_.chosenImages(),
+            {.reference = reference_,
+             .grouping = settings.grouping,
+             .correctedImages = settings.isIncremental ? correctedAlike(catalog().database().path(), settings)
+                                                       : std::unordered_set<int64_t>(),
+             .maxImages = settings.matching == NoMatching ? 0 : static_cast<size_t>(maxImages),
+             .threads = threads(),
+             .showsProgress = showsProgress_ != VARIANT_FALSE});
         settings.lowClip = survey_->mosaic.lowClip;
         settings.highClip = survey_->mosaic.highClip;
     }
@@ -543,7 +543,7 @@ private:
     SpatialReference reference_;  // overrides the catalog's reference
     std::optional<SurveyedColors> survey_;
     bool hasCorrected_ = false;  // whether images of this input have been corrected
-    std::shared_ptr<StoredCorrections> stored_;
+    std::shared_ptr<StoredCorrections> storedCorrections_;
     TablePlace storedAt_;
     std::string message_;
     std::optional<ColorWorker> worker_;

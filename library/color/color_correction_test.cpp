@@ -152,7 +152,7 @@ TEST_F(ColorCorrectionTest, ShowsWhereverTheMosaicIsRead) {
     // Edited rows of the correction table take effect at once.
     Table rows = MosaicStore::open(path("City.qmd")).colorCorrection().value();
     Row row;
-    ASSERT_TRUE(rows.search({.where = "ASSOCOBJECTID = 1"}).next(row));
+    ASSERT_TRUE(rows.search({.where = "ASSOCOBJECTID = 1"}).readNext(row));
     const Row before = row;
     const int levels = rows.schema().find("PreStOrGammaTableBlob");
     LevelMap darker(PT_U8, 1);

@@ -74,8 +74,8 @@ ColorInput ColorInput::ofNames(IUnknown* names, SpatialReference reference) {
         if (!reference.isKnown()) reference = ItemRecord::of(images.back()).raster.reference;
     }
     ColorInput input;
-    input.own_ = std::make_shared<OwnCatalog>(images, reference);
-    input.table_ = newTable(input.own_->table());
+    input.ownCatalog_ = std::make_shared<OwnCatalog>(images, reference);
+    input.table_ = newTable(input.ownCatalog_->table());
     return input;
 }
 
@@ -84,7 +84,7 @@ Table ColorInput::table() const {
     return tableBehind(table_.get());
 }
 
-Query ColorInput::chosen() const {
+Query ColorInput::chosenImages() const {
     if (!selection_) return queryOf(filter.get(), table().schema());
     Ref<ICursor> rows;
     check(selection_->Search(filter.get(), rows.out()));
@@ -92,17 +92,17 @@ Query ColorInput::chosen() const {
 }
 
 Table ColorInput::home() {
-    if (isCatalog_ && !own_) {
+    if (isCatalog_ && !ownCatalog_) {
         if (table().schema().findRaster() < 0) throw NotCorrected(message::noCatalogTable);
-        own_ = std::make_shared<OwnCatalog>(table());
+        ownCatalog_ = std::make_shared<OwnCatalog>(table());
     }
-    return own_ ? own_->table() : table();
+    return ownCatalog_ ? ownCatalog_->table() : table();
 }
 
 void ColorInput::refresh() {
-    if (isCatalog_ && own_) own_->follow(table());
-    const std::lock_guard lock(known_->mutex);
-    known_->rows.clear();
+    if (isCatalog_ && ownCatalog_) ownCatalog_->follow(table());
+    const std::lock_guard lock(knownPaths_->mutex);
+    knownPaths_->rows.clear();
 }
 
 Ref<IUnknown> ColorInput::imageIn(int64_t row) const {
@@ -120,8 +120,8 @@ int64_t ColorInput::rowOfImage(Ref<IUnknown> image) const {
 }
 
 int64_t ColorInput::rowOf(const std::string& path) const {
-    const std::lock_guard lock(known_->mutex);
-    auto& rows = known_->rows;
+    const std::lock_guard lock(knownPaths_->mutex);
+    auto& rows = knownPaths_->rows;
     if (const auto known = rows.find(path); known != rows.end()) return known->second;
     if (const auto item = mosaicItemPath(path)) {
         // Row numbers are only valid for this catalog, not for another or a missing one.
@@ -134,7 +134,7 @@ int64_t ColorInput::rowOf(const std::string& path) const {
         if (const std::string home = images.database().path(); fileExists(home))
             images = Database::open(home, Database::read).table(images.name());
         Cursor all = images.search();
-        for (Row row; all.next(row);)
+        for (Row row; all.readNext(row);)
             if (const auto record = recordIn(images, row)) rows.emplace(record->raster.path, row.id);
     }
     const auto found = rows.find(path);

@@ -29,10 +29,10 @@ public:
     Ref<IQueryFilter> filter;
 
     bool isGiven() const { return table_ != nullptr; }
-    Table table() const;   // raises NotCorrected when there is none
-    Query chosen() const;  // the chosen rows of the table
-    Table home();          // the same images in a catalog that can store corrections
-    bool storesCorrections() const { return !own_; }
+    Table table() const;         // raises NotCorrected when there is none
+    Query chosenImages() const;  // the chosen rows of the table
+    Table home();                // the same images in a catalog that can store corrections
+    bool storesCorrections() const { return !ownCatalog_; }
 
     // The row of the image with this path: part of the path for images of a catalog, else looked up by file. 0 if the
     // image isn't part of the input. Thread-safe.
@@ -49,8 +49,8 @@ private:
     Ref<ITable> table_;
     Ref<ISelectionSet> selection_;
     bool isCatalog_ = false;
-    std::shared_ptr<OwnCatalog> own_;
-    std::shared_ptr<KnownPaths> known_ = std::make_shared<KnownPaths>();
+    std::shared_ptr<OwnCatalog> ownCatalog_;
+    std::shared_ptr<KnownPaths> knownPaths_ = std::make_shared<KnownPaths>();
 };
 
 }  // namespace vexa

@@ -23,12 +23,12 @@ public:
     }
     // The coefficients of 1, x, xx and xxx in row `y`. The stored terms are those of 1, x, y, xx, yy, xy, xxx, yyy, xxy
     // and xyy.
-    std::array<double, 4> at(double y) const {
+    std::array<double, 4> termsAt(double y) const {
         const auto& p = places_;
         return {p[0] + y * (p[2] + y * (p[4] + y * p[7])), p[1] + y * (p[5] + y * p[9]), p[3] + y * p[8], p[6]};
     }
-    double at(Coord place) const {
-        const std::array<double, 4> terms = at(place.y);
+    double valueAt(Coord place) const {
+        const std::array<double, 4> terms = termsAt(place.y);
         return terms[0] + place.x * (terms[1] + place.x * (terms[2] + place.x * terms[3]));
     }
     double ofValue = 0;
@@ -63,33 +63,35 @@ void ColorModel::apply(int32_t band, const GridGeometry& window, const SpatialRe
     const double middleX = std::trunc(std::round(c[columns]) / 2) + 0.5 - shift,
                  middleY = std::trunc(std::round(c[rows]) / 2) + 0.5 - shift;
     const auto fromMiddle = [&](Coord place) { return Coord{place.x * side - middleX, place.y * side - middleY}; };
-    std::vector<double> x, made(row.size()), moved(row.size());
+    std::vector<double> x, correctedRow(row.size()), trendOfRow(row.size());
     for (int64_t column = 0; column < cells.window.columns; ++column)
         x.push_back(fromMiddle(squares.cellsAt(cells.centreOf(column, 0))).x);
-    std::vector<float> rest(row.size());
+    std::vector<float> residualRow(row.size());
     const Trend trend(c);
     const bool gains = std::round(c[hasGain]) > 0;
     visitPlane(plane, [&](auto view) {
         using T = typename decltype(view)::Value;
         constexpr bool isShort = std::is_integral_v<T> && sizeof(T) <= 2;
-        const CorrectedValue<T> corrected(isShort ? allOf<T>() : range, noData);
+        const CorrectedValue<T> correctedValue(isShort ? allOf<T>() : range, noData);
         for (int32_t y = 0; y < view.height; ++y) {
             surface.start(y);
-            if (hasResiduals) surface.read(std::span(residuals).subspan(first, count), rest);
-            for (size_t i = 0; const Coord& place : surface.places()) moved[i++] = trend.at(fromMiddle(place));
-            const auto terms = surface.places().empty() ? trend.at(fromMiddle(squares.cellsAt(cells.centreOf(0, y))).y)
-                                                        : std::array<double, 4>();
+            if (hasResiduals) surface.readRow(std::span(residuals).subspan(first, count), residualRow);
+            for (size_t i = 0; const Coord& place : surface.places())
+                trendOfRow[i++] = trend.valueAt(fromMiddle(place));
+            const auto terms = surface.places().empty()
+                                   ? trend.termsAt(fromMiddle(squares.cellsAt(cells.centreOf(0, y))).y)
+                                   : std::array<double, 4>();
             T* pixels = row.take(view, y);
             vectorized([terms, ofValue = trend.ofValue, by = gains ? c[gain] : 1.0, add = gains ? c[offset] : 0.0,
-                        pixels, at = x.data(), moved = moved.data(), left = rest.data(), out = made.data(),
-                        count = made.size()] {
+                        pixels, at = x.data(), moved = trendOfRow.data(), left = residualRow.data(),
+                        out = correctedRow.data(), count = correctedRow.size()] {
                 for (size_t i = 0; i < count; ++i) {
                     const double value = static_cast<double>(pixels[i]) * by + add;
                     const double sum = terms[0] + at[i] * (terms[1] + at[i] * (terms[2] + at[i] * terms[3]));
                     out[i] = value - (sum + moved[i] + ofValue * value + static_cast<double>(left[i]));
                 }
             });
-            convertRow(made, corrected, pixels);
+            convertRow(correctedRow, correctedValue, pixels);
             row.give(view, y);
         }
     });

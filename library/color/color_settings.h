@@ -43,7 +43,7 @@ struct ColorSettingsPart : IRasterColorCorrection {
         return isBalanceChosen_ = value != NoBalance, choose(settings.balance, value, NoBalance);
     }
     HRESULT get_BalanceMethod(int32_t* value) override { return give(value, settings.balance); }
-    PROPERTY(int32_t, ReservedNumber, reserved_);
+    PROPERTY(int32_t, ReservedNumber, reservedThreads_);
     HRESULT put_MosaicStatsValue(double value) override { return settings.contrast = value, drawingChanged(); }
     HRESULT get_MosaicStatsValue(double* value) override { return give(value, settings.contrast); }
     HRESULT put_MosaicStatsOption(VARIANT_BOOL value) override {
@@ -113,7 +113,7 @@ protected:
     Ref<IRaster> mask_, colors_, ground_;
     Ref<IUnknown> maskIds_, options_, reservedObject_;
     Ref<ITable> points_;
-    int32_t target_ = -1, reference_ = -1, threads_ = 1, reserved_ = 51;
+    int32_t target_ = -1, reference_ = -1, threads_ = 1, reservedThreads_ = 51;
     bool isThreadCountTold_ = false;  // otherwise all processors are used
     bool usesTarget_ = false, isFull_ = false, isFinished_ = false, showsProgress_ = false;
     bool correctsGeoid_ = false, matchesTiePoints_ = false, excludesDark_ = false, excludesBright_ = false;

@@ -13,8 +13,8 @@
 
 namespace vexa {
 
-inline double inside(const ValueRange& range, double value) {  // not-a-number becomes the least value
-    return value > range.least ? (value < range.greatest ? value : range.greatest) : range.least;
+inline double clampedTo(const ValueRange& range, double value) {  // not-a-number becomes the least value
+    return value > range.minimum ? (value < range.maximum ? value : range.maximum) : range.minimum;
 }
 template<class T> constexpr ValueRange allOf() {
     return {static_cast<double>(std::numeric_limits<T>::lowest()), static_cast<double>(std::numeric_limits<T>::max())};
@@ -24,36 +24,36 @@ template<class T> class CorrectedValue {
 public:
     CorrectedValue(const ValueRange& range, std::optional<double> noData) {
         const ValueRange all = allOf<T>();
-        range_ = {inside(all, range.least), inside(all, range.greatest)};
-        if (!noData || *noData != inside(all, *noData) || static_cast<double>(static_cast<T>(*noData)) != *noData)
+        range_ = {clampedTo(all, range.minimum), clampedTo(all, range.maximum)};
+        if (!noData || *noData != clampedTo(all, *noData) || static_cast<double>(static_cast<T>(*noData)) != *noData)
             return;
         hasHole_ = true;
         hole_ = static_cast<T>(*noData);
-        beside_ = neighbouringValue(hole_, range_.least);
+        besideHole_ = neighbouringValue(hole_, range_.minimum);
     }
-    T operator()(double value) const { return made(value, range_.least, range_.greatest, lastDigits); }
+    T operator()(double value) const { return converted(value, range_.minimum, range_.maximum, lastDigits); }
     T operator()(float value) const {  // single precision processes twice as many pixels per vector instruction
         if constexpr (sizeof(T) > 2) return (*this)(static_cast<double>(value));
         else
-            return made(value, static_cast<float>(range_.least), static_cast<float>(range_.greatest),
-                        static_cast<float>(lastDigits));
+            return converted(value, static_cast<float>(range_.minimum), static_cast<float>(range_.maximum),
+                             static_cast<float>(lastDigits));
     }
 
 private:
-    template<class Real> T made(Real value, Real least, Real greatest, Real lastDigits) const {
+    template<class Real> T converted(Real value, Real least, Real greatest, Real lastDigits) const {
         const Real kept = value > least ? (value < greatest ? value : greatest) : least;
         T made;
         if constexpr (std::is_floating_point_v<T>) made = static_cast<T>(kept);
         // Fractions are truncated. The small offset keeps whole numbers whose last digits differ between blocks.
         else made = static_cast<T>(static_cast<Whole>(kept < 0 ? kept - lastDigits : kept + lastDigits));
-        return hasHole_ && made == hole_ ? beside_ : made;
+        return hasHole_ && made == hole_ ? besideHole_ : made;
     }
     // Vector instructions exist for conversions into these types only.
     using Whole = std::conditional_t<(sizeof(T) < 4), int32_t, int64_t>;
     static constexpr double lastDigits = 1.0 / 256;
     ValueRange range_{};
     bool hasHole_ = false;
-    T hole_{}, beside_{};
+    T hole_{}, besideHole_{};
 };
 
 }  // namespace vexa

@@ -28,11 +28,11 @@ public:
     std::vector<std::optional<double>> noData;  // NoData value of each band
     int32_t opacity = 0;                        // number of the alpha band, which isn't corrected; 0: none
     std::optional<LevelMap> preStretch, balance;
-    std::optional<LocalSurface> local;
+    std::optional<LocalSurface> localSurface;
     // Range of an image that was added later and is brighter or darker than the mosaic.
     std::optional<ValueRange> ownRange;
     std::optional<ColorModel> model;
-    std::shared_ptr<const TargetColors> target;  // used by `local` and `model`
+    std::shared_ptr<const TargetColors> target;  // used by `localSurface` and `model`
     std::optional<LevelMap> match;
 
     void apply(int32_t first, const GridGeometry& cells, const SpatialReference& reference,

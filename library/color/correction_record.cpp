@@ -86,22 +86,22 @@ void spread(CorrectionSettings& settings, rstPixelType pixels, const ValueRange&
     settings.scale = 1;
     settings.lowShift = settings.highShift = 0;
     if (isInteger(pixels)) return;
-    double low = all.least, high = all.greatest;
+    double minimum = all.minimum, maximum = all.maximum;
     for (const ValueRange& band : bands) {
-        low = std::max(low, band.least);
-        high = std::min(high, band.greatest);
+        minimum = std::max(minimum, band.minimum);
+        maximum = std::min(maximum, band.maximum);
     }
-    if (std::ceil(high) - std::floor(low) >= 2 || !(high > low)) return;
-    settings.scale = static_cast<float>(123.0 / (high - low));
+    if (std::ceil(maximum) - std::floor(minimum) >= 2 || !(maximum > minimum)) return;
+    settings.scale = static_cast<float>(123.0 / (maximum - minimum));
     const float rest = 1.0F - settings.scale;
-    settings.lowShift = static_cast<float>(rest * low - 1);
-    settings.highShift = static_cast<float>(rest * high + 1);
+    settings.lowShift = static_cast<float>(rest * minimum - 1);
+    settings.highShift = static_cast<float>(rest * maximum + 1);
 }
 
 void takeRanges(CorrectionRecord& record, const CorrectionSettings& by, std::span<const ValueRange> bands) {
     for (const ValueRange& band : bands) {
-        record.lows.push_back(clampedToInt(std::floor(by.scale * band.least + by.lowShift)));
-        record.highs.push_back(clampedToInt(std::ceil(by.scale * band.greatest + by.highShift)));
+        record.lows.push_back(clampedToInt(std::floor(by.scale * band.minimum + by.lowShift)));
+        record.highs.push_back(clampedToInt(std::ceil(by.scale * band.maximum + by.highShift)));
     }
 }
 
@@ -123,8 +123,8 @@ std::vector<uint8_t> CorrectionRecord::pack() const {
                                bands(),
                                entries,
                                groups,
-                               lowest,
-                               highest};
+                               lowestLevel,
+                               highestLevel};
     words.insert(words.end(), lows.begin(), lows.end());
     words.insert(words.end(), highs.begin(), highs.end());
     const std::string text = textOf(*this);
@@ -136,8 +136,8 @@ std::vector<uint8_t> CorrectionRecord::pack() const {
 }
 
 CorrectionRecord CorrectionRecord::unpack(std::span<const uint8_t> bytes) {
-    const auto damaged = [] { fail(E_INVALIDARG, "A stored colour correction is damaged."); };
-    if (bytes.size() < leastBytes) damaged();
+    const auto refuseDamaged = [] { fail(E_INVALIDARG, "A stored colour correction is damaged."); };
+    if (bytes.size() < leastBytes) refuseDamaged();
     const auto word = [&](size_t index) {
         int32_t value = 0;
         std::memcpy(&value, bytes.data() + index * sizeof value, sizeof value);
@@ -147,15 +147,15 @@ CorrectionRecord CorrectionRecord::unpack(std::span<const uint8_t> bytes) {
     const size_t header = headerWords + 2 * static_cast<size_t>(std::max(bands, 0));
     if (bands < 1 || word(0) < 0 || static_cast<size_t>(word(0)) != header || header * 4 > bytes.size() ||
         word(2) < 0 || word(2) > models || word(6) < 0)
-        damaged();
+        refuseDamaged();
     CorrectionRecord record{.version = word(1),
                             .kind = static_cast<Kind>(word(2)),
                             .type = static_cast<rstPixelType>(word(3)),
                             .order = word(4),
                             .entries = word(6),
                             .groups = word(7),
-                            .lowest = word(8),
-                            .highest = word(9)};
+                            .lowestLevel = word(8),
+                            .highestLevel = word(9)};
     for (size_t band = 0; band < static_cast<size_t>(bands); ++band) {
         record.lows.push_back(word(headerWords + band));
         record.highs.push_back(word(headerWords + static_cast<size_t>(bands) + band));
@@ -163,7 +163,7 @@ CorrectionRecord CorrectionRecord::unpack(std::span<const uint8_t> bytes) {
     std::string_view rest(reinterpret_cast<const char*>(bytes.data()) + header * 4, bytes.size() - header * 4);
     if (rest.starts_with(textBegin)) {
         const size_t end = rest.find(textEnd);
-        if (end == std::string_view::npos) damaged();
+        if (end == std::string_view::npos) refuseDamaged();
         readText(rest.substr(0, end + textEnd.size()), record);
         rest.remove_prefix(end + textEnd.size());
     }
@@ -171,7 +171,7 @@ CorrectionRecord CorrectionRecord::unpack(std::span<const uint8_t> bytes) {
     size_t size = perBand * static_cast<size_t>(bands);
     // Up to version 4 one set of deviations serves all bands.
     if (record.kind == polynomials && record.version < 5) size += perBand;
-    if (size > rest.size()) damaged();
+    if (size > rest.size()) refuseDamaged();
     record.data.assign(rest.begin(), rest.begin() + static_cast<ptrdiff_t>(size));
     return record;
 }
@@ -180,8 +180,8 @@ CorrectionRecord CorrectionRecord::of(const LevelMap& map, int32_t preStretch, s
     CorrectionRecord record{.kind = levelMap,
                             .type = map.entries > 256 ? PT_U16 : PT_U8,
                             .entries = map.entries,
-                            .lowest = map.first,
-                            .highest = map.last,
+                            .lowestLevel = map.firstEntry,
+                            .highestLevel = map.lastEntry,
                             .levelScale = map.scale,
                             .levelShift = map.shift};
     record.settings.preStretch = preStretch;
@@ -199,8 +199,8 @@ LevelMap CorrectionRecord::levels() const {
     LevelMap map;
     map.bands = bands();
     map.entries = entries;
-    map.first = std::clamp(lowest, 0, entries - 1);
-    map.last = std::clamp(highest, map.first, entries - 1);
+    map.firstEntry = std::clamp(lowestLevel, 0, entries - 1);
+    map.lastEntry = std::clamp(highestLevel, map.firstEntry, entries - 1);
     map.scale = levelScale;
     map.shift = levelShift;
     const size_t each = entryBytes(*this);
@@ -216,16 +216,16 @@ CorrectionRecord CorrectionRecord::of(Kind kind, CorrectionSettings settings, rs
                             .type = kind == grid         ? PT_S32
                                     : kind == parameters ? PT_U1
                                                          : PT_F64,
-                            .lowest = clampedToInt(std::floor(settings.scale * all.least + settings.lowShift)),
-                            .highest = clampedToInt(std::ceil(settings.scale * all.greatest + settings.highShift)),
+                            .lowestLevel = clampedToInt(std::floor(settings.scale * all.minimum + settings.lowShift)),
+                            .highestLevel = clampedToInt(std::ceil(settings.scale * all.maximum + settings.highShift)),
                             .settings = settings};
     takeRanges(record, settings, bands);
     return record;
 }
 
 ValueRange CorrectionRecord::range() const {
-    return {(static_cast<double>(lowest) - settings.lowShift) / settings.scale,
-            (static_cast<double>(highest) - settings.highShift) / settings.scale};
+    return {(static_cast<double>(lowestLevel) - settings.lowShift) / settings.scale,
+            (static_cast<double>(highestLevel) - settings.highShift) / settings.scale};
 }
 
 }  // namespace vexa

@@ -24,12 +24,12 @@ struct CorrectionRecord {
 
     int32_t version = currentVersion;
     Kind kind = parameters;
-    rstPixelType type = PT_U1;         // of the data: 3 or 5 for levels, 10 for coefficients, 8 or 0 for none
-    int32_t order = 0;                 // of polynomials, a ColorSurfaceType; 2 for models
-    int32_t entries = 0;               // for each band
-    int32_t groups = 0;                // number of groups among the entries of target values
-    int32_t lowest = 0, highest = 0;   // over all bands
-    std::vector<int32_t> lows, highs;  // for each band
+    rstPixelType type = PT_U1;                  // of the data: 3 or 5 for levels, 10 for coefficients, 8 or 0 for none
+    int32_t order = 0;                          // of polynomials, a ColorSurfaceType; 2 for models
+    int32_t entries = 0;                        // for each band
+    int32_t groups = 0;                         // number of groups among the entries of target values
+    int32_t lowestLevel = 0, highestLevel = 0;  // over all bands
+    std::vector<int32_t> lows, highs;           // for each band
     CorrectionSettings settings;
     double levelScale = 1, levelShift = 0;  // of a level map
     std::vector<uint8_t> data;

@@ -37,8 +37,8 @@ TEST(CorrectionRecord, IsStoredInOneWay) {
               "{PreStretch=3, PreStretchGamma=2.500000, BalanceMethod=1, SurfaceType=1, floatScale=175.714279, "
               "flooatMin=-35.942856, floatMax=-156.242859};");
     const ValueRange range = CorrectionRecord::unpack(text).range();
-    EXPECT_NEAR(range.least, 0.2, 0.01);
-    EXPECT_NEAR(range.greatest, 0.9, 0.01);
+    EXPECT_NEAR(range.minimum, 0.2, 0.01);
+    EXPECT_NEAR(range.maximum, 0.9, 0.01);
 }
 
 TEST(CorrectionRecord, TellsWhatIsDamaged) {

@@ -19,7 +19,7 @@ namespace {
 constexpr auto nameOfAll = "tarColorSurface",
                isOfAll = "ASSOCOBJECTID = 0 AND (Name = 'tarColorSurface' OR Name = 'tarCorlorSurface')";
 
-Blob packed(const CorrectionRow& row) {
+Blob packedPlanes(const CorrectionRow& row) {
     const LocalSurface& planes = *row.planes;
     const rstPixelType type = row.record && row.record->kind == CorrectionRecord::models ? PT_F32 : PT_F64;
     const auto source = std::make_shared<MemorySource>(
@@ -32,7 +32,7 @@ Blob packed(const CorrectionRow& row) {
     return ItemRecord::holding({source, 1, planes.bands}).pack();
 }
 
-LocalSurface unpacked(const Blob& bytes) {
+LocalSurface unpackedPlanes(const Blob& bytes) {
     const auto source = newItemSource(ItemRecord::unpack(bytes));
     const auto shape = source->shape();
     LocalSurface planes{shape->grid, shape->reference, static_cast<int32_t>(shape->bands.size()), {}, {}};
@@ -105,7 +105,7 @@ void takeValues(TargetSurface& surface, const CorrectionRecord& record) {
 
 void CorrectionRow::pack() {
     if (planes) {
-        packed = vexa::packed(*this);
+        packed = vexa::packedPlanes(*this);
         planes.reset();
     }
 }
@@ -121,44 +121,44 @@ CorrectionTable::CorrectionTable(Table rows)
         fail(E_INVALIDARG, "The table " + rows_.name() + " keeps no colour corrections.");
 }
 
-std::optional<Row> CorrectionTable::first(const std::string& where) const {
+std::optional<Row> CorrectionTable::firstRow(const std::string& where) const {
     Row row;
-    return rows_.search({.where = where}).next(row) ? std::optional(std::move(row)) : std::nullopt;
+    return rows_.search({.where = where}).readNext(row) ? std::optional(std::move(row)) : std::nullopt;
 }
 std::optional<Row> CorrectionTable::rowOfImage(int64_t image) const {
-    return image > 0 ? first("ASSOCOBJECTID = " + std::to_string(image)) : std::nullopt;
+    return image > 0 ? firstRow("ASSOCOBJECTID = " + std::to_string(image)) : std::nullopt;
 }
 std::optional<Row> CorrectionTable::rowOfAll(int32_t subset) const {
     std::string where = isOfAll;
     if (subset_ >= 0)
         where += subset > 0 ? " AND SubsetIndex = " + std::to_string(subset)
                             : " AND (SubsetIndex IS NULL OR SubsetIndex < 1)";
-    return first(where);
+    return firstRow(where);
 }
 int32_t CorrectionTable::subsetOf(const Row& row) const {
     return subset_ < 0 ? 0 : std::max(static_cast<int32_t>(numberOf(row.values.at(static_cast<size_t>(subset_)))), 0);
 }
 
-std::optional<CorrectionRow> CorrectionTable::read(const std::optional<Row>& row) const {
+std::optional<CorrectionRow> CorrectionTable::readRow(const std::optional<Row>& row) const {
     if (!row) return {};
     const auto value = [&](int place) -> const Value& { return row->values.at(static_cast<size_t>(place)); };
-    CorrectionRow read{
+    CorrectionRow correction{
         .image = static_cast<int64_t>(numberOf(value(image_))), .subset = subsetOf(*row), .name = textOf(value(name_))};
     if (const auto* bytes = std::get_if<Blob>(&value(blob_)); bytes && !bytes->empty())
-        read.record = CorrectionRecord::unpack(*bytes);
+        correction.record = CorrectionRecord::unpack(*bytes);
     if (const auto* bytes = std::get_if<Blob>(&value(raster_)); bytes && !bytes->empty())
-        read.planes = unpacked(*bytes);
-    return read;
+        correction.planes = unpackedPlanes(*bytes);
+    return correction;
 }
-std::optional<CorrectionRow> CorrectionTable::ofImage(int64_t image) const { return read(rowOfImage(image)); }
-std::optional<CorrectionRow> CorrectionTable::ofAll(int32_t subset) const { return read(rowOfAll(subset)); }
+std::optional<CorrectionRow> CorrectionTable::ofImage(int64_t image) const { return readRow(rowOfImage(image)); }
+std::optional<CorrectionRow> CorrectionTable::ofAll(int32_t subset) const { return readRow(rowOfAll(subset)); }
 bool CorrectionTable::hasSubsets() const {
     return subset_ >= 0 && rows_.count({.where = "ASSOCOBJECTID = 0 AND SubsetIndex > 0"}) > 0;
 }
 std::vector<CorrectionRow> CorrectionTable::ofAllSubsets() const {
     std::vector<CorrectionRow> all;
     Cursor rows = rows_.search({.where = isOfAll});
-    for (Row row; rows.next(row);) all.push_back(*read(row));
+    for (Row row; rows.readNext(row);) all.push_back(*readRow(row));
     std::ranges::stable_sort(all, {}, &CorrectionRow::subset);
     return all;
 }
@@ -166,7 +166,7 @@ std::vector<CorrectionRow> CorrectionTable::ofAllSubsets() const {
 size_t CorrectionTable::markOf(int64_t image) const {
     size_t mark = 0;
     Cursor rows = rows_.search({.where = "ASSOCOBJECTID = " + std::to_string(image)});
-    for (Row row; rows.next(row); mark += static_cast<size_t>(subsetOf(row)) + 1)
+    for (Row row; rows.readNext(row); mark += static_cast<size_t>(subsetOf(row)) + 1)
         for (const int place : {blob_, raster_}) {
             const auto* bytes = std::get_if<Blob>(&row.values.at(static_cast<size_t>(place)));
             const std::string_view text(bytes ? reinterpret_cast<const char*>(bytes->data()) : "",
@@ -184,40 +184,42 @@ void CorrectionTable::exchange(const std::function<void(const TakeRow& take)>& f
 }
 
 void CorrectionTable::add(const std::function<void(const TakeRow& take)>& fill) {
-    Transaction all(rows_.database());
+    Transaction transaction(rows_.database());
     fill([&](const CorrectionRow& row) {
-        Row stored = rows_.newRow();
+        Row newRow = rows_.newRow();
         const auto put = [&](int place, Value value) {
-            stored.values.at(static_cast<size_t>(place)) = std::move(value);
+            newRow.values.at(static_cast<size_t>(place)) = std::move(value);
         };
         put(image_, row.image);
         put(name_, row.image == 0 && row.name.empty() ? nameOfAll : row.name);
         if (subset_ >= 0 && row.subset > 0) put(subset_, int64_t{row.subset});
         if (row.record) put(blob_, row.record->pack());
         if (!row.packed.empty()) put(raster_, row.packed);
-        else if (row.planes) put(raster_, packed(row));
-        rows_.insert(stored);
+        else if (row.planes) put(raster_, packedPlanes(row));
+        rows_.insert(newRow);
     });
-    all.commit();
+    transaction.commit();
 }
 
-void CorrectionTable::takeOver(const CorrectionTable& made, bool adds) {
-    Transaction all(rows_.database());
+void CorrectionTable::takeOver(const CorrectionTable& newTable, bool adds) {
+    Transaction transaction(rows_.database());
     if (!adds) rows_.remove(Query());
-    Cursor rows = made.rows_.search();
-    for (Row row; rows.next(row);) {
-        const auto image = static_cast<int64_t>(numberOf(row.values.at(static_cast<size_t>(made.image_))));
-        const int32_t subset = made.subsetOf(row);
+    Cursor rows = newTable.rows_.search();
+    for (Row row; rows.readNext(row);) {
+        const auto image = static_cast<int64_t>(numberOf(row.values.at(static_cast<size_t>(newTable.image_))));
+        const int32_t subset = newTable.subsetOf(row);
         if (const auto old = adds && image == 0 ? rowOfAll(subset) : std::nullopt)
             rows_.remove({.ids = std::vector{old->id}});
         Row stored = rows_.newRow();
-        for (const auto& [from, to] :
-             {std::pair(made.raster_, raster_), {made.image_, image_}, {made.name_, name_}, {made.blob_, blob_}})
+        for (const auto& [from, to] : {std::pair(newTable.raster_, raster_),
+                                       {newTable.image_, image_},
+                                       {newTable.name_, name_},
+                                       {newTable.blob_, blob_}})
             stored.values.at(static_cast<size_t>(to)) = std::move(row.values.at(static_cast<size_t>(from)));
         if (subset > 0) stored.values.at(static_cast<size_t>(subset_)) = int64_t{subset};
         rows_.insert(stored);
     }
-    all.commit();
+    transaction.commit();
 }
 
 std::unordered_set<int64_t> correctedIn(const Table& corrections) {
@@ -233,28 +235,29 @@ void stampCorrected(Table catalog) {
     const int stamp = catalog.schema().find("ItemTS");
     if (stamp < 0 || !corrections || !catalog.database().has(*corrections)) return;
     const std::unordered_set<int64_t> images = correctedIn(catalog.database().table(*corrections));
-    Transaction all(catalog.database());
+    Transaction transaction(catalog.database());
     Cursor rows = catalog.rows({images.begin(), images.end()}, "ItemTS");
-    for (Row row; rows.next(row);) {
+    for (Row row; rows.readNext(row);) {
         row.values.at(static_cast<size_t>(stamp)) = dateNow();
         catalog.update(row, {stamp});
     }
-    all.commit();
+    transaction.commit();
 }
 
-std::shared_ptr<const TargetColors> targetOf(const CorrectionRow& all, const CorrectionDrawing& drawing) {
-    if (!all.record) fail(E_INVALIDARG, "The stored corrections have no settings.");
-    const CorrectionRecord& record = *all.record;
+std::shared_ptr<const TargetColors> targetOf(const CorrectionRow& settingsRow, const CorrectionDrawing& drawing) {
+    if (!settingsRow.record) fail(E_INVALIDARG, "The stored corrections have no settings.");
+    const CorrectionRecord& record = *settingsRow.record;
     auto target = std::make_shared<TargetColors>();
     target->range = record.range();
     target->contrast = drawing.contrast;
     target->addsContrast = drawing.addsContrast || drawing.contrast != 0;
-    if (drawing.sigmoidStrength > 0 && target->range.greatest - target->range.least < 65536)
-        target->sigmoid = sigmoidLevels(drawing.sigmoidStrength, static_cast<int32_t>(std::lround(target->range.least)),
-                                        static_cast<int32_t>(std::lround(target->range.greatest)));
+    if (drawing.sigmoidStrength > 0 && target->range.maximum - target->range.minimum < 65536)
+        target->sigmoid =
+            sigmoidLevels(drawing.sigmoidStrength, static_cast<int32_t>(std::lround(target->range.minimum)),
+                          static_cast<int32_t>(std::lround(target->range.maximum)));
     if (record.kind == CorrectionRecord::polynomials) takeOptions(target->surface, record);
     else if (record.kind == CorrectionRecord::targetValues) takeValues(target->surface, record);
-    else if (all.planes) takeGrid(target->surface, *all.planes, record.bands());
+    else if (settingsRow.planes) takeGrid(target->surface, *settingsRow.planes, record.bands());
     return target;
 }
 
@@ -272,8 +275,8 @@ std::shared_ptr<Correction> correctionOf(const CorrectionRow& image, std::shared
     } else if (image.planes) {
         const int32_t bands = image.planes->bands / 2;
         if (bands < 1) fail(E_INVALIDARG, "Stored local statistics have the wrong number of bands.");
-        correction->local = {image.planes->grid, image.planes->reference, bands, part(*image.planes, 0, bands),
-                             part(*image.planes, bands, bands)};
+        correction->localSurface = {image.planes->grid, image.planes->reference, bands, part(*image.planes, 0, bands),
+                                    part(*image.planes, bands, bands)};
     }
     if (image.record && image.record->kind == CorrectionRecord::grid) correction->ownRange = image.record->range();
     if (image.record && image.record->kind == CorrectionRecord::levelMap)
@@ -289,7 +292,7 @@ std::optional<std::string> StoredCorrections::tableOf(const std::string& catalog
 }
 
 void StoredCorrections::forget() {
-    kept_.clear();
+    keptCorrections_.clear();
     targets_.clear();
     rows_.reset();
     catalog_.reset();
@@ -307,7 +310,7 @@ void StoredCorrections::notice() {
     if (!watch_) watch_ = std::make_shared<Connection>(path_, SQLITE_OPEN_READONLY);
     const auto ask = [&](const std::string& question, const std::vector<Value>& values = {}) {
         Statement answer(*watch_, question, values);
-        return answer.next() ? static_cast<int64_t>(numberOf(answer.value(0))) : 0;
+        return answer.step() ? static_cast<int64_t>(numberOf(answer.value(0))) : 0;
     };
     if (const int64_t now = ask("PRAGMA data_version"); std::exchange(version_, now) == now) return;
     // The database has changed somewhere. Reloading all corrections takes long, so it is done only if the correction
@@ -316,7 +319,7 @@ void StoredCorrections::notice() {
     const std::string rows = " FROM " + quotedName(table_);
     const std::array<int64_t, 3> seen{ask("PRAGMA schema_version"), exists ? ask("SELECT count(*)" + rows) : 0,
                                       exists ? ask("SELECT max(rowid)" + rows) : 0};
-    if (std::exchange(seen_, seen) != seen) forget();
+    if (std::exchange(lastTableState_, seen) != seen) forget();
 }
 
 void StoredCorrections::match(std::map<int64_t, LevelMap> levels) {
@@ -352,28 +355,29 @@ std::string StoredCorrections::nameOf(int64_t image) const {
     const std::string number = "image " + std::to_string(image);
     const int field = catalog_ ? catalog_->schema().find("Name") : -1;
     Row row;
-    if (field < 0 || !catalog_->rows({image}, "Name").next(row)) return number;
+    if (field < 0 || !catalog_->rows({image}, "Name").readNext(row)) return number;
     return number + " (" + textOf(row.values.at(static_cast<size_t>(field))) + ")";
 }
 
 std::shared_ptr<const Correction> StoredCorrections::correctionNow(int64_t image, bool passesOver) {
     notice();
-    auto found = kept_.find(image);
-    if (found == kept_.end() || found->second.version != version_) {
+    auto entry = keptCorrections_.find(image);
+    if (entry == keptCorrections_.end() || entry->second.version != version_) {
         openRows();
         if (rows_ && std::exchange(targetsVersion_, version_) != version_)
-            if (const size_t now = rows_->markOf(0); std::exchange(targetsMark_, now) != now && !kept_.empty()) {
+            if (const size_t now = rows_->markOf(0);
+                std::exchange(targetsMark_, now) != now && !keptCorrections_.empty()) {
                 forget();
                 openRows();
-                found = kept_.end();
+                entry = keptCorrections_.end();
             }
         const size_t mark = rows_ ? rows_->markOf(image) : 0;
-        if (found != kept_.end() && found->second.mark != mark) {
+        if (entry != keptCorrections_.end() && entry->second.mark != mark) {
             forget();
             openRows();
-            found = kept_.end();
+            entry = keptCorrections_.end();
         }
-        if (found == kept_.end()) {
+        if (entry == keptCorrections_.end()) {
             std::shared_ptr<const Correction> correction;
             try {
                 correction = load(image);
@@ -383,14 +387,15 @@ std::shared_ptr<const Correction> StoredCorrections::correctionNow(int64_t image
                     writeTrace("ColorCorrection", "The colour correction of " + nameOf(image) +
                                                       " can't be used: it shows its own colours. " + failure.text());
             }
-            if (kept_.size() >= most)
-                kept_.erase(std::ranges::min_element(kept_, {}, [](const auto& one) { return one.second.usedAt; }));
-            found = kept_.insert_or_assign(image, Kept{std::move(correction), mark, 0, 0}).first;
+            if (keptCorrections_.size() >= maxCorrections)
+                keptCorrections_.erase(
+                    std::ranges::min_element(keptCorrections_, {}, [](const auto& one) { return one.second.usedAt; }));
+            entry = keptCorrections_.insert_or_assign(image, Kept{std::move(correction), mark, 0, 0}).first;
         }
-        found->second.version = version_;
+        entry->second.version = version_;
     }
-    found->second.usedAt = ++uses_;
-    return found->second.correction;
+    entry->second.usedAt = ++uses_;
+    return entry->second.correction;
 }
 
 // Opens the correction table. There is none if no image was ever corrected or the corrections were deleted.
@@ -415,7 +420,7 @@ std::shared_ptr<const Correction> StoredCorrections::load(int64_t image) {
     const auto correction = correctionOf(*row, target);
     if (const auto match = matches_.find(image); match != matches_.end()) correction->match = match->second;
     Row item;
-    if (!catalog_ || !catalog_->rows({image}, "Raster").next(item)) return correction;
+    if (!catalog_ || !catalog_->rows({image}, "Raster").readNext(item)) return correction;
     if (const auto record = recordIn(*catalog_, item))
         for (const BandInfo& band : record->raster.bands) {
             correction->noData.push_back(band.noData);

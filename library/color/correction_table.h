@@ -53,13 +53,13 @@ public:
     void add(const std::function<void(const TakeRow& take)>& fill);
     // Copies the rows of another table. If `adds` is set, existing rows stay, except that the common rows of all images
     // or of a subset are replaced.
-    void takeOver(const CorrectionTable& made, bool adds);
+    void takeOver(const CorrectionTable& newTable, bool adds);
 
 private:
     std::optional<Row> rowOfImage(int64_t image) const;
     std::optional<Row> rowOfAll(int32_t subset) const;
-    std::optional<Row> first(const std::string& where) const;
-    std::optional<CorrectionRow> read(const std::optional<Row>& row) const;
+    std::optional<Row> firstRow(const std::string& where) const;
+    std::optional<CorrectionRow> readRow(const std::optional<Row>& row) const;
     int32_t subsetOf(const Row& row) const;
     Table rows_;
     int raster_, image_, name_, blob_, subset_;  // field indices; -1: the table lacks the field
@@ -79,7 +79,7 @@ struct CorrectionDrawing {
 };
 
 // Raises E_INVALIDARG for rows that don't fit together.
-std::shared_ptr<const TargetColors> targetOf(const CorrectionRow& all, const CorrectionDrawing& drawing);
+std::shared_ptr<const TargetColors> targetOf(const CorrectionRow& settingsRow, const CorrectionDrawing& drawing);
 // Null when the row contains no correction.
 std::shared_ptr<Correction> correctionOf(const CorrectionRow& image, std::shared_ptr<const TargetColors> target);
 
@@ -106,7 +106,7 @@ private:
     std::shared_ptr<const Correction> load(int64_t image);
     void notice();
     void forget();
-    static constexpr size_t most = 1000;
+    static constexpr size_t maxCorrections = 1000;
 
     const std::string path_, table_;
     std::mutex mutex_;
@@ -115,8 +115,8 @@ private:
     std::optional<CorrectionTable> rows_;
     std::optional<Table> catalog_;  // the catalog of the corrected images
     std::shared_ptr<Connection> watch_;
-    int64_t version_ = 0;            // SQLite's data version, as `watch_` sees it
-    std::array<int64_t, 3> seen_{};  // schema version, row count and last row id of the table
+    int64_t version_ = 0;                      // SQLite's data version, as `watch_` sees it
+    std::array<int64_t, 3> lastTableState_{};  // schema version, row count and last row id of the table
     std::atomic<uint64_t> revision_ = newRevision();
     std::map<int32_t, std::shared_ptr<const TargetColors>> targets_;  // by subset
     // The database's version at the last check of the targets, which are large and shared by all images.
@@ -129,7 +129,7 @@ private:
         int64_t version;  // data version when the rows were checked last
         uint64_t usedAt;
     };
-    std::map<int64_t, Kept> kept_;
+    std::map<int64_t, Kept> keptCorrections_;
     uint64_t uses_ = 0;
 };
 

@@ -32,7 +32,7 @@ Correction alongSurface(bool isLinear) {
     target->surface.values.reference = utm33;
     target->range = {0, 255};
     target->isLinear = isLinear;
-    correction.local = std::move(local);
+    correction.localSurface = std::move(local);
     correction.target = std::move(target);
     return correction;
 }
@@ -49,7 +49,7 @@ OwnedPlane corrected(const Correction& correction, int32_t band, const CellWindo
     visitPlane(plane, [&](auto view) {
         std::fill_n(view.pixels, view.size(), static_cast<typename decltype(view)::Value>(value));
     });
-    plane.valid.fill(0, plane.size(), true);
+    plane.mask.fill(0, plane.size(), true);
     const Box2 place = image.extentOf(part);
     correction.apply(band, GridGeometry::divided(place, plane.width, plane.height), utm33, {&plane, 1});
     return owned;
@@ -81,7 +81,7 @@ TEST(Correction, CarriesLocalMeansOntoTheTarget) {
 // Temperatures below 0 and radar backscatter in decibels are negative, and must not count as black.
 TEST(Correction, CarriesNegativeMeansOntoTheTarget) {
     Correction correction = alongSurface(false);
-    correction.local->means.assign(120, -2000);
+    correction.localSurface->means.assign(120, -2000);
     auto target = std::make_shared<TargetColors>(*correction.target);
     target->range = {-3000, -200};
     target->surface.means = {-1500, -1500};
@@ -139,14 +139,14 @@ Correction sloping(bool isModel) {
     c[18] = 0.1;
     std::vector<double> rest;
     for (int i = 0; i < 60; ++i) rest.push_back(i % 10 + i / 10);
-    correction.local.reset();
+    correction.localSurface.reset();
     correction.model.emplace(ColorModel{c, rest, utm33});
     return correction;
 }
 double shown(const Correction& correction, const GridGeometry& cells, const SpatialReference& reference, int32_t x,
              int32_t y) {
     const OwnedPlane own(cells.columns, cells.rows, PT_F64);
-    own.plane().valid.setAll();
+    own.plane().mask.setAll();
     std::ranges::fill(std::span(own.plane().as<double>().pixels, own.plane().size()), 90.0);
     correction.apply(1, cells, reference, {{own.plane()}});
     return at(own.plane(), x, y);
@@ -191,7 +191,7 @@ TEST(Correction, KeepsToItsRange) {
             for (const bool isLinear : {false, true}) {
                 Correction correction = alongSurface(isLinear);
                 correction.noData = {noData, noData};
-                correction.local->means.assign(120, 254.9);
+                correction.localSurface->means.assign(120, 254.9);
                 for (const double value : {0, 11, 60, 127}) {
                     const OwnedPlane made = corrected(correction, 1, {0, 0, 200, 120}, 4, value, type);
                     for (int32_t x = 0; x < 50; ++x) {
@@ -228,7 +228,7 @@ TEST(Correction, FollowsAModel) {
     const auto shownFrom = [&](int32_t first) {
         OwnedPlane owned(100 - first, 8, PT_U8);
         std::fill_n(owned.plane().as<uint8_t>().pixels, owned.plane().size(), 50);
-        owned.plane().valid.fill(0, owned.plane().size(), true);
+        owned.plane().mask.fill(0, owned.plane().size(), true);
         fine.apply(0, {1000 + first * 0.74, 2000, 0.74, 0.74, 100 - first, 8}, utm33, owned.plane(), {0, 255}, {});
         return owned;
     };

@@ -34,7 +34,7 @@ struct MosaicColors {
     std::vector<BandColors> averages;        // mean over all images
     std::vector<BandStatistics> histograms;  // of all pixels, with a bin for each level; the weights aren't final
     double lowClip = 0.05, highClip = 0.05;  // fractions of the pixels that are clipped at the dark and the bright end
-    std::vector<BandColors> clipped;
+    std::vector<BandColors> clippedBands;
     std::vector<std::vector<int64_t>> groups;  // ids of images that are balanced as one
     // Ids of images with a single value or no valid pixel: they stay unchanged, and no image takes their colours.
     std::vector<int64_t> blank;
@@ -53,8 +53,8 @@ inline ValueRange correctedRange(rstPixelType type, const ValueRange& seen) {
 
 inline bool tellsOpacity(const BandInfo& band) { return band.isAlpha || band.colorRole == 6; }
 
-// Statistics of a histogram without the fractions `low` and `high` of the pixels at its ends; all 0 for an empty
+// Statistics of a histogram without the fractions `lowShare` and `highShare` of the pixels at its ends; all 0 for an empty
 // histogram.
-BandColors clippedColors(const BandStatistics& histogram, double low, double high);
+BandColors clippedColors(const BandStatistics& histogram, double lowShare, double highShare);
 
 }  // namespace vexa

@@ -15,7 +15,7 @@ constexpr double mostAtOnce = 1 << 24;
 Plane rowsOf(const Plane& plane, int32_t first, int32_t count) {
     const auto width = static_cast<size_t>(plane.width), before = static_cast<size_t>(first) * width;
     return {static_cast<uint8_t*>(plane.pixels) + before * static_cast<size_t>(bytesPerPixel(plane.type)),
-            {plane.valid.data() + before / 8, static_cast<size_t>(count) * width},
+            {plane.mask.data() + before / 8, static_cast<size_t>(count) * width},
             plane.width,
             count,
             plane.type};
@@ -25,7 +25,7 @@ Plane rowsOf(const Plane& plane, int32_t first, int32_t count) {
 
 OwnedPlanes readOnto(const GridGeometry& cells, const SourceBands& image, const MosaicColors& mosaic,
                      const std::function<void()>& goesOn) {
-    OwnedPlanes owned(cells.columns, cells.rows, static_cast<size_t>(mosaic.bands()), mosaic.type);
+    OwnedPlanes imagePlanes(cells.columns, cells.rows, static_cast<size_t>(mosaic.bands()), mosaic.type);
     const ViewedBands view(image, {.grid = cells, .reference = mosaic.reference, .xform = {}, .transformations = {}});
     const GridGeometry& own = image.shape().grid;
     const double parts = std::ceil(static_cast<double>(own.cellCount()) / mostAtOnce);
@@ -34,11 +34,11 @@ OwnedPlanes readOnto(const GridGeometry& cells, const SourceBands& image, const 
         if (goesOn) goesOn();
         const int32_t rows = std::min(together, cells.rows - row);
         std::vector<Plane> planes;
-        for (const Plane& band : owned) planes.push_back(rowsOf(band, row, rows));
+        for (const Plane& band : imagePlanes) planes.push_back(rowsOf(band, row, rows));
         view.read(1, {0, static_cast<double>(row), static_cast<double>(cells.columns), static_cast<double>(rows)},
                   planes);
     }
-    return owned;
+    return imagePlanes;
 }
 
 OwnedPlanes readShown(const GridGeometry& cells, const SourceBands& image, const MosaicColors& mosaic,

@@ -12,7 +12,7 @@ LevelMap::LevelMap(rstPixelType pixels, int32_t bands) : bands(bands) {
     if (!isInteger(type) || bitsPerPixel(type) > 16)
         fail(E_INVALIDARG, "The pixels aren't whole numbers of 8 or 16 bits, so their levels can't be mapped.");
     entries = bitsPerPixel(type) > 8 ? 65536 : 256;
-    last = entries - 1;
+    lastEntry = entries - 1;
     if (type == PT_S8 || type == PT_S16) shift = entries / 2;
     for (int32_t band = 0; band < bands; ++band)
         for (int32_t entry = 0; entry < entries; ++entry) table.push_back(static_cast<uint16_t>(entry));
@@ -20,7 +20,7 @@ LevelMap::LevelMap(rstPixelType pixels, int32_t bands) : bands(bands) {
 
 int32_t LevelMap::entryOf(double value) const {
     const double at = std::round(value * scale + shift);
-    return at > first ? static_cast<int32_t>(std::min<double>(at, last)) : first;
+    return at > firstEntry ? static_cast<int32_t>(std::min<double>(at, lastEntry)) : firstEntry;
 }
 
 void LevelMap::set(int32_t band, double value, double becomes) {
@@ -29,17 +29,17 @@ void LevelMap::set(int32_t band, double value, double becomes) {
 }
 
 void LevelMap::applyGamma(double gamma, const ValueRange& from, const ValueRange& to) {
-    const double width = from.greatest - from.least, height = to.greatest - to.least;
+    const double width = from.maximum - from.minimum, height = to.maximum - to.minimum;
     if (!(width > 0) || !(height > 0) || !(gamma > 0)) return;
     double strength = 1;
     if (gamma > 1) strength = gamma > 2 ? std::pow(gamma - 2, 2.5) : 100 * std::pow(2 - gamma, 4);
     strength += 6.5;
-    for (int32_t entry = first; entry <= last; ++entry) {
+    for (int32_t entry = firstEntry; entry <= lastEntry; ++entry) {
         const double level = valueOf(entry);
-        const double share = std::pow(std::clamp((level - std::round(from.least)) / width, 0.0, 1.0), 1 / gamma);
+        const double share = std::pow(std::clamp((level - std::round(from.minimum)) / width, 0.0, 1.0), 1 / gamma);
         const double bright = gamma > 1 ? 1 - std::pow(1 / height, share * strength) : 1;
-        const double made = std::floor(bright * height * share + 0.5) + std::round(to.least);
-        for (int32_t band = 0; band < bands; ++band) set(band, level, inside(to, made));
+        const double made = std::floor(bright * height * share + 0.5) + std::round(to.minimum);
+        for (int32_t band = 0; band < bands; ++band) set(band, level, clampedTo(to, made));
     }
 }
 
@@ -47,12 +47,12 @@ void LevelMap::stretch(int32_t band, const LevelRange& from, const LevelRange& t
     const auto line = [](double at, double begin, double end, double low, double high) {
         return end > begin ? low + (at - begin) * (high - low) / (end - begin) : high;
     };
-    for (int32_t entry = first; entry <= last; ++entry) {
+    for (int32_t entry = firstEntry; entry <= lastEntry; ++entry) {
         const double level = valueOf(entry);
-        const double made = level <= from.lowest    ? to.lowest
-                            : level >= from.highest ? to.highest
-                            : level < from.mean     ? line(level, from.lowest, from.mean, to.lowest, to.mean)
-                                                    : line(level, from.mean, from.highest, to.mean, to.highest);
+        const double made = level <= from.minimum   ? to.minimum
+                            : level >= from.maximum ? to.maximum
+                            : level < from.mean     ? line(level, from.minimum, from.mean, to.minimum, to.mean)
+                                                    : line(level, from.mean, from.maximum, to.mean, to.maximum);
         set(band, level, made);
     }
 }
@@ -63,7 +63,7 @@ void LevelMap::complete(int32_t band, int32_t from, std::span<const std::optiona
     if (begin == known.end()) return;
     const auto end = std::find_if(known.rbegin(), known.rend(), isKnown).base() - 1;
     const auto levelOf = [&](auto place) { return from + static_cast<int32_t>(place - known.begin()); };
-    for (int32_t entry = first; entry <= last; ++entry) {
+    for (int32_t entry = firstEntry; entry <= lastEntry; ++entry) {
         const double level = valueOf(entry);
         if (level < levelOf(begin)) set(band, level, level + **begin - levelOf(begin));
         if (level > levelOf(end)) set(band, level, level + **end - levelOf(end));
@@ -80,13 +80,13 @@ void LevelMap::complete(int32_t band, int32_t from, std::span<const std::optiona
 
 LevelMap LevelMap::then(const LevelMap& next) const {
     if (bands != next.bands) fail(E_INVALIDARG, "Two maps of levels have different bands.");
-    LevelMap both = *this;
+    LevelMap combined = *this;
     for (int32_t band = 0; band < bands; ++band)
-        for (int32_t entry = first; entry <= last; ++entry) {
+        for (int32_t entry = firstEntry; entry <= lastEntry; ++entry) {
             const double level = valueOf(entry);
-            both.set(band, level, next(band, (*this)(band, level)));
+            combined.set(band, level, next(band, (*this)(band, level)));
         }
-    return both;
+    return combined;
 }
 
 void LevelMap::apply(int32_t band, const Plane& plane, std::optional<double> noData) const {

@@ -18,7 +18,7 @@
 namespace vexa {
 
 struct LevelRange {
-    double lowest = 0, mean = 0, highest = 0;
+    double minimum = 0, mean = 0, maximum = 0;
 };
 
 class LevelMap {
@@ -27,8 +27,8 @@ public:
     // The identity map. Raises E_INVALIDARG for pixel types with more than 16 bits or with fractions.
     LevelMap(rstPixelType pixels, int32_t bands);
 
-    int32_t bands = 0, entries = 0;  // entries of each band
-    int32_t first = 0, last = 0;     // the entries in use; pixels beyond them take the nearest
+    int32_t bands = 0, entries = 0;         // entries of each band
+    int32_t firstEntry = 0, lastEntry = 0;  // the entries in use; pixels beyond them take the nearest
     double scale = 1, shift = 0;
     std::vector<uint16_t> table;  // band by band
 

@@ -17,8 +17,8 @@ std::vector<double> through(const LevelMap& map, rstPixelType type, const std::v
     visitPlane(owned.plane(), [&](auto view) {
         using T = typename decltype(view)::Value;
         for (size_t i = 0; i < values.size(); ++i) view.pixels[i] = static_cast<T>(values[i]);
-        view.valid.fill(0, values.size() - 1, true);
-        view.valid.fill(values.size() - 1, 1, false);
+        view.mask.fill(0, values.size() - 1, true);
+        view.mask.fill(values.size() - 1, 1, false);
         map.apply(0, owned.plane(), noData);
         for (size_t i = 0; i < values.size(); ++i) made.push_back(static_cast<double>(view.pixels[i]));
     });
@@ -81,7 +81,7 @@ TEST(LevelMap, FindsEntriesByScaleAndShift) {
     map.table[128] = 1;
     EXPECT_EQ(through(map, PT_U16, {65535, 0, 32896, 0}), (std::vector<double>{51400, 0, 257, 0}));
     map.scale = 1;
-    map.last = 100;
+    map.lastEntry = 100;
     EXPECT_EQ(through(map, PT_F64, {1e300, -1e300, NAN, 0}), (std::vector<double>{100, 0, 0, 0}));
 }
 

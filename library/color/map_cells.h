@@ -15,8 +15,8 @@ struct MapCells {
     explicit MapCells(const GridGeometry& cells) : grid(cells) {
         const auto x = Start(cells.left / cells.cellWidth), y = Start(-cells.top / cells.cellHeight);
         window = {x.cells, y.cells, cells.columns, cells.rows};
-        grid.left = x.rest * cells.cellWidth;
-        grid.top = -y.rest * cells.cellHeight;
+        grid.left = x.fraction * cells.cellWidth;
+        grid.top = -y.fraction * cells.cellHeight;
     }
     Coord centreOf(int64_t column, int64_t row) const {
         return grid.centreOf(window.column + column, window.row + row);
@@ -25,10 +25,10 @@ struct MapCells {
 private:
     struct Start {
         int64_t cells;
-        double rest;  // fraction of a cell, rounded, as the last digits depend on the window
+        double fraction;  // fraction of a cell, rounded, as the last digits depend on the window
         explicit Start(double at)
             : cells(static_cast<int64_t>(std::floor(at + 0.25))),
-              rest(std::round((at - static_cast<double>(cells)) * 65536) / 65536) {}
+              fraction(std::round((at - static_cast<double>(cells)) * 65536) / 65536) {}
     };
 };
 

@@ -16,9 +16,9 @@ namespace vexa {
 
 struct ImageMeasures {
     std::optional<LevelMap> preStretch;
-    std::vector<BandColors> stretched;  // statistics of each band after the stretch; empty without a stretch
-    LocalSurface local;                 // gaps are filled; without means if no pixel counted
-    CellWindow touched;                 // cells of the mosaic's grid that the image touches
+    std::vector<BandColors> stretchedColors;  // statistics of each band after the stretch; empty without a stretch
+    LocalSurface localSurface;                // gaps are filled; without means if no pixel counted
+    CellWindow touchedCells;                  // cells of the mosaic's grid that the image touches
     // Contributions to these cells, band by band and row by row, measured after the stretch.
     std::vector<Moments> parts;
 };

@@ -19,19 +19,19 @@ OwnCatalog::OwnCatalog(const Table& other) : store_(MosaicStore::create(pathIn(f
 }
 
 void OwnCatalog::follow(const Table& other) {
-    Table own = store_.catalog();
+    Table ownTable = store_.catalog();
     for (const Field& field : other.schema().fields)
-        if (own.schema().find(field.name) < 0 && field.type != FieldType::raster) own.addField(field);
-    own.refresh();
-    const TableSchema& schema = own.schema();
+        if (ownTable.schema().find(field.name) < 0 && field.type != FieldType::raster) ownTable.addField(field);
+    ownTable.refresh();
+    const TableSchema& schema = ownTable.schema();
     std::vector<int> places;
     for (const Field& field : other.schema().fields) places.push_back(schema.find(field.name));
     const auto raster = static_cast<size_t>(schema.findRaster());
-    Transaction all(store_.database());
-    own.remove(Query());
+    Transaction transaction(store_.database());
+    ownTable.remove(Query());
     Cursor rows = other.search();
-    for (Row row; rows.next(row);) {
-        Row copy = own.newRow();
+    for (Row row; rows.readNext(row);) {
+        Row copy = ownTable.newRow();
         copy.id = row.id;
         copy.shape = std::move(row.shape);
         for (size_t i = 0; i < places.size(); ++i)
@@ -41,9 +41,9 @@ void OwnCatalog::follow(const Table& other) {
             image->storeRelativePath(store_.database().path());
             copy.values[raster] = image->pack();
         }
-        own.insert(copy);
+        ownTable.insert(copy);
     }
-    all.commit();
+    transaction.commit();
 }
 
 }  // namespace vexa

@@ -17,8 +17,8 @@ namespace {  // each file has its own, as of `vectorized`
 
 class PaddedRow {
 public:
-    explicit PaddedRow(int32_t width) : pixels_(static_cast<size_t>(padded(width))) {}
-    static int32_t padded(int32_t width) { return (width + 63) / 64 * 64; }
+    explicit PaddedRow(int32_t width) : pixels_(static_cast<size_t>(paddedWidth(width))) {}
+    static int32_t paddedWidth(int32_t width) { return (width + 63) / 64 * 64; }
 
     size_t size() const { return pixels_.size(); }
     template<class T> T* take(const PlaneView<T>& view, int32_t y) {
@@ -29,7 +29,7 @@ public:
     template<class T> void give(const PlaneView<T>& view, int32_t y) const {
         const T* own = reinterpret_cast<const T*>(pixels_.data());
         const size_t start = view.index(0, y);
-        view.valid.forEachRun(true, start, start + static_cast<size_t>(view.width), [&](size_t from, size_t end) {
+        view.mask.forEachRun(true, start, start + static_cast<size_t>(view.width), [&](size_t from, size_t end) {
             std::copy(own + (from - start), own + (end - start), view.pixels + from);
         });
     }

@@ -74,9 +74,9 @@ public:
         int32_t index = -1, bands = 0, rows = -1, columns = -1, pixelType = -1;
         bool hasTarget = false, isIncremental = false;
         int32_t targetRows = 4, targetColumns = 4, range = 0, stretch = 3, surface = 3, colors = 0;
-        double cellSize = 0, lowest = 0, highest = 0;
+        double cellSize = 0, minimum = 0, maximum = 0;
         Ref<IDoubleArray> targetExtent, targetParts, targetRange, targetMoments, cuts, localMeans, localDeviations,
-            clipped, extremes, moments;
+            clippedRange, extremes, moments;
         Ref<ILongArray> targetCells, maskedImages;
         Ref<IFIDSet> newImages;
         Ref<IName> mask;
@@ -107,7 +107,7 @@ public:
             a("CCSourceRasterMaskOIDs", maskedImages);
             a("CCLocalMeans", localMeans);
             a("CCLocalStds", localDeviations);
-            a("CCMinMaxInclusive", clipped);
+            a("CCMinMaxInclusive", clippedRange);
             a("SpatialReference", reference, {.shared = true});
             if (stretch == 0) {
                 if (!hasTarget) a("CCTarMinMaxPxlVs", targetRange);
@@ -118,8 +118,8 @@ public:
             if (isIncremental) a("CCIncOIDs", newImages);
             a("CCClrNuColors", colors);
             if (stretch != 3 && colors > 0) {
-                a("CCClrMinV", lowest);
-                a("CCClrMaxV", highest);
+                a("CCClrMinV", minimum);
+                a("CCClrMaxV", maximum);
                 a("CCClrData", StoredLevels{levels, colors, bands});
             }
             if (stretch != 3 && !hasTarget) {
@@ -155,12 +155,12 @@ public:
     PROPERTY_OBJECT(IDoubleArray, CCStretchLowerUpperCutVs, state.cuts);
     PROPERTY_OBJECT(IDoubleArray, CCLocalMeans, state.localMeans);
     PROPERTY_OBJECT(IDoubleArray, CCLocalStds, state.localDeviations);
-    PROPERTY_OBJECT(IDoubleArray, CCMinMaxInclusive, state.clipped);
+    PROPERTY_OBJECT(IDoubleArray, CCMinMaxInclusive, state.clippedRange);
     PROPERTY_OBJECT(IDoubleArray, CCMinMax, state.extremes);
     PROPERTY_OBJECT(IDoubleArray, CCMeanStdv, state.moments);
     PROPERTY(int32_t, CCClrNuColors, state.colors);
-    PROPERTY(double, CCClrMinV, state.lowest);
-    PROPERTY(double, CCClrMaxV, state.highest);
+    PROPERTY(double, CCClrMinV, state.minimum);
+    PROPERTY(double, CCClrMaxV, state.maximum);
     PROPERTY(VARIANT, CCClrData, state.levels);
     PROPERTY(BSTR, CCErrorMsg, state.message);
     PROPERTY(int32_t, CCNuRasterRows, state.rows);

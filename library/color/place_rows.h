@@ -15,19 +15,20 @@ public:
 
     // Column and row in the grid for each cell of row `y`. Valid until the next call.
     std::span<const Coord> row(int32_t y) {
-        const CellWindow& all = cells_.window;
+        const CellWindow& fullWindow = cells_.window;
         if (y < begin_ || y >= end_) {  // projecting many rows at once takes little longer than one
-            const int64_t first = all.row + y, end = std::min((first & ~(together - 1)) + together, all.row + all.rows);
-            places_ = cellPlaces(way_, cells_.grid, {all.column, first, all.columns, end - first});
+            const int64_t first = fullWindow.row + y,
+                          end = std::min((first & ~(rowsAtOnce - 1)) + rowsAtOnce, fullWindow.row + fullWindow.rows);
+            places_ = cellPlaces(way_, cells_.grid, {fullWindow.column, first, fullWindow.columns, end - first});
             begin_ = y;
-            end_ = static_cast<int32_t>(end - all.row);
+            end_ = static_cast<int32_t>(end - fullWindow.row);
         }
-        const auto width = static_cast<size_t>(all.columns);
+        const auto width = static_cast<size_t>(fullWindow.columns);
         return std::span(places_).subspan(static_cast<size_t>(y - begin_) * width, width);
     }
 
 private:
-    static constexpr int64_t together = 64;
+    static constexpr int64_t rowsAtOnce = 64;
     const MapWay way_;
     const MapCells cells_;
     int32_t begin_ = 0, end_ = 0;

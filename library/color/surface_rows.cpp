@@ -26,7 +26,7 @@ SurfaceRows::SurfaceRows(const GridGeometry& surface, const SpatialReference& ow
     }
     for (int64_t x = 0; x < cells.window.columns; ++x) {
         const Place place = placeOf(surface.cellsAt(cells.centreOf(x, 0)).x, surface.columns);
-        before_.push_back(place.cell);
+        columnsBefore_.push_back(place.cell);
         shares_.push_back(place.share);
     }
     rows_.resize(1);
@@ -37,25 +37,25 @@ void SurfaceRows::start(int32_t row) {
         rows_[0] = placeOf(surface_.cellsAt(cells_.centreOf(0, row)).y, surface_.rows);
         return;
     }
-    there_ = places_->row(row);
-    for (size_t x = 0; x < there_.size(); ++x) {
-        columns_[x] = placeOf(there_[x].x, surface_.columns);
-        rows_[x] = placeOf(there_[x].y, surface_.rows);
+    surfacePlaces_ = places_->row(row);
+    for (size_t x = 0; x < surfacePlaces_.size(); ++x) {
+        columns_[x] = placeOf(surfacePlaces_[x].x, surface_.columns);
+        rows_[x] = placeOf(surfacePlaces_[x].y, surface_.rows);
     }
 }
 
 // Values of one surface row at all fine columns. Kept, as neighbouring fine rows use the same two surface rows.
-const std::vector<float>& SurfaceRows::across(std::span<const double> surface, int32_t row) {
-    auto known = std::ranges::find(known_, surface.data(), &Known::surface);
-    if (known == known_.end()) known = known_.insert(known, {surface.data(), {-1, -1}, {}});
+const std::vector<float>& SurfaceRows::valuesAcross(std::span<const double> surface, int32_t row) {
+    auto known = std::ranges::find(recentRows_, surface.data(), &Known::surface);
+    if (known == recentRows_.end()) known = recentRows_.insert(known, {surface.data(), {-1, -1}, {}});
     const auto place = static_cast<size_t>(row % 2);
     std::vector<float>& values = known->values[place];
     if (std::exchange(known->rows[place], row) == row) return values;
-    values.resize(before_.size());
+    values.resize(columnsBefore_.size());
     const double* at = surface.data() + static_cast<size_t>(row) * static_cast<size_t>(surface_.columns);
     line_.assign(at, at + surface_.columns);
     line_.push_back(line_.back());
-    vectorized([count = values.size(), line = line_.data(), before = before_.data(), shares = shares_.data(),
+    vectorized([count = values.size(), line = line_.data(), before = columnsBefore_.data(), shares = shares_.data(),
                 out = values.data()] {
         for (size_t x = 0; x < count; ++x) {
             const float a = line[before[x]], b = line[before[x] + 1];
@@ -65,21 +65,22 @@ const std::vector<float>& SurfaceRows::across(std::span<const double> surface, i
     return values;
 }
 
-void SurfaceRows::read(std::span<const double> surface, std::span<float> values) {
+void SurfaceRows::readRow(std::span<const double> surface, std::span<float> values) {
     const auto width = static_cast<size_t>(surface_.columns);
-    const size_t below = surface_.rows > 1 ? width : 0, beside = surface_.columns > 1 ? 1 : 0;
-    const auto between = [](double a, double b, float share) { return a + (b - a) * share; };
+    const size_t stepDown = surface_.rows > 1 ? width : 0, stepRight = surface_.columns > 1 ? 1 : 0;
+    const auto interpolated = [](double a, double b, float share) { return a + (b - a) * share; };
     if (places_) {
         for (size_t x = 0; x < values.size(); ++x) {
             const double* at = surface.data() + static_cast<size_t>(rows_[x].cell) * width + columns_[x].cell;
-            values[x] =
-                static_cast<float>(between(between(at[0], at[beside], columns_[x].share),
-                                           between(at[below], at[below + beside], columns_[x].share), rows_[x].share));
+            values[x] = static_cast<float>(
+                interpolated(interpolated(at[0], at[stepRight], columns_[x].share),
+                             interpolated(at[stepDown], at[stepDown + stepRight], columns_[x].share), rows_[x].share));
         }
         return;
     }
     const int32_t row = rows_[0].cell;
-    const std::vector<float>&above = across(surface, row), &under = below > 0 ? across(surface, row + 1) : above;
+    const std::vector<float>&above = valuesAcross(surface, row),
+          &under = stepDown > 0 ? valuesAcross(surface, row + 1) : above;
     vectorized(
         [count = values.size(), a = above.data(), b = under.data(), share = rows_[0].share, out = values.data()] {
             for (size_t x = 0; x < count; ++x) out[x] = a[x] + (b[x] - a[x]) * share;

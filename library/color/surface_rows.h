@@ -16,9 +16,9 @@ public:
     SurfaceRows(const GridGeometry& surface, const SpatialReference& own, const MapCells& cells,
                 const SpatialReference& map);
     void start(int32_t row);  // of the fine cells
-    void read(std::span<const double> surface, std::span<float> values);
+    void readRow(std::span<const double> surface, std::span<float> values);
     // Columns and rows of the surface at the cells of the present row; empty if both have the same reference.
-    std::span<const Coord> places() const { return there_; }
+    std::span<const Coord> places() const { return surfacePlaces_; }
 
 private:
     struct Place {
@@ -31,17 +31,17 @@ private:
         std::array<std::vector<float>, 2> values;
     };
     static Place placeOf(double at, int32_t cells);
-    const std::vector<float>& across(std::span<const double> surface, int32_t row);
+    const std::vector<float>& valuesAcross(std::span<const double> surface, int32_t row);
 
     const GridGeometry surface_;
     const MapCells cells_;
     std::optional<PlaceRows> places_;  // only needed when the references differ
-    std::span<const Coord> there_;
+    std::span<const Coord> surfacePlaces_;
     // For each fine cell; the rows hold a single value if they are equal in all columns.
     std::vector<Place> columns_, rows_;
-    std::vector<int32_t> before_;
+    std::vector<int32_t> columnsBefore_;
     std::vector<float> shares_, line_;
-    std::vector<Known> known_;
+    std::vector<Known> recentRows_;
 };
 
 }  // namespace vexa

@@ -32,7 +32,7 @@ bool isEmpty(const ItemRecord& record) {
         const GridGeometry grid = source->shape()->grid;
         const OwnedPlane plane(std::min(grid.columns, most), std::min(grid.rows, most), source->shape()->type());
         source->read(1, {0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)}, plane.plane());
-        return !plane.plane().valid.anyValid();
+        return !plane.plane().mask.anyValid();
     } catch (const Failure&) {
         return false;
     }
@@ -70,7 +70,7 @@ double exposureOf(const ItemRecord& photo) {
 NotCorrected::NotCorrected(int32_t message, std::optional<int64_t> image, bool hasHint)
     : Failure(E_FAIL, reasonOf(message, image, hasHint)) {}
 
-BandColors clippedColors(const BandStatistics& histogram, double low, double high) {
+BandColors clippedColors(const BandStatistics& histogram, double lowShare, double highShare) {
     double all = 0;
     for (const double count : histogram.bins) all += count;
     if (!(all > 0)) return {};
@@ -79,26 +79,26 @@ BandColors clippedColors(const BandStatistics& histogram, double low, double hig
         while (bin + 1 != end && (sum <= 0 || sum < all * share)) sum += *++bin;
         return bin;
     };
-    const auto first = find(histogram.bins.begin(), histogram.bins.end(), low);
-    const auto last = std::max(first, find(histogram.bins.rbegin(), histogram.bins.rend(), high).base() - 1);
+    const auto firstBin = find(histogram.bins.begin(), histogram.bins.end(), lowShare);
+    const auto lastBin = std::max(firstBin, find(histogram.bins.rbegin(), histogram.bins.rend(), highShare).base() - 1);
     const auto valueOf = [&](auto bin) {
         return histogram.limitMin + static_cast<double>(bin - histogram.bins.begin()) * histogram.resolution;
     };
     Moments between;
-    for (auto bin = first; bin <= last; ++bin)
+    for (auto bin = firstBin; bin <= lastBin; ++bin)
         if (*bin > 0) between.add(valueOf(bin), *bin);
-    return {valueOf(first), valueOf(last), between.mean,
+    return {valueOf(firstBin), valueOf(lastBin), between.mean,
             between.weight > 1 ? std::sqrt(between.squares / (between.weight - 1)) : 0};
 }
 
 bool SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool joins) {
-    MosaicColors& mosaic = found_.mosaic;
+    MosaicColors& mosaic = surveyed_.mosaic;
     const std::vector<BandInfo>& bands = record.raster.bands;
     if (isBlank(record)) {
         mosaic.blank.push_back(id);
         return false;
     }
-    if (found_.images.empty()) {
+    if (surveyed_.images.empty()) {
         mosaic.type = record.raster.type();
         for (const BandInfo& band : bands) mosaic.tellsOpacity.push_back(tellsOpacity(band));
         mosaic.averages.resize(bands.size());
@@ -115,43 +115,43 @@ bool SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool 
     image.camera = cameras_.try_emplace(camera, static_cast<int32_t>(cameras_.size())).first->second;
     image.exposure = exposureOf(record);
     for (size_t band = 0; band < bands.size(); ++band) {
-        BandColors& own = image.bands.emplace_back();
+        BandColors& ownColors = image.bands.emplace_back();
         if (mosaic.tellsOpacity[band]) continue;
         const auto& statistics = record.raster.bands[band].statistics;
         if (!statistics || !(statistics->standardDeviation >= 0)) throw NotCorrected(message::noStatistics, id, true);
         if (band >= record.histograms.size() || !record.histograms[band])
             throw NotCorrected(message::noHistogram, id, true);
-        own = {statistics->minimum, statistics->maximum, statistics->mean, statistics->standardDeviation};
+        ownColors = {statistics->minimum, statistics->maximum, statistics->mean, statistics->standardDeviation};
         if (joins) continue;
-        least_ = std::min(least_, own.minimum);
-        greatest_ = std::max(greatest_, own.maximum);
+        minimum_ = std::min(minimum_, ownColors.minimum);
+        maximum_ = std::max(maximum_, ownColors.maximum);
         BandColors& sum = mosaic.averages[band];
-        sum.minimum += own.minimum;
-        sum.maximum += own.maximum;
-        sum.mean += own.mean;
-        sum.deviation += own.deviation;
-        addLevels(mosaic.histograms[band], *record.histograms[band], {own.minimum, own.maximum});
+        sum.minimum += ownColors.minimum;
+        sum.maximum += ownColors.maximum;
+        sum.mean += ownColors.mean;
+        sum.deviation += ownColors.deviation;
+        addLevels(mosaic.histograms[band], *record.histograms[band], {ownColors.minimum, ownColors.maximum});
     }
     if (!(finestCell > 0))
         finestCell = (image.extent.width() / record.raster.columns + image.extent.height() / record.raster.rows) / 2;
     if (!(finestCell > 0)) throw NotCorrected(message::groundPixelIsZero, id);
     const double cells = std::round(image.extent.width() / finestCell) * std::round(image.extent.height() / finestCell);
     if (!joins) {
-        ++counted_;
+        ++countedImages_;
         mosaic.extent.add(image.extent);
         if (cells > mostCells_) {
             mostCells_ = cells;
             finestOfLargest_ = finestCell;
         }
     }
-    largest_ = std::max(largest_, image.extent.width() * image.extent.height());
-    found_.images.push_back(std::move(image));
+    largestExtent_ = std::max(largestExtent_, image.extent.width() * image.extent.height());
+    surveyed_.images.push_back(std::move(image));
     return true;
 }
 
 void SurveyOfColors::putIntoGroup(const std::string& name) {
-    auto& groups = found_.mosaic.groups;
-    ImageColors& image = found_.images.back();
+    auto& groups = surveyed_.mosaic.groups;
+    ImageColors& image = surveyed_.images.back();
     image.group = groups_.try_emplace(name, static_cast<int32_t>(groups.size())).first->second;
     groups.resize(groups_.size());
     groups[static_cast<size_t>(image.group)].push_back(image.id);
@@ -160,25 +160,25 @@ void SurveyOfColors::putIntoGroup(const std::string& name) {
 // Gives each image of a group the mean statistics of the group.
 void SurveyOfColors::shareColors() {
     constexpr std::array values{&BandColors::minimum, &BandColors::maximum, &BandColors::mean, &BandColors::deviation};
-    const auto& groups = found_.mosaic.groups;
-    std::vector<std::vector<BandColors>> shared(groups.size());
-    for (const ImageColors& image : found_.images) {
+    const auto& groups = surveyed_.mosaic.groups;
+    std::vector<std::vector<BandColors>> groupColors(groups.size());
+    for (const ImageColors& image : surveyed_.images) {
         if (image.group < 0) continue;
         const auto group = static_cast<size_t>(image.group);
-        shared[group].resize(image.bands.size());
+        groupColors[group].resize(image.bands.size());
         for (size_t band = 0; band < image.bands.size(); ++band)
             for (const auto value : values)
-                shared[group][band].*value += image.bands[band].*value / static_cast<double>(groups[group].size());
+                groupColors[group][band].*value += image.bands[band].*value / static_cast<double>(groups[group].size());
     }
-    for (ImageColors& image : found_.images)
-        if (image.group >= 0) image.bands = shared[static_cast<size_t>(image.group)];
+    for (ImageColors& image : surveyed_.images)
+        if (image.group >= 0) image.bands = groupColors[static_cast<size_t>(image.group)];
 }
 
 SurveyedColors SurveyOfColors::finish() {
-    MosaicColors& mosaic = found_.mosaic;
-    if (counted_ == 0) throw NotCorrected(message::noRowSelected);
-    const auto count = static_cast<double>(counted_);
-    BandColors all, clipped;  // over the bands: the full range, and the range after clipping
+    MosaicColors& mosaic = surveyed_.mosaic;
+    if (countedImages_ == 0) throw NotCorrected(message::noRowSelected);
+    const auto count = static_cast<double>(countedImages_);
+    BandColors fullRange, clippedRange;  // over the bands: the full range, and the range after clipping
     double colors = 0;
     for (size_t band = 0; band < mosaic.averages.size(); ++band) {
         BandColors& own = mosaic.averages[band];
@@ -189,34 +189,34 @@ SurveyedColors SurveyOfColors::finish() {
         const BandColors whole = clippedColors(mosaic.histograms[band], 0, 0),
                          inner = clippedColors(mosaic.histograms[band], 0.05, 0.05);
         if (whole.maximum - whole.minimum < 1) throw NotCorrected(message::pixelTypeNotCorrected);
-        all.minimum += whole.minimum;
-        all.maximum += whole.maximum;
-        clipped.minimum += inner.minimum;
-        clipped.maximum += inner.maximum;
+        fullRange.minimum += whole.minimum;
+        fullRange.maximum += whole.maximum;
+        clippedRange.minimum += inner.minimum;
+        clippedRange.maximum += inner.maximum;
         ++colors;
     }
     // Long thin tails of the histogram hold few pixels, so less is clipped there, and more where the histogram ends
     // steeply.
     if (colors > 0) {
-        const double span = (all.maximum - all.minimum) * 0.05;
+        const double span = (fullRange.maximum - fullRange.minimum) * 0.05;
         const auto part = [&](double end) { return 0.05 * (end > 0 ? std::min(2.0, span / end) : 2.0); };
-        mosaic.lowClip = part(clipped.minimum - all.minimum);
-        mosaic.highClip = part(all.maximum - clipped.maximum);
+        mosaic.lowClip = part(clippedRange.minimum - fullRange.minimum);
+        mosaic.highClip = part(fullRange.maximum - clippedRange.maximum);
     }
     for (const BandStatistics& histogram : mosaic.histograms)
-        mosaic.clipped.push_back(clippedColors(histogram, 0.05, 0.05));
+        mosaic.clippedBands.push_back(clippedColors(histogram, 0.05, 0.05));
     if (mosaic.type != PT_U8) {
-        mosaic.range = correctedRange(mosaic.type, {least_, greatest_});
-        mosaic.mean = (mosaic.range.greatest - mosaic.range.least) / 2;
+        mosaic.range = correctedRange(mosaic.type, {minimum_, maximum_});
+        mosaic.mean = (mosaic.range.maximum - mosaic.range.minimum) / 2;
         mosaic.deviation = mosaic.mean / 2.844;
     }
     const double side = std::round(std::sqrt(mostCells_));
     const int coarser = side > 8000 ? 16 : side > 3000 ? 8 : side > 1500 ? 4 : side > 750 ? 2 : 1;
     mosaic.cellSize = finestOfLargest_ * coarser;
     // Limits the number of cells of wide images when the finest image is much finer than these.
-    mosaic.cellSize = std::max(mosaic.cellSize, std::sqrt(largest_ / cellsOfLargest));
+    mosaic.cellSize = std::max(mosaic.cellSize, std::sqrt(largestExtent_ / cellsOfLargest));
     shareColors();
-    return std::move(found_);
+    return std::move(surveyed_);
 }
 
 }  // namespace vexa

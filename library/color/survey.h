@@ -30,7 +30,7 @@ struct SurveyedColors {
 
 class SurveyOfColors {
 public:
-    explicit SurveyOfColors(const SpatialReference& reference) { found_.mosaic.reference = reference; }
+    explicit SurveyOfColors(const SpatialReference& reference) { surveyed_.mosaic.reference = reference; }
     // Adds an image. `finestCell` is in map units; 0: computed from the image's extent. An image that `joins` corrected
     // ones doesn't change the statistics of the mosaic. Returns false for blank images, such as the black and white
     // frames of a flight. Raises NotCorrected if the image's type or bands differ from the first image's, if it has no
@@ -44,10 +44,10 @@ public:
 private:
     void shareColors();
     std::map<std::string, int32_t> groups_, cameras_;  // indices by name
-    SurveyedColors found_;
-    size_t counted_ = 0;
-    double mostCells_ = 0, finestOfLargest_ = 0, largest_ = 0;
-    double least_ = INFINITY, greatest_ = -INFINITY;  // over all bands
+    SurveyedColors surveyed_;
+    size_t countedImages_ = 0;
+    double mostCells_ = 0, finestOfLargest_ = 0, largestExtent_ = 0;
+    double minimum_ = INFINITY, maximum_ = -INFINITY;  // over all bands
 };
 
 }  // namespace vexa

@@ -58,14 +58,14 @@ TEST(SurveyOfColors, AddsValuesOfAllImages) {
     EXPECT_NEAR(part.minimum, 1500, 20);
     EXPECT_NEAR(part.maximum, 1800, 20);
     EXPECT_NEAR(part.mean, 1650, 20);
-    EXPECT_EQ(mosaic.range.least, 1000);
-    EXPECT_EQ(mosaic.range.greatest, 3499);
+    EXPECT_EQ(mosaic.range.minimum, 1000);
+    EXPECT_EQ(mosaic.range.maximum, 3499);
     EXPECT_EQ(clippedColors({}, 0.1, 0.1).maximum, 0);
 
     SurveyOfColors echoes(utm33);  // in hundredths of decibels
     echoes.add(1, image(PT_S16, 500000, -3000, 1000, 250));
     const ValueRange range = echoes.finish().mosaic.range;
-    EXPECT_EQ(std::pair(range.least, range.greatest), std::pair(-3000.0, -2001.0));
+    EXPECT_EQ(std::pair(range.minimum, range.maximum), std::pair(-3000.0, -2001.0));
 }
 
 TEST(SurveyOfColors, WideImagesBesideAFineOneAreLookedAtInFewCells) {
@@ -90,7 +90,7 @@ TEST(MeasureImage, SeesAsMuchOfTheSceneAsTheTarget) {
     mosaic.averages.resize(1);
     const ImageMeasures seen = measureImage({fields, 1, 1}, {1, grid.extent(), {{60, 150, 105, 45}}}, mosaic,
                                             GridGeometry::divided(grid.extent(), 40, 40), {});
-    const auto [least, most] = std::ranges::minmax(seen.local.means);
+    const auto [least, most] = std::ranges::minmax(seen.localSurface.means);
     EXPECT_NEAR(least, 60, 5);
     EXPECT_NEAR(most, 150, 5);
 }
@@ -121,9 +121,9 @@ TEST(SurveyOfColors, LeavesTheAimOfCorrectedImages) {
     const auto [images, mosaic] = survey(true);
     const MosaicColors alone = survey(false).mosaic;
     EXPECT_EQ(images[1].bands[0].minimum, 2000);
-    EXPECT_EQ(mosaic.range.greatest, alone.range.greatest);
+    EXPECT_EQ(mosaic.range.maximum, alone.range.maximum);
     EXPECT_EQ(mosaic.averages[0].mean, alone.averages[0].mean);
-    EXPECT_EQ(mosaic.clipped[0].maximum, alone.clipped[0].maximum);
+    EXPECT_EQ(mosaic.clippedBands[0].maximum, alone.clippedBands[0].maximum);
     EXPECT_EQ(mosaic.cellSize, alone.cellSize);
 }
 

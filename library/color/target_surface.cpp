@@ -8,15 +8,16 @@
 
 namespace vexa {
 
-TargetRows::TargetRows(const TargetSurface& surface, const SpatialReference& own, const MapCells& cells,
+TargetRows::TargetRows(const TargetSurface& surface, const SpatialReference& surfaceReference, const MapCells& cells,
                        const SpatialReference& map)
-    : surface_(surface), cells_(cells), unit_(own.isGeographic() ? 1e-5 : 1) {
+    : surface_(surface), cells_(cells), unit_(surfaceReference.isGeographic() ? 1e-5 : 1) {
     const LocalSurface& grid = surface.values;
     if (surface.isGrid()) grid_.emplace(grid.grid, grid.reference, cells, map);
     if (surface.terms <= 1) return;
     for (int64_t x = 0; x < cells.window.columns; ++x) x_.push_back(cells.centreOf(x, 0).x);
     y_.resize(x_.size());
-    if (moves(own, map)) places_.emplace(GridGeometry{0, 0, unit_, unit_, 1, 1}, own, cells, map);
+    if (moves(surfaceReference, map))
+        places_.emplace(GridGeometry{0, 0, unit_, unit_, 1, 1}, surfaceReference, cells, map);
 }
 
 void TargetRows::start(int32_t row) {
@@ -28,9 +29,9 @@ void TargetRows::start(int32_t row) {
     }
 }
 
-void TargetRows::read(const std::vector<double>& terms, const std::vector<double>& grid, int32_t band,
-                      std::span<float> values) {
-    if (grid_) return grid_->read(surface_.values.of(grid, band), values);
+void TargetRows::readRow(const std::vector<double>& terms, const std::vector<double>& grid, int32_t band,
+                         std::span<float> values) {
+    if (grid_) return grid_->readRow(surface_.values.of(grid, band), values);
     const double* own = terms.data() + static_cast<size_t>(band) * static_cast<size_t>(surface_.terms);
     if (surface_.terms == 1) return void(std::ranges::fill(values, static_cast<float>(own[0])));
     std::array<double, 10> c{};

@@ -24,17 +24,18 @@ struct TargetSurface {
 // Evaluates a target surface for rows of cells.
 class TargetRows {
 public:
-    // `own` is the reference of the images' local surfaces, in which polynomials are defined.
-    TargetRows(const TargetSurface& surface, const SpatialReference& own, const MapCells& cells,
+    // `surfaceReference` is the reference of the images' local surfaces, in which polynomials are defined.
+    TargetRows(const TargetSurface& surface, const SpatialReference& surfaceReference, const MapCells& cells,
                const SpatialReference& map);
     void start(int32_t row);
-    void means(int32_t band, std::span<float> values) { read(surface_.means, surface_.values.means, band, values); }
+    void means(int32_t band, std::span<float> values) { readRow(surface_.means, surface_.values.means, band, values); }
     void deviations(int32_t band, std::span<float> values) {
-        read(surface_.deviations, surface_.values.deviations, band, values);
+        readRow(surface_.deviations, surface_.values.deviations, band, values);
     }
 
 private:
-    void read(const std::vector<double>& terms, const std::vector<double>& grid, int32_t band, std::span<float> values);
+    void readRow(const std::vector<double>& terms, const std::vector<double>& grid, int32_t band,
+                 std::span<float> values);
     const TargetSurface& surface_;
     const MapCells cells_;
     std::optional<SurfaceRows> grid_;

@@ -89,7 +89,7 @@ protected:
             const OwnedPlane own(side, side, PT_U16);
             const auto view = own.plane().as<uint16_t>();
             std::ranges::copy(pixels[i], view.pixels);
-            view.valid.setAll();
+            view.mask.setAll();
             correctionOf(static_cast<int64_t>(i) + 1)
                 ->apply(1, {left + places[i].x * cell, top - places[i].y * cell, cell, cell, side, side}, utm33,
                         {&own.plane(), 1});

@@ -61,7 +61,7 @@ MosaicColors mosaicIn(IColorCorrectionParameters& parameters) {
         fail(E_INVALIDARG, "The parameters tell of no images whose colours can be corrected.");
     mosaic.tellsOpacity.resize(static_cast<size_t>(bands));
     mosaic.averages.resize(mosaic.tellsOpacity.size());
-    mosaic.clipped.resize(mosaic.tellsOpacity.size());
+    mosaic.clippedBands.resize(mosaic.tellsOpacity.size());
     if (const std::vector<double> ends = perBand(range, bands, 2); !ends.empty())
         mosaic.range = correctedRange(mosaic.type, {*std::min_element(ends.begin(), ends.begin() + bands),
                                                     *std::max_element(ends.begin() + bands, ends.end())});
@@ -79,7 +79,7 @@ void readStretch(IColorCorrectionParameters& parameters, bool isByPercent, Mosai
         fail(E_INVALIDARG, "The parameters don't say what images are stretched to.");
     for (size_t band = 0, count = mosaic.averages.size(); band < count; ++band) {
         if (!means.empty()) mosaic.averages[band].mean = means[band];
-        if (!cuts.empty()) mosaic.clipped[band] = {cuts[band], cuts[count + band], 0, 0};
+        if (!cuts.empty()) mosaic.clippedBands[band] = {cuts[band], cuts[count + band], 0, 0};
     }
 }
 
@@ -114,25 +114,25 @@ void giveStretchedColors(const std::vector<BandColors>& bands, IColorCorrectionP
 void giveStretch(const LevelMap& levels, int32_t method, IColorCorrectionParameters& results) {
     check(results.put_CCNuBands(levels.bands));
     check(results.put_CCClrNuColors(levels.entries));
-    check(results.put_CCClrMinV(levels.first));
-    check(results.put_CCClrMaxV(levels.last));
+    check(results.put_CCClrMinV(levels.firstEntry));
+    check(results.put_CCClrMaxV(levels.lastEntry));
     check(results.put_CCClrData(tableOf(levels)));
     check(results.put_CCStretchType(method));
 }
 
 // For each cell of the target that the image touches: its number, and weight, mean and deviation of each band.
-void giveParts(const ImageMeasures& measured, int32_t targetColumns, size_t bands,
+void giveParts(const ImageMeasures& measures, int32_t targetColumns, size_t bands,
                IColorCorrectionParameters& results) {
-    const CellWindow& touched = measured.touched;
-    const size_t cells = measured.parts.size() / bands;
+    const CellWindow& touchedCells = measures.touchedCells;
+    const size_t cells = measures.parts.size() / bands;
     std::vector<int32_t> places;
     std::vector<double> parts;
     for (size_t i = 0; i < cells; ++i) {
-        const int64_t row = touched.row + static_cast<int64_t>(i) / touched.columns,
-                      column = touched.column + static_cast<int64_t>(i) % touched.columns;
+        const int64_t row = touchedCells.row + static_cast<int64_t>(i) / touchedCells.columns,
+                      column = touchedCells.column + static_cast<int64_t>(i) % touchedCells.columns;
         places.push_back(static_cast<int32_t>(row * targetColumns + column));
         for (size_t band = 0; band < bands; ++band) {
-            const Moments& part = measured.parts[band * cells + i];
+            const Moments& part = measures.parts[band * cells + i];
             parts.insert(parts.end(),
                          {part.weight, part.mean, part.weight > 0 ? std::sqrt(part.squares / part.weight) : 0});
         }
@@ -156,13 +156,13 @@ ColorWorker::ColorWorker(IColorCorrectionParameters* parameters) {
     check(parameters->get_Name(mask.out()));
     check(parameters->get_CCSourceRasterMaskOIDs(masked.out()));
     if (mask) mask_ = pixelsOfName(mask);
-    masked_ = valuesOf(masked.get());
+    maskedImages_ = valuesOf(masked.get());
     VARIANT_BOOL isIncremental = VARIANT_FALSE;
     check(parameters->get_CCIncremental(&isIncremental));
     if (!isIncremental) return;
     Ref<IFIDSet> ids;
     check(parameters->get_CCIncOIDs(ids.out()));
-    wanted_ = ids ? idsOf(ids.get()) : std::vector<int64_t>();
+    wantedImages_ = ids ? idsOf(ids.get()) : std::vector<int64_t>();
 }
 
 ImageColors ColorWorker::imageIn(const Args& job, const SourceBands& pixels) const {
@@ -190,21 +190,22 @@ Ref<IColorCorrectionParameters> ColorWorker::measure(const SourceBands& pixels, 
     const auto results = create<IColorCorrectionParameters>(classes::ColorCorrectionParameters);
     check(results->put_CCNuRasterRows(cells.rows));
     check(results->put_CCNuRasterCols(cells.columns));
-    const bool isWanted = !wanted_ || std::ranges::count(*wanted_, image.id) > 0, hasTarget = target_.columns > 0;
+    const bool isWanted = !wantedImages_ || std::ranges::count(*wantedImages_, image.id) > 0,
+               hasTarget = target_.columns > 0;
     if (!isWanted && !hasTarget) return results;
 
     ColorSettings settings = settings_;
     settings.gamma = job.number("PreStretchGamma", 1.0);
-    const bool isMasked = masked_.empty() || std::ranges::count(masked_, image.id) > 0;
-    const ImageMeasures measured =
+    const bool isMasked = maskedImages_.empty() || std::ranges::count(maskedImages_, image.id) > 0;
+    const ImageMeasures measures =
         measureImage(pixels, image, mosaic_, target_, settings, isMasked ? mask_ : SourceBands());
-    if (measured.preStretch && !hasTarget) giveStretchedColors(measured.stretched, *results);
+    if (measures.preStretch && !hasTarget) giveStretchedColors(measures.stretchedColors, *results);
     if (isWanted) {
-        check(results->putref_CCLocalMeans(newDoubleArray(measured.local.means).get()));
-        check(results->putref_CCLocalStds(newDoubleArray(measured.local.deviations).get()));
-        if (measured.preStretch) giveStretch(*measured.preStretch, settings.preStretch, *results);
+        check(results->putref_CCLocalMeans(newDoubleArray(measures.localSurface.means).get()));
+        check(results->putref_CCLocalStds(newDoubleArray(measures.localSurface.deviations).get()));
+        if (measures.preStretch) giveStretch(*measures.preStretch, settings.preStretch, *results);
     }
-    if (!measured.parts.empty()) giveParts(measured, target_.columns, image.bands.size(), *results);
+    if (!measures.parts.empty()) giveParts(measures, target_.columns, image.bands.size(), *results);
     return results;
 }
 

@@ -20,8 +20,8 @@ private:
     MosaicColors mosaic_;
     GridGeometry target_;  // without cells if no target was requested
     SourceBands mask_;
-    std::vector<int32_t> masked_;
-    std::optional<std::vector<int64_t>> wanted_;  // ids of the images to measure in an incremental run
+    std::vector<int32_t> maskedImages_;
+    std::optional<std::vector<int64_t>> wantedImages_;  // ids of the images to measure in an incremental run
 };
 
 }  // namespace vexa

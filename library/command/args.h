@@ -17,9 +17,9 @@ namespace vexa {
 
 class Args {
 public:
-    explicit Args(const VARIANT& argument) : whole_(argument), set_(whole_.object<IPropertySet>()) {}
+    explicit Args(const VARIANT& argument) : wholeArgument_(argument), set_(wholeArgument_.object<IPropertySet>()) {}
 
-    const Variant& whole() const { return whole_; }
+    const Variant& wholeArgument() const { return wholeArgument_; }
     IPropertySet* set() const { return set_.get(); }  // null when the argument isn't a property set
 
     Variant value(std::string_view name) const { return property(set_.get(), name); }
@@ -58,7 +58,7 @@ private:
         fail(E_INVALIDARG, "\"" + std::string(name) + "\" is of another kind than the command expects.");
     }
 
-    Variant whole_;
+    Variant wholeArgument_;
     Ref<IPropertySet> set_;
 };
 

@@ -16,26 +16,27 @@ constexpr std::string_view common[] = {"DataStoreInfos", "OrgAndUserId", "reques
 
 struct Argument {
     std::string name, kind;
-    bool needed;
+    bool isNeeded;
 };
 
 std::vector<Argument> listOf(const CommandHandler& command) {
-    std::vector<Argument> all;
+    std::vector<Argument> argumentList;
     for (const char* part : command.arguments) {
-        bool needed = true;
+        bool isNeeded = true;
         for (std::string word : splitList(part ? part : "", " ")) {
             if (word.front() == '[') {
-                needed = false;
+                isNeeded = false;
                 word.erase(0, 1);
             }
             const bool last = word.back() == ']';
             if (last) word.pop_back();
             const size_t colon = std::min(word.find(':'), word.size());
-            all.push_back({word.substr(0, colon), colon < word.size() ? word.substr(colon + 1) : "", needed});
-            needed = needed || last;
+            argumentList.push_back(
+                {word.substr(0, colon), colon < word.size() ? word.substr(colon + 1) : "", isNeeded});
+            isNeeded = isNeeded || last;
         }
     }
-    return all;
+    return argumentList;
 }
 
 // Whether a value is one of those that an argument allows. For a text, `kind` is a list as "JPEG|LZW": the value has to
@@ -67,7 +68,7 @@ bool isOfKind(Variant& value, const std::string& kind) {
     }
 }
 
-const CommandHandler& known(const std::string& name) {
+const CommandHandler& knownCommand(const std::string& name) {
     if (const CommandHandler* const command = CommandHandler::find(name)) return *command;
     std::string names;
     for (const std::string& one : commandNames()) names += (names.empty() ? "" : ", ") + one;
@@ -84,30 +85,31 @@ std::vector<std::string> commandNames() {
 }
 
 std::string argumentsOf(const std::string& command) {
-    std::string needed, others;
-    for (const Argument& argument : listOf(known(command))) {
-        std::string& list = argument.needed ? needed : others;
+    std::string neededNames, optionalNames;
+    for (const Argument& argument : listOf(knownCommand(command))) {
+        std::string& list = argument.isNeeded ? neededNames : optionalNames;
         list += (list.empty() ? "" : " ") + argument.name + (argument.kind.empty() ? "" : ":" + argument.kind);
     }
-    if (others.empty()) return needed;
-    return needed + (needed.empty() ? "[" : " [") + others + "]";
+    if (optionalNames.empty()) return neededNames;
+    return neededNames + (neededNames.empty() ? "[" : " [") + optionalNames + "]";
 }
 
 void checkArguments(const std::string& command, IPropertySet* arguments) {
-    const std::vector<Argument> all = listOf(known(command));
+    const std::vector<Argument> argumentList = listOf(knownCommand(command));
     const auto refuse = [&](const std::string& why) {
         fail(E_INVALIDARG, command + " " + why + " It takes " + argumentsOf(command) + ".");
     };
     for (const auto& [name, given] : propertiesIn(arguments)) {
         if (std::ranges::any_of(common, [&](std::string_view one) { return equalNoCase(one, name); })) continue;
-        const auto found = std::ranges::find_if(all, [&](const Argument& one) { return equalNoCase(one.name, name); });
-        if (found == all.end()) refuse("has no argument \"" + name + "\".");
+        const auto found =
+            std::ranges::find_if(argumentList, [&](const Argument& one) { return equalNoCase(one.name, name); });
+        if (found == argumentList.end()) refuse("has no argument \"" + name + "\".");
         Variant value = given;
         if (!isOfKind(value, found->kind)) refuse("wants " + found->kind + " as \"" + name + "\".");
         if (!(value == given)) setProperty(arguments, name, value);
     }
-    for (const Argument& argument : all)
-        if (argument.needed && property(arguments, argument.name).empty()) refuse("needs \"" + argument.name + "\".");
+    for (const Argument& argument : argumentList)
+        if (argument.isNeeded && property(arguments, argument.name).empty()) refuse("needs \"" + argument.name + "\".");
 }
 
 }  // namespace vexa

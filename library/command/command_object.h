@@ -22,15 +22,15 @@ struct CommandState {
 template<class Self, class Interface, class... More>
 class CommandObject : public Object<Self, Interface, StreamForm<Self>, VersionForm<Self>, More...> {
 public:
-    HRESULT get_Name(BSTR* name) override { return give(name, own().name); }
-    HRESULT get_ID(int32_t* id) override { return give(id, own().id); }
-    HRESULT get_Argument(VARIANT* argument) override { return give(argument, own().argument); }
+    HRESULT get_Name(BSTR* name) override { return give(name, ownState().name); }
+    HRESULT get_ID(int32_t* id) override { return give(id, ownState().id); }
+    HRESULT get_Argument(VARIANT* argument) override { return give(argument, ownState().argument); }
     HRESULT Init(BSTR name, int32_t id, VARIANT argument) override {
-        return this->guarded([&] { own() = {bstrToUtf8(name), id, Variant(argument)}; });
+        return this->guarded([&] { ownState() = {bstrToUtf8(name), id, Variant(argument)}; });
     }
 
 private:
-    CommandState& own() { return static_cast<Self&>(*this).state; }
+    CommandState& ownState() { return static_cast<Self&>(*this).state; }
 };
 
 // A command that knows on which machine it runs, and can be cancelled.

@@ -82,7 +82,7 @@ public:
                 if (!mosaics_ && !knownClass(classes::MosaicDatasetCommands))
                     fail(E_NOTIMPL, "The command " + wanted + " belongs to hosts with mosaic datasets.");
                 if (!mosaics_) mosaics_ = create<IMosaicDatasetCommands>(classes::MosaicDatasetCommands);
-                return (mosaics_.get()->*ofMosaic->run)(args.whole(), result);
+                return (mosaics_.get()->*ofMosaic->run)(args.wholeArgument(), result);
             }
             if (!command) fail(E_INVALID_COMMAND, messageText(message::invalidCommand));
             Variant value;

@@ -20,19 +20,19 @@ public:
     // The arguments may be given in several texts, since commands share some of them.
     template<class... Parts>
     CommandHandler(const char* name, Work work, Parts... arguments)
-        : name(name), work(work), arguments{arguments...}, next_(first_) {
+        : name(name), work(work), arguments{arguments...}, nextCommand_(firstCommand_) {
         static_assert(sizeof...(Parts) > 0, "a command tells what it takes");
-        first_ = this;
+        firstCommand_ = this;
     }
     CommandHandler(const CommandHandler&) = delete;
 
     static const CommandHandler* find(std::string_view name) {  // case-sensitive
-        const CommandHandler* at = first_;
-        while (at && name != at->name) at = at->next_;
+        const CommandHandler* at = firstCommand_;
+        while (at && name != at->name) at = at->nextCommand_;
         return at;
     }
     template<class Visit> static void forEach(Visit&& visit) {
-        for (const CommandHandler* at = first_; at; at = at->next_) visit(*at);
+        for (const CommandHandler* at = firstCommand_; at; at = at->nextCommand_) visit(*at);
     }
 
     const char* const name;
@@ -40,8 +40,8 @@ public:
     const std::array<const char*, 4> arguments;
 
 private:
-    const CommandHandler* const next_;
-    static inline constinit const CommandHandler* first_ = nullptr;
+    const CommandHandler* const nextCommand_;
+    static inline constinit const CommandHandler* firstCommand_ = nullptr;
 };
 
 }  // namespace vexa

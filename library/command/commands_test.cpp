@@ -83,7 +83,7 @@ protected:
         const auto* bytes = static_cast<const uint8_t*>(plane.pixels);
         std::vector<uint8_t> all(bytes, bytes + plane.size());
         for (size_t i = 0; i < all.size(); ++i)
-            if (!plane.valid.isValid(i)) all[i] = 0;
+            if (!plane.mask.isValid(i)) all[i] = 0;
         return all;
     }
     static int shell(const std::string& command) { return std::system((command + " > /dev/null 2>&1").c_str()); }
@@ -298,7 +298,7 @@ TEST_F(RasterCommands, KeepOpenOnlyWhatIsStillTheSame) {
     const auto write = [&](const std::string& file, int32_t width, double value) {
         RasterWriter writer(path(file), formatNamed("TIFF"), {.columns = width, .rows = 9, .type = PT_F32}, true);
         const OwnedPlane all(width, 9, PT_F32);
-        all.plane().valid.setAll();
+        all.plane().mask.setAll();
         fillPlane(all.plane(), value);
         writer.write(0, 0, {&all.plane(), 1});
         writer.finish();
@@ -444,7 +444,7 @@ TEST_F(RasterCommands, RunOverTheImagesOfACatalog) {
             const auto block = result.value.object<IPixelBlock>();
             if (!block) return void(firsts += "none ");
             const Plane plane = planeOf(block.get(), 0);
-            firsts += plane.valid.isValid(0) ? std::to_string(plane.as<uint8_t>().pixels[0]) + " " : "hole ";
+            firsts += plane.mask.isValid(0) ? std::to_string(plane.as<uint8_t>().pixels[0]) + " " : "hole ";
         });
         EXPECT_EQ(firsts, "1 hole none ");
     }
@@ -542,9 +542,9 @@ TEST_F(RasterCommands, HolesOfOneBandNeverBecomeValues) {
         const Ref<IPixelBlock> block = newPixelBlock({2, 20, 10, PT_U8});
         for (const Plane& plane : planesOf(block.get())) {
             fillPlane(plane, 7);
-            plane.valid.setAll();
+            plane.mask.setAll();
         }
-        if (noData) planeOf(block.get(), 1).valid.clear(5);
+        if (noData) planeOf(block.get(), 1).mask.clear(5);
         writer.write(0, 0, planesOf(block.get()));
         writer.finish();
         return path(name);
@@ -628,8 +628,8 @@ TEST_F(RasterCommands, MosaicBlendsAlongTheSeamOfWhatIsThere) {
         file->setNoData(1, 0);
         const OwnedPlane row(width, 1, PT_U8);
         std::fill_n(static_cast<uint8_t*>(row.plane().pixels), width, value);
-        row.plane().valid.fill(0, static_cast<size_t>(width), false);
-        row.plane().valid.fill(0, static_cast<size_t>(valid), true);
+        row.plane().mask.fill(0, static_cast<size_t>(width), false);
+        row.plane().mask.fill(0, static_cast<size_t>(valid), true);
         file->write(1, 0, 0, row.plane());
         file->flush();
     };
@@ -726,8 +726,8 @@ TEST_F(RasterCommands, SplitsByAPolygonAndKeepsLargeNumbers) {
     const auto x = planeOf(a.get(), 0).as<double>(), y = planeOf(b.get(), 0).as<double>();
     double most = 0;
     for (size_t i = 0; i < x.size(); ++i) {
-        ASSERT_EQ(x.valid.isValid(i), y.valid.isValid(i)) << i;
-        if (!x.valid.isValid(i)) continue;
+        ASSERT_EQ(x.mask.isValid(i), y.mask.isValid(i)) << i;
+        if (!x.mask.isValid(i)) continue;
         ASSERT_EQ(x.pixels[i], y.pixels[i]) << i;
         most = std::max(most, x.pixels[i]);
     }
@@ -752,7 +752,7 @@ TEST_F(RasterCommands, SplitsByAPolygonAndKeepsLargeNumbers) {
         const auto tile = RasterSource::open(path(told ? "told0.tif" : "masked0.tif"));
         EXPECT_EQ(tile->info()->bands[0].type, told ? PT_F32 : PT_U8);
         tile->read(1, all, planeOf(b.get(), 0));
-        for (size_t i = 0; i < x.size(); ++i) ASSERT_EQ(x.valid.isValid(i), y.valid.isValid(i)) << told << " " << i;
+        for (size_t i = 0; i < x.size(); ++i) ASSERT_EQ(x.mask.isValid(i), y.mask.isValid(i)) << told << " " << i;
     }
     ASSERT_EQ(run("SplitRaster", {{"Raster", bytes},
                                   {"OutputWorkspace", path("")},

@@ -44,7 +44,7 @@ DatasetLock::DatasetLock(IRasterDataset* dataset, const std::string& tag, const 
 
 bool removeStaleLocks(IRasterDataset* dataset, const std::string& ending) {
     const std::string folder = splitPath(lockedPath(dataset)).folder;
-    bool all = true;
+    bool areAllRemoved = true;
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator(folder.empty() ? "." : folder, error)) {
         if (!entry.path().string().ends_with(ending)) continue;
@@ -52,10 +52,10 @@ bool removeStaleLocks(IRasterDataset* dataset, const std::string& ending) {
             // Taking and releasing the lock deletes its file.
             const FileLock taken(entry.path().string(), FileLock::claimed);
         } catch (const Failure&) {
-            all = false;
+            areAllRemoved = false;
         }
     }
-    return all;
+    return areAllRemoved;
 }
 
 }  // namespace vexa

@@ -281,7 +281,7 @@ TEST(CommandExecutor, StopsWithinASecond) {
 }
 
 TEST(CommandExecutor, AnAbandonedRunEndsItself) {
-    const int32_t before = thisModule.live;
+    const int32_t before = thisModule.liveCount;
     {
         Ref<IRasterCommandResults> results;
         results = start(executorWith(2).get(), make<Commands>([](int32_t i, Ref<IRasterCommand>& next) -> HRESULT {
@@ -289,7 +289,7 @@ TEST(CommandExecutor, AnAbandonedRunEndsItself) {
                             return S_OK;
                         }));
     }
-    EXPECT_EQ(thisModule.live, before);
+    EXPECT_EQ(thisModule.liveCount, before);
 }
 
 // The results and their order are the same wherever the commands run.

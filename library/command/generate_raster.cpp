@@ -45,7 +45,7 @@ public:
             check(create<IRasterCalcUniqueValues3>(classes::RasterCalcUniqueValues)
                       ->AddFromPixelBlock(block, 0, values_.get()));
     }
-    Ref<IUnknown> found() const { return bands_ ? Ref<IUnknown>(bands_) : Ref<IUnknown>(values_); }
+    Ref<IUnknown> counter() const { return bands_ ? Ref<IUnknown>(bands_) : Ref<IUnknown>(values_); }
 
 private:
     const VARIANT_BOOL covariances_;
@@ -87,23 +87,27 @@ void writeInto(const OutputTile& output, const Ref<IRaster>& raster, const Count
     const auto blocksIn = [](int64_t most, int64_t block) {
         return std::max<int64_t>(1, (most + block - 1) / block) * block;
     };
-    const CellWindow& all = output.cells;
-    const int64_t most =
+    const CellWindow& outputCells = output.cells;
+    const int64_t maxCells =
         // Fewer pixels at a time for files with many bands.
         (1 << 28) / (int64_t{bytesPerPixel(output.type)} * std::ssize(output.bands));
-    const int64_t wide = blocksIn(std::min<int64_t>({all.columns, 2048, most / band.blockHeight}), band.blockWidth),
-                  high = blocksIn(std::min<int64_t>({all.rows, 512, most / wide}), band.blockHeight);
+    const int64_t partColumns = blocksIn(std::min<int64_t>({outputCells.columns, 2048, maxCells / band.blockHeight}),
+                                         band.blockWidth),
+                  partRows =
+                      blocksIn(std::min<int64_t>({outputCells.rows, 512, maxCells / partColumns}), band.blockHeight);
     const uint64_t losses = output.file->losses();
     RasterStatusHelper status;
-    status.FireStart(all.columns * all.rows, messageText(message::generatingRaster));
+    status.FireStart(outputCells.columns * outputCells.rows, messageText(message::generatingRaster));
     CellWindow part;
-    for (part.row = all.row; part.row < all.row + all.rows; part.row += part.rows) {
-        part.rows = std::min(high - part.row % high, all.row + all.rows - part.row);
-        for (part.column = all.column; part.column < all.column + all.columns; part.column += part.columns) {
-            part.columns = std::min(wide - part.column % wide, all.column + all.columns - part.column);
+    for (part.row = outputCells.row; part.row < outputCells.row + outputCells.rows; part.row += part.rows) {
+        part.rows = std::min(partRows - part.row % partRows, outputCells.row + outputCells.rows - part.row);
+        for (part.column = outputCells.column; part.column < outputCells.column + outputCells.columns;
+             part.column += part.columns) {
+            part.columns = std::min(partColumns - part.column % partColumns,
+                                    outputCells.column + outputCells.columns - part.column);
             const Ref<IPixelBlock> block = readBlock(pixels, part, output.type);
             const std::vector<Plane> planes = planesOf(block.get());
-            const auto isEmpty = [](const Plane& plane) { return !plane.valid.anyValid(); };
+            const auto isEmpty = [](const Plane& plane) { return !plane.mask.anyValid(); };
             const bool isNeeded = !keepsOld || !std::ranges::all_of(planes, isEmpty);
             std::optional<WriteTurn> turn;
             if (keepsOld && isNeeded) turn.emplace(output.file->path());
@@ -132,8 +136,8 @@ HRESULT generateRaster(const Args& args, Variant& result) {
     check(raster.query<IRasterImpl>()->get_BandCount(&bands));
     const Counts counts(args, bands, target == "*");
     if (target == "*") {
-        if (counts.found()) countAll(raster, counts);
-        result = counts.found() ? Variant(counts.found()) : Variant(readWhole(raster));
+        if (counts.counter()) countAll(raster, counts);
+        result = counts.counter() ? Variant(counts.counter()) : Variant(readWhole(raster));
         return S_OK;
     }
     if (const auto output = outputOfTile(args)) {
@@ -141,7 +145,7 @@ HRESULT generateRaster(const Args& args, Variant& result) {
             fail(E_INVALIDARG, "The output has another number of bands than the source.");
         writeInto(*output, raster, counts, args.text("Options") == "NOFILL=1");
     }
-    if (counts.found()) result = Variant(counts.found());
+    if (counts.counter()) result = Variant(counts.counter());
     return S_OK;
 }
 CommandHandler generating{"GenerateRaster", &generateRaster, tileArguments,

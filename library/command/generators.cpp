@@ -115,7 +115,7 @@ public:
             name_ = bstrToUtf8(name);
             pattern_ = Ref(pattern);
             arguments_ = objectsOf<IPropertySet>(arguments);
-            next_ = 0;
+            nextIndex_ = 0;
             return arguments_.empty() ? E_INVALIDARG : S_OK;
         });
     }
@@ -127,14 +127,14 @@ public:
             return Batcher(name_, pattern_.get())
                 .next(
                     [&](auto& item) {
-                        if (next_ == arguments_.size()) return false;
-                        const Ref<IPropertySet> own = arguments_[next_];
+                        if (nextIndex_ == arguments_.size()) return false;
+                        const Ref<IPropertySet> own = arguments_[nextIndex_];
                         if (!own) fail(E_UNEXPECTED, "An argument is no property set.");
-                        item = {static_cast<int32_t>(next_), copyOf(pattern_ ? pattern_ : newPropertySet())};
+                        item = {static_cast<int32_t>(nextIndex_), copyOf(pattern_ ? pattern_ : newPropertySet())};
                         Variant names, values;
                         check(own->GetAllProperties(names.out(), values.out()));
                         if (countOf(names) > 0) check(item.argument->SetProperties(names, values));
-                        ++next_;
+                        ++nextIndex_;
                         return true;
                     },
                     command);
@@ -145,7 +145,7 @@ private:
     std::string name_;
     Ref<IPropertySet> pattern_;
     std::vector<Ref<IPropertySet>> arguments_;
-    size_t next_ = 0;
+    size_t nextIndex_ = 0;
 };
 REGISTER_CLASS(GenericPropertySetCommands);
 
@@ -161,7 +161,7 @@ public:
             pattern_ = pattern ? Ref(pattern) : newPropertySet();
             rows_ = Ref(rows);
             size_ = batchSize;
-            next_ = 0;
+            nextIndex_ = 0;
         });
     }
     HRESULT Next(IRasterCommand** command) override {
@@ -179,7 +179,7 @@ public:
             if (count == 0) return rows_ = nullptr, S_FALSE;
             const Ref<IPropertySet> argument = copyOf(pattern_);
             setProperty(argument.get(), "FIDSet", Variant(ids));
-            return give(command, newCommand(name_, next_++, Variant(argument)));
+            return give(command, newCommand(name_, nextIndex_++, Variant(argument)));
         });
     }
 
@@ -187,7 +187,7 @@ private:
     std::string name_;
     Ref<IPropertySet> pattern_;
     Ref<ICursor> rows_;
-    int32_t size_ = 0, next_ = 0;
+    int32_t size_ = 0, nextIndex_ = 0;
 };
 REGISTER_CLASS(FIDSetCommands);
 
@@ -200,38 +200,38 @@ public:
     HRESULT Init(BSTR name, BSTR path, BSTR filter, IPropertySet* pattern) override {
         if (!name || !path) return E_INVALIDARG;
         return guarded([&] {
-            const std::string source = bstrToUtf8(path), wanted = bstrToUtf8(filter);
+            const std::string source = bstrToUtf8(path), fileFilter = bstrToUtf8(filter);
             const std::optional<files::Facts> facts = files::facts(source);
             if (!facts) fail(E_INVALIDARG, "There is no " + source + ".");
             std::vector<std::string> paths;
             if (facts->isFolder) {
                 for (const files::Entry& entry : files::list(source))
                     if (!entry.facts.isFolder && entry.name.find('/') == std::string::npos &&
-                        matchesFilter(entry.name, wanted))
+                        matchesFilter(entry.name, fileFilter))
                         paths.push_back(joinPath(source, entry.name));
             } else {
                 std::string list = files::read(source);
                 if (list.starts_with("\xEF\xBB\xBF")) list.erase(0, 3);  // text editors write a byte order mark
                 for (const std::string& line : splitList(list, "\r\n"))
-                    if (matchesFilter(line, wanted)) paths.push_back(line);
+                    if (matchesFilter(line, fileFilter)) paths.push_back(line);
             }
             name_ = bstrToUtf8(name);
             pattern_ = pattern ? Ref(pattern) : newPropertySet();
             paths_ = std::move(paths);
             fromFolder_ = facts->isFolder;
-            next_ = 0;
+            nextIndex_ = 0;
         });
     }
     HRESULT Next(IRasterCommand** command) override {
         if (!command) return E_POINTER;
         *command = nullptr;
         if (name_.empty() || (paths_.empty() && !fromFolder_)) return E_FAIL;
-        if (next_ == paths_.size()) return S_FALSE;
+        if (nextIndex_ == paths_.size()) return S_FALSE;
         return guarded([&] {
             const Ref<IPropertySet> argument = copyOfValues(pattern_.get());
-            setProperty(argument.get(), "Path", paths_[next_]);
-            ++next_;
-            return give(command, newCommand(name_, static_cast<int32_t>(next_), Variant(argument)));
+            setProperty(argument.get(), "Path", paths_[nextIndex_]);
+            ++nextIndex_;
+            return give(command, newCommand(name_, static_cast<int32_t>(nextIndex_), Variant(argument)));
         });
     }
 
@@ -239,7 +239,7 @@ private:
     std::string name_;
     Ref<IPropertySet> pattern_;
     std::vector<std::string> paths_;
-    size_t next_ = 0;
+    size_t nextIndex_ = 0;
     bool fromFolder_ = false;
 };
 REGISTER_CLASS(FileCommands);

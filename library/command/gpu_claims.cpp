@@ -57,14 +57,14 @@ Ref<IName> onOwnGpu(const Ref<IName>& name, const Args& args) {
     if (!name.query<IFunctionRasterName>() || instance.type() != VT_BSTR || instance.text().empty() || count == 0)
         return name;
     try {
-        const Ref<IName> own = copyOf(name);
+        const Ref<IName> nameCopy = copyOf(name);
         Ref<IFunctionTemplate> chain;
         Ref<IRasterFunctionArguments> arguments;
-        check(own.query<IFunctionRasterName>()->get_Template(chain.out()));
+        check(nameCopy.query<IFunctionRasterName>()->get_Template(chain.out()));
         if (chain) check(chain->get_Arguments(arguments.out()));
         if (!arguments) fail(E_UNEXPECTED, "The function has no arguments.");
         check(arguments->PutValue(Bstr("Device"), Variant(deviceFor(instance.text(), count))));
-        return own;
+        return nameCopy;
     } catch (const Failure& failure) {
         if (traces(1)) writeTrace("RasterCommander", "Failed to assign GPU id. " + failure.text());
         return name;
@@ -78,13 +78,13 @@ bool withoutGpus(IName* raster) {
             Variant device;
             if (!arguments || arguments->GetValue(Bstr("Device"), device.out()) != S_OK) return S_OK;
             if (device.type() != VT_I4 || device.as<int32_t>() < 0) return S_OK;
-            changed = true;
+            hasChanged = true;
             return arguments->PutValue(Bstr("Device"), Variant(-1));
         }
-        bool changed = false;
+        bool hasChanged = false;
     } search;
     check(ForeachDatasetName(raster, search));
-    return search.changed;
+    return search.hasChanged;
 }
 
 void releaseGpus(std::string_view instance) {

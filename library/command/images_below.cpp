@@ -17,8 +17,8 @@ struct Search final : ForeachOperator {
     HRESULT BeforeOperate(IUnknown* node) override {
         const auto stored = queryAs<IRasterDataset>(node);
         const auto isIt = [&](const Ref<IRasterDataset>& one) { return sameObject(one.get(), node); };
-        if (stored && !queryAs<IFunctionRasterDataset>(node) && std::ranges::none_of(found, isIt))
-            found.push_back(stored);
+        if (stored && !queryAs<IFunctionRasterDataset>(node) && std::ranges::none_of(datasets, isIt))
+            datasets.push_back(stored);
         return S_OK;
     }
     HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** inputs) override {
@@ -34,21 +34,21 @@ struct Search final : ForeachOperator {
     }
 
     const bool pixelsOnly;
-    std::vector<Ref<IRasterDataset>> found;
+    std::vector<Ref<IRasterDataset>> datasets;
 };
 
-std::vector<Ref<IRasterDataset>> found(IUnknown* dataset, bool pixelsOnly) {
+std::vector<Ref<IRasterDataset>> searchedDatasets(IUnknown* dataset, bool pixelsOnly) {
     Search search(pixelsOnly);
     check(ForeachDataset(dataset, search));
-    return std::move(search.found);
+    return std::move(search.datasets);
 }
 
 }  // namespace
 
-std::vector<Ref<IRasterDataset>> imagesBelow(IUnknown* dataset) { return found(dataset, false); }
+std::vector<Ref<IRasterDataset>> imagesBelow(IUnknown* dataset) { return searchedDatasets(dataset, false); }
 
 Ref<IRasterDataset> imageBelow(IUnknown* dataset) {
-    const std::vector<Ref<IRasterDataset>> all = found(dataset, true);
+    const std::vector<Ref<IRasterDataset>> all = searchedDatasets(dataset, true);
     return all.empty() ? nullptr : all.front();
 }
 

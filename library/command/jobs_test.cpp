@@ -198,7 +198,7 @@ TEST_F(Jobs, WorkersOfASiteAnswerWithResultsOrReasons) {
     EXPECT_EQ(handle("Test", response), static_cast<HRESULT>(0x80048073));
     setProperty(site.get(), "DCSessionDir", "/session");
     ASSERT_EQ(handle("Test", response), S_OK);
-    EXPECT_EQ(response->succeeded, 1);
+    EXPECT_EQ(response->successCount, 1);
     check(response->body->Seek(0, IStream::FromStart, nullptr));
     EXPECT_EQ(StreamReader(response->body.get()).variant().text(), "done");
 
@@ -206,7 +206,7 @@ TEST_F(Jobs, WorkersOfASiteAnswerWithResultsOrReasons) {
     setProperty(site.get(), "DCServerLog", Variant(Ref<ILog>(log)));
     EXPECT_EQ(handle("Nonsense", response), E_INVALID_COMMAND);
     ASSERT_EQ(log->codes, std::vector{300001});
-    EXPECT_EQ(response->succeeded, 0);
+    EXPECT_EQ(response->successCount, 0);
     const std::string record = response->text(), start = R"("error":")";
     EXPECT_TRUE(record.starts_with(R"({"success":false,"sessionDir":"/session","requestId":"r7","hr":-2147188687,)"))
         << record;

@@ -51,18 +51,18 @@ public:
     static constexpr bool raisesErrors = true;
 
     PROPERTY(BSTR, Path, path_);
-    HRESULT Cancel() override { return cancelled_ = true, S_OK; }
-    HRESULT Reset() override { return cancelled_ = false, S_OK; }
+    HRESULT Cancel() override { return isCancelled_ = true, S_OK; }
+    HRESULT Reset() override { return isCancelled_ = false, S_OK; }
     HRESULT Continue(VARIANT_BOOL* goOn) override {
         if (!goOn) return E_POINTER;
-        if (!path_.empty() && fileExists(path_)) cancelled_ = true;
-        *goOn = cancelled_ ? VARIANT_FALSE : VARIANT_TRUE;
-        return cancelled_ ? S_FALSE : S_OK;
+        if (!path_.empty() && fileExists(path_)) isCancelled_ = true;
+        *goOn = isCancelled_ ? VARIANT_FALSE : VARIANT_TRUE;
+        return isCancelled_ ? S_FALSE : S_OK;
     }
 
 private:
     std::string path_;
-    std::atomic<bool> cancelled_ = false;
+    std::atomic<bool> isCancelled_ = false;
 };
 REGISTER_CLASS(FileTrackCancel);
 

@@ -43,7 +43,7 @@ protected:
                                  .reference = reference},
                                 true);
             const OwnedPlane all(value, 9, PT_F32);
-            all.plane().valid.setAll();
+            all.plane().mask.setAll();
             fillPlane(all.plane(), value);
             writer.write(0, 0, {&all.plane(), 1});
             writer.finish();

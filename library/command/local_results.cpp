@@ -51,9 +51,9 @@ public:
     }
 
 private:
-    [[noreturn]] static void cancelled() { fail(E_ABORT, "The operation was cancelled."); }
+    [[noreturn]] static void failAsCancelled() { fail(E_ABORT, "The operation was cancelled."); }
     HRESULT next(Ref<IRasterCommandResult>& result) {
-        if (status_.IsCancelled()) cancelled();
+        if (status_.IsCancelled()) failAsCancelled();
         if (!commands_) return S_FALSE;
         Ref<IRasterCommand> command;
         const HRESULT answer = commands_->Next(command.out());
@@ -63,7 +63,7 @@ private:
         }
         Variant value;
         const HRESULT status = run(*command, value);
-        if ((status == E_ABORT || status == E_CANCELLED) && status_.IsCancelled()) cancelled();
+        if ((status == E_ABORT || status == E_CANCELLED) && status_.IsCancelled()) failAsCancelled();
         std::string reason;
         try {
             check(status);

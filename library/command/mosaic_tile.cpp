@@ -25,23 +25,25 @@ enum class Merge : int32_t { first = 1, last, least, greatest, mean, blend, sum 
 // `weights` are those of the present pixels for blending. They are empty when the tile has no seam; then the new pixels
 // are kept.
 template<class T>
-void mergeInto(const PlaneView<T>& fresh, const PlaneView<T>& there, Merge rule, const std::vector<double>& weights) {
-    const auto each = static_cast<size_t>(fresh.elements);
-    for (size_t i = 0; i < fresh.size(); ++i) {
-        if (!there.valid.isValid(i)) continue;
-        const bool alone = !fresh.valid.isValid(i);
+void mergeInto(const PlaneView<T>& newPixels, const PlaneView<T>& oldPixels, Merge rule,
+               const std::vector<double>& weights) {
+    const auto each = static_cast<size_t>(newPixels.elements);
+    for (size_t i = 0; i < newPixels.size(); ++i) {
+        if (!oldPixels.mask.isValid(i)) continue;
+        const bool hasOnlyOld = !newPixels.mask.isValid(i);
         for (size_t k = i * each; k < (i + 1) * each; ++k) {
-            T& value = fresh.pixels[k];
-            const T old = there.pixels[k];
-            if (alone || rule == Merge::last) value = old;
-            else if (rule == Merge::least) value = std::min(value, old);
-            else if (rule == Merge::greatest) value = std::max(value, old);
+            T& value = newPixels.pixels[k];
+            const T oldValue = oldPixels.pixels[k];
+            if (hasOnlyOld || rule == Merge::last) value = oldValue;
+            else if (rule == Merge::least) value = std::min(value, oldValue);
+            else if (rule == Merge::greatest) value = std::max(value, oldValue);
             else if (rule == Merge::mean)
-                value = stored<T>((static_cast<double>(value) + static_cast<double>(old)) / 2);
-            else if (rule == Merge::blend && !weights.empty()) value = blended(value, old, weights[i]);
-            else if (rule == Merge::sum) value = stored<T>(static_cast<double>(value) + static_cast<double>(old));
+                value = pixelValue<T>((static_cast<double>(value) + static_cast<double>(oldValue)) / 2);
+            else if (rule == Merge::blend && !weights.empty()) value = blended(value, oldValue, weights[i]);
+            else if (rule == Merge::sum)
+                value = pixelValue<T>(static_cast<double>(value) + static_cast<double>(oldValue));
         }
-        if (alone) fresh.valid.set(i);
+        if (hasOnlyOld) newPixels.mask.set(i);
     }
 }
 
@@ -58,13 +60,13 @@ void merge(const std::vector<Plane>& fresh, const std::vector<Plane>& before, Me
 Ref<IPixelBlock> readInParts(const SourceBands& pixels, const CellWindow& cells, rstPixelType type) {
     const auto width = static_cast<int32_t>(cells.columns), height = static_cast<int32_t>(cells.rows);
     const Ref<IPixelBlock> block = newPixelBlock({pixels.count, width, height, type});
-    const std::vector<Plane> whole = planesOf(block.get());
+    const std::vector<Plane> targetPlanes = planesOf(block.get());
     RasterStatusHelper status;
     status.FireStart(cells.columns * cells.rows, messageText(message::generatingRaster));
     forEachTile(width, height, 2048, 512, [&](int32_t x, int32_t y, int32_t columns, int32_t rows) {
         const Ref<IPixelBlock> part = readBlock(pixels, {cells.column + x, cells.row + y, columns, rows}, type);
         const std::vector<Plane> planes = planesOf(part.get());
-        for (size_t i = 0; i < planes.size(); ++i) copyPart(planes[i], 0, 0, whole[i], x, y, columns, rows);
+        for (size_t i = 0; i < planes.size(); ++i) copyPart(planes[i], 0, 0, targetPlanes[i], x, y, columns, rows);
         status.FireSteps(int64_t{columns} * rows);
     });
     return block;
@@ -77,7 +79,7 @@ Ref<IPixelBlock> tileOf(const Ref<IRaster>& raster, const CellWindow& cells, int
     if (pixels.count != bands) fail(E_INVALIDARG, "The output has another number of bands than the source.");
     const Ref<IPixelBlock> block = readInParts(pixels, cells, type);
     const std::vector<Plane> planes = planesOf(block.get());
-    const bool any = std::ranges::any_of(planes, [](const Plane& plane) { return plane.valid.countValid() > 0; });
+    const bool any = std::ranges::any_of(planes, [](const Plane& plane) { return plane.mask.countValid() > 0; });
     return any ? block : nullptr;
 }
 
@@ -88,13 +90,14 @@ HRESULT mergedTile(const Args& args, const Ref<IRaster>& raster, Merge rule, Var
     setProperty(output.get(), "SourceMdDef", args.value("MdDef"));
     setProperty(output.get(), "ResamplingType", static_cast<int32_t>(ResampleNearest));
     const Ref<IRaster> there = rasterOfTile(Args(Variant(output)));
-    const SourceBands stored = pixelsOf(there.get());
-    const rstPixelType type = stored.source->shape()->bands.at(static_cast<size_t>(stored.first - 1)).type;
+    const SourceBands storedPixels = pixelsOf(there.get());
+    const rstPixelType type =
+        storedPixels.source->shape()->bands.at(static_cast<size_t>(storedPixels.firstBand - 1)).type;
     const GridGeometry grid = gridOf(raster.get());
     const CellWindow all{0, 0, grid.columns, grid.rows};
-    const Ref<IPixelBlock> block = tileOf(raster, all, stored.count, type, *stored.source);
+    const Ref<IPixelBlock> block = tileOf(raster, all, storedPixels.count, type, *storedPixels.source);
     if (!block) return S_FALSE;
-    const Ref<IPixelBlock> old = readBlock(stored, all, type);
+    const Ref<IPixelBlock> old = readBlock(storedPixels, all, type);
     merge(planesOf(block.get()), planesOf(old.get()), rule);
     result = Variant(block);
     return S_OK;
@@ -113,17 +116,17 @@ HRESULT mosaic(const Args& args, Variant& result) {
     const Ref<IPixelBlock> block = tileOf(raster, output->cells, bands, output->type, *output->file);
     if (!block) return S_FALSE;
 
-    const std::vector<Plane> fresh = planesOf(block.get());
+    const std::vector<Plane> newPlanes = planesOf(block.get());
     const WriteTurn turn(output->file->path());
     if (RasterStatusHelper().IsCancelled()) fail(E_ABORT);  // the wait for others may have been long
     if (rule != Merge::first ||
-        std::ranges::any_of(fresh, [](const Plane& plane) { return !plane.valid.allValid(); })) {
-        const Ref<IPixelBlock> old = output->read(output->cells);
-        merge(fresh, planesOf(old.get()), rule);
+        std::ranges::any_of(newPlanes, [](const Plane& plane) { return !plane.mask.allValid(); })) {
+        const Ref<IPixelBlock> old = output->readPart(output->cells);
+        merge(newPlanes, planesOf(old.get()), rule);
     }
-    output->keepValid(fresh);
+    output->keepValid(newPlanes);
     const uint64_t losses = output->file->losses();
-    output->write(output->cells, fresh);
+    output->write(output->cells, newPlanes);
     output->file->flush(losses);
     return S_OK;
 }

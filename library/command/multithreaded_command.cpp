@@ -40,8 +40,8 @@ public:
 
     HRESULT Next(IRasterCommand** command) override {
         return guarded(command, [&] {
-            if (next_ == elements_.size()) return S_FALSE;
-            const auto element = elements_[next_].object<IPropertySet>();
+            if (nextIndex_ == elements_.size()) return S_FALSE;
+            const auto element = elements_[nextIndex_].object<IPropertySet>();
             const Variant id = property(element.get(), "ID");
             Variant argument = property(element.get(), "Argument");
             if (id.empty() || argument.empty()) fail(E_FAIL, "A subcommand needs \"ID\" and \"Argument\".");
@@ -52,13 +52,13 @@ public:
                 argument = Variant(withStores);
             }
             const Ref<IRasterCommand> made = newCommand(name_, id.as<int32_t>(), argument);
-            places_[made.get()] = next_++;
+            places_[made.get()] = nextIndex_++;
             return give(command, made);
         });
     }
     size_t placeOf(IRasterCommand* command) const {
         const auto found = places_.find(command);
-        return found == places_.end() ? next_ : found->second;
+        return found == places_.end() ? nextIndex_ : found->second;
     }
 
 private:
@@ -66,7 +66,7 @@ private:
     const Variant stores_;
     const std::vector<Variant> elements_;
     std::map<IRasterCommand*, size_t> places_;
-    size_t next_ = 0;
+    size_t nextIndex_ = 0;
 };
 
 // Removes keys of data stores and the user's identity, because other users may read a result file.
@@ -198,17 +198,17 @@ private:
             return milliseconds - std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
         };
         for (;;) {
-            Ref<IRasterCommandResult> next;
+            Ref<IRasterCommandResult> nextResult;
             const auto wait = static_cast<int32_t>(std::clamp<int64_t>(left(), 0, 50));
-            const HRESULT answer = run_->results->NextResult(wait, next.out());
+            const HRESULT answer = run_->results->NextResult(wait, nextResult.out());
             if (answer == S_FALSE) break;
             if (answer == E_ABORT || answer == E_CANCELLED || run_->status.IsCancelled())
                 fail(E_ABORT, "The batch was cancelled.");
             if (answer != E_PENDING) check(answer);
-            if (next) addRecord(*next);
+            if (nextResult) addRecord(*nextResult);
             if (milliseconds == 0 || left() < 0) return E_PENDING;
         }
-        result = finished().detach();
+        result = collectedRecords().detach();
         return S_OK;
     }
 
@@ -227,7 +227,7 @@ private:
     }
 
     // Returns the records, or the path of a file with them if the batch has a folder for results.
-    Variant finished() const {
+    Variant collectedRecords() const {
         const Args args(state.argument);
         const auto records = create<IVariantArray>(classes::VariantArray);
         for (const auto& [place, record] : run_->records) check(records->Add(Variant(record)));
@@ -237,14 +237,14 @@ private:
         if (name.empty()) name = "res_" + GetUniqueName(state.name + "_" + numberText(state.id) + "_") + ".ser";
         const std::string target = joinInside(folder, name);
 
-        const std::string local = temporaryPath(GetUniqueName("result_"), "ser");
-        const ScratchFileHelper scratch(local);
+        const std::string localPath = temporaryPath(GetUniqueName("result_"), "ser");
+        const ScratchFileHelper scratch(localPath);
         const auto file = create<IFileStream>(classes::FileStream);
-        check(file->Open(Bstr(local), IFileStream::Writing));
+        check(file->Open(Bstr(localPath), IFileStream::Writing));
         SaveObject(withoutSecrets(Variant(records)).object().get(), file.get());
         check(file->Close());
         try {
-            files::copy(local, target);
+            files::copy(localPath, target);
         } catch (const Failure& failure) {
             fail(E_COPY_FAILED, failure.text());
         }

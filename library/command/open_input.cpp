@@ -22,7 +22,7 @@ namespace {
 // An entry in the cache of open inputs. The cache returns plain objects, so entries are found by this interface.
 struct IKeptDataset : IUnknown {
     static constexpr Guid iid{"5D0A3A0E-7C61-4C0B-9A53-6C0F2F6E8B17"};
-    virtual Ref<IDataset> current() const = 0;  // null when a newly opened dataset would have other contents
+    virtual Ref<IDataset> currentDataset() const = 0;  // null when a newly opened dataset would have other contents
 };
 
 // Decides whether an open dataset is still up to date. Rasters can tell it themselves; for catalogs and other inputs
@@ -38,7 +38,7 @@ public:
             else if (const auto raster = implementation<RasterDataset>(part.get())) rasters_.push_back(raster);
         stamps_ = stamps();
     }
-    Ref<IDataset> current() const override {
+    Ref<IDataset> currentDataset() const override {
         const bool isCurrent = std::ranges::all_of(rasters_, [](const auto& raster) { return raster->isCurrent(); });
         return isCurrent && stamps() == stamps_ ? dataset_ : nullptr;
     }
@@ -79,16 +79,16 @@ std::string keyOf(IName* name) {
 }
 
 // Returns the kept dataset if it is still up to date. An empty key means that the dataset can't be kept.
-template<class Open> Ref<IDataset> openKept(const std::string& key, bool keep, Open&& open) {
-    const Ref<IMemoizer> kept = keptDatasets();
+template<class Open> Ref<IDataset> openKept(const std::string& key, bool keep, Open&& openDataset) {
+    const Ref<IMemoizer> cache = keptDatasets();
     Ref<IUnknown> object;
-    if (!key.empty() && check(kept->Lookup(Variant(key), object.out())) == S_OK) {
-        if (const Ref<IDataset> dataset = object.query<IKeptDataset>()->current()) return dataset;
-        check(kept->Drop(Variant(key)));
+    if (!key.empty() && check(cache->Lookup(Variant(key), object.out())) == S_OK) {
+        if (const Ref<IDataset> dataset = object.query<IKeptDataset>()->currentDataset()) return dataset;
+        check(cache->Drop(Variant(key)));
     }
-    const Ref<IDataset> dataset = open();
+    const Ref<IDataset> dataset = openDataset();
     if (keep && dataset && !key.empty())
-        check(kept->Store(Variant(key), static_cast<IKeptDataset*>(make<KeptDataset>(dataset).get())));
+        check(cache->Store(Variant(key), static_cast<IKeptDataset*>(make<KeptDataset>(dataset).get())));
     return dataset;
 }
 
@@ -115,7 +115,7 @@ Ref<IDataset> openValue(const Args& args, const Variant& value, bool keep) {
 
 Ref<IDataset> openDataset(const Args& args, std::string_view name, bool keep) {
     const Variant value = args.value(name);
-    return value.empty() ? openObject(args, args.whole().object(), keep) : openValue(args, value, keep);
+    return value.empty() ? openObject(args, args.wholeArgument().object(), keep) : openValue(args, value, keep);
 }
 
 std::vector<InputDataset> openDatasets(const Args& args) {
@@ -132,7 +132,7 @@ std::vector<InputDataset> openDatasets(const Args& args) {
                                          ? numbers.list<int32_t>()
                                          : valuesOf(args.object<ILongArray>("ImageIDs").get());
     if (!ids.empty() && ids.size() != values.size()) fail(E_INVALIDARG, "Each image needs one id.");
-    std::vector<InputDataset> opened;
+    std::vector<InputDataset> datasets;
     for (size_t i = 0; i < values.size(); ++i) {
         const int32_t id = ids.empty() ? -1 : ids[i];
         Ref<IDataset> dataset;
@@ -143,9 +143,9 @@ std::vector<InputDataset> openDatasets(const Args& args) {
             why = " " + failure.text();
         }
         if (!dataset) fail(E_FAIL, "The image with the id " + numberText(id) + " can't be opened." + why);
-        opened.push_back({std::move(dataset), id});
+        datasets.push_back({std::move(dataset), id});
     }
-    return opened;
+    return datasets;
 }
 
 bool releaseKept(const Args& args, std::string_view name) {

@@ -147,14 +147,14 @@ struct Sample {
     explicit Sample(const Args& args)
         : skipX(args.number("SkipX", 1)),
           skipY(args.number("SkipY", 1)),
-          ignored(args.value("IgnoreValues").list<double>()) {
+          ignoredValues(args.value("IgnoreValues").list<double>()) {
         if (skipX < 1 || skipY < 1) fail(E_INVALIDARG, "A skip factor is below 1.");
     }
     int32_t skipX, skipY;
-    std::vector<double> ignored;
+    std::vector<double> ignoredValues;
 
-    bool isAll() const { return skipX == 1 && skipY == 1 && ignored.empty(); }
-    std::string excluded() const { return excludedText(ignored); }
+    bool isAll() const { return skipX == 1 && skipY == 1 && ignoredValues.empty(); }
+    std::string excludedValuesText() const { return excludedText(ignoredValues); }
 };
 
 // The file that stores the statistics, also for datasets whose pixels are computed.
@@ -169,7 +169,7 @@ bool hasStatisticsOf(const Ref<IRasterDataset>& dataset, const Sample& sample) {
         const auto& s = band.statistics;
         return s && !isEstimate(*s) && band.hasHistogram && s->minimum <= s->mean && s->mean <= s->maximum &&
                s->standardDeviation > 0 && s->skipX == sample.skipX && s->skipY == sample.skipY &&
-               s->excluded == sample.excluded();
+               s->excludedValues == sample.excludedValuesText();
     });
 }
 
@@ -179,10 +179,10 @@ bool keepStatistics(const Ref<IRasterDataset>& dataset, IArray* found, int32_t s
                     const std::vector<double>& ignored) {
     std::vector<StatisticsOfBand> bands;
     int32_t number = 0;
-    for (const auto& one : objectsOf<IStatsHistogram3>(found)) {
+    for (const auto& bandStatistics : objectsOf<IStatsHistogram3>(found)) {
         ++number;
         Ref<IRasterStatistics> statistics;
-        check(one->ToRasterStatistics(statistics.out()));
+        check(bandStatistics->ToRasterStatistics(statistics.out()));
         if (!statistics) continue;
         check(statistics->put_SkipFactorX(skipX));
         check(statistics->put_SkipFactorY(skipY));
@@ -191,18 +191,19 @@ bool keepStatistics(const Ref<IRasterDataset>& dataset, IArray* found, int32_t s
         band.statistics = storedStatistics(statistics.get());
         // A histogram gives the median as the lower edge of a bin, which may lie below the minimum.
         if (auto& median = band.statistics.median) median = std::max(*median, band.statistics.minimum);
-        band.statistics.excluded = excludedText(ignored);
+        band.statistics.excludedValues = excludedText(ignored);
 
         Ref<IRasterHistogram> histogram;
         Variant counts;
-        BandHistogram stored;
+        BandHistogram storedHistogram;
         int32_t bins = 0;
-        check(one->ToRasterHistogram(histogram.out()));
+        check(bandStatistics->ToRasterHistogram(histogram.out()));
         if (!histogram) continue;
         check(histogram->get_Counts(counts.out()));
-        check(histogram.query<IRasterHistogramImpl>()->GetRange(&bins, &stored.minimum, &stored.maximum));
-        for (const double count : counts.list<double>()) stored.counts.push_back(static_cast<uint64_t>(count));
-        if (!stored.counts.empty()) band.histogram = std::move(stored);
+        check(histogram.query<IRasterHistogramImpl>()->GetRange(&bins, &storedHistogram.minimum,
+                                                                &storedHistogram.maximum));
+        for (const double count : counts.list<double>()) storedHistogram.counts.push_back(static_cast<uint64_t>(count));
+        if (!storedHistogram.counts.empty()) band.histogram = std::move(storedHistogram);
     }
     if (!bands.empty()) {
         fileOf(dataset)->setStatistics(bands);
@@ -224,9 +225,9 @@ void computeOfSample(const Ref<IRasterDataset>& dataset, const Sample& sample) {
     check(properties->put_Height(std::max(1, height / sample.skipY)));
     Ref<IArray> found;
     const auto calculator = create<IRasterCalcStatsHistogramImpl>(classes::RasterCalcStatsHistogram);
-    leaveOut(raster.get(), sample.ignored);
+    leaveOut(raster.get(), sample.ignoredValues);
     check(calculator->ComputeStatsHistogramsEx(raster.get(), VARIANT_TRUE, VARIANT_FALSE, found.out()));
-    if (!keepStatistics(dataset, found.get(), sample.skipX, sample.skipY, sample.ignored))
+    if (!keepStatistics(dataset, found.get(), sample.skipX, sample.skipY, sample.ignoredValues))
         fail(E_FAIL, "A band has no valid pixels.");
 }
 

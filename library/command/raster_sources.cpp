@@ -26,13 +26,13 @@ public:
     bool isCostly() const override { return pixels_.source->isCostly(); }
 
 private:
-    void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const override {
-        pixels_.source->read(first, asArea(window), planes);
+    void readCells(int32_t firstBand, const CellWindow& window, std::span<const Plane> planes) const override {
+        pixels_.source->read(firstBand, asArea(window), planes);
     }
     const SourceBands pixels_;
 };
 
-Ref<IUnknown> computed(const Guid& function, const Ref<IUnknown>& arguments) {
+Ref<IUnknown> computedDataset(const Guid& function, const Ref<IUnknown>& arguments) {
     const auto dataset = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
     check(dataset->Init(create<IUnknown>(function).get(), arguments.get()));
     return dataset;
@@ -79,7 +79,7 @@ Ref<IRasterDataset2> withSlices(IUnknown* raster, IMultidimensionalDefinition* d
     const auto arguments = create<ISliceFilterFunctionArguments>(classes::SliceFilterFunctionArguments);
     check(arguments->putref_Raster(raster));
     check(arguments->putref_Definition(definition));
-    return computed(classes::SliceFilterFunction, arguments).query<IRasterDataset2>();
+    return computedDataset(classes::SliceFilterFunction, arguments).query<IRasterDataset2>();
 }
 Ref<IRaster> chosenSlices(IUnknown* raster, IMultidimensionalDefinition* definition) {
     return rasterOf(withSlices(raster, definition).get(), false);
@@ -90,7 +90,7 @@ Ref<IRaster> bandOf(IRaster* raster, int32_t band) {
     const auto arguments = create<IBandExtractionFunctionArguments>(classes::BandExtractionFunctionArguments);
     check(arguments->putref_Raster(raster));
     check(arguments->putref_Bands(newLongArray({&band, 1}).get()));
-    return rasterOf(computed(classes::BandExtractionFunction, arguments).get(), false);
+    return rasterOf(computedDataset(classes::BandExtractionFunction, arguments).get(), false);
 }
 
 Ref<IRaster> slicesAsBands(IMultidimensionalRaster2* raster, std::string variable, std::string dimension) {
@@ -116,7 +116,7 @@ Ref<IRaster> slicesAsBands(IMultidimensionalRaster2* raster, std::string variabl
         check(slices->Add(chosenSlices(raster, newDefinition({{variable, dimension, {value}, {value}}}).get()).get()));
     const auto bands = create<IBandCompositeFunctionArguments>(classes::BandCompositeFunctionArguments);
     check(bands->putref_Rasters(slices.get()));
-    return rasterOf(computed(classes::BandCompositeFunction, bands).get(), false);
+    return rasterOf(computedDataset(classes::BandCompositeFunction, bands).get(), false);
 }
 
 }  // namespace vexa

@@ -29,11 +29,11 @@ public:
             again_.pop_front();
             return give(command, next);
         }
-        if (early_ > most) return E_COMMANDS_IN_FLIGHT;
+        if (early_ > maxWaiting) return E_COMMANDS_IN_FLIGHT;
         if (failure_) return S_FALSE;
         return guarded([&] {
-            Ref<IRasterCommand> next;
-            const HRESULT answer = commands_->Next(next.out());
+            Ref<IRasterCommand> nextCommand;
+            const HRESULT answer = commands_->Next(nextCommand.out());
             if (failed(answer) && answer != E_COMMANDS_IN_FLIGHT && answer != E_ABORT && answer != E_CANCELLED) {
                 try {
                     check(answer);
@@ -42,9 +42,9 @@ public:
                 }
                 return S_FALSE;
             }
-            if (answer != S_OK || !next) return answer == S_OK ? S_FALSE : answer;
-            order_.push_back({next, nullptr});
-            return give(command, next);
+            if (answer != S_OK || !nextCommand) return answer == S_OK ? S_FALSE : answer;
+            order_.push_back({nextCommand, nullptr});
+            return give(command, nextCommand);
         });
     }
 
@@ -75,7 +75,7 @@ public:
         if (failure_) std::rethrow_exception(failure_);
     }
 
-    size_t most = 0;
+    size_t maxWaiting = 0;
 
 private:
     struct Place {
@@ -115,27 +115,27 @@ public:
 
     void run(IRasterCommands* commands, const std::function<void(CommandResult&)>& take) {
         RasterStatusHelper status(options_.cancel);
-        if (options_.expected > 0) status.FireStart(options_.expected, options_.message);
-        const auto ordered = make<OrderedCommands>(commands);
-        ordered->most = 2 * static_cast<size_t>(workers());
+        if (options_.expectedCount > 0) status.FireStart(options_.expectedCount, options_.message);
+        const auto orderedCommands = make<OrderedCommands>(commands);
+        orderedCommands->maxWaiting = 2 * static_cast<size_t>(workers());
         const int64_t lifetime = int64_t{std::max(0, options_.renewAfter)} * std::max(options_.workers, 1);
-        int64_t done = 0;
+        int64_t finishedCount = 0;
         try {
-            auto results = start(ordered.get(), options_.cancel);
-            for (Ref<IUnknown> next;;) {
-                const HRESULT answer = results->Next(next.out());
+            auto results = start(orderedCommands.get(), options_.cancel);
+            for (Ref<IUnknown> nextResult;;) {
+                const HRESULT answer = results->Next(nextResult.out());
                 if (answer == needsNewWorkers) {
                     executor_ = ownWorkers();
-                    ordered->giveAgain();
-                    results = start(ordered.get(), options_.cancel);
+                    orderedCommands->giveAgain();
+                    results = start(orderedCommands.get(), options_.cancel);
                     continue;
                 }
                 if (check(answer) != S_OK) break;
-                ordered->put(next.query<IRasterCommandResult>());
+                orderedCommands->put(nextResult.query<IRasterCommandResult>());
                 if (const auto runner = executor_.query<ICommandRunner>();
-                    runner && lifetime > 0 && ++done % lifetime == 0)
+                    runner && lifetime > 0 && ++finishedCount % lifetime == 0)
                     check(runner->Recycle(needsNewWorkers));
-                while (const auto result = ordered->take()) {
+                while (const auto result = orderedCommands->take()) {
                     for (CommandResult& one : GetSubcommandResults(result.get())) {
                         if (!options_.failuresToo) one.checkStatus();
                         take(one);
@@ -143,8 +143,8 @@ public:
                     status.FireSteps();
                 }
             }
-            if (!ordered->isDone()) fail(E_UNEXPECTED, "Some commands have no result.");
-            ordered->checkEnd();
+            if (!orderedCommands->isDone()) fail(E_UNEXPECTED, "Some commands have no result.");
+            orderedCommands->checkEnd();
         } catch (...) {
             if (executor_) executor_->Cancel();  // waits for workers that are still busy with these commands
             throw;
@@ -212,13 +212,13 @@ std::vector<CommandResult> GetSubcommandResults(IRasterCommandResult* result) {
     check(result->get_Result(whole.value.out()));
     const auto records = whole.value.object<IVariantArray>();
     if (!records || !whole.command.query<IMultithreadedCommand>()) return {std::move(whole)};
-    std::vector<CommandResult> all;
+    std::vector<CommandResult> results;
     for (const Variant& element : elementsOf(records.get())) {
         const auto record = element.object<IPropertySet>();
-        all.push_back({property(record.get(), "Command").object<IRasterCommand>(),
-                       property(record.get(), "Status", S_OK), property(record.get(), "Value")});
+        results.push_back({property(record.get(), "Command").object<IRasterCommand>(),
+                           property(record.get(), "Status", S_OK), property(record.get(), "Value")});
     }
-    return all;
+    return results;
 }
 
 void runCommands(IRasterCommands* commands, const CommandOptions& options,

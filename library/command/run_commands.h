@@ -32,7 +32,7 @@ struct CommandOptions {
     int32_t workers = 1;              // below 2 the commands run on the calling thread
     Ref<ICommandExecution> executor;  // the caller's own workers, used instead
     ITrackCancel* cancel = nullptr;
-    int64_t expected = 0;  // the number of results, for progress; 0: the caller reports progress
+    int64_t expectedCount = 0;  // the number of results, for progress; 0: the caller reports progress
     std::string message;
     bool failuresToo = false;  // hand failed commands on as results instead of ending the run
     int32_t renewAfter = 0;    // workers are replaced after this many results each; 0: never

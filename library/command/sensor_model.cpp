@@ -49,10 +49,12 @@ void addFrame(Json& json, IFrameXform& camera) {
     check(position->get_Z(&height));
     if (principal) check(principal->QueryCoords(&centreX, &centreY));
     const std::vector<double> a = planeOf(film.query<IPolynomialXform>().get(), TransformForward);
-    const double across = std::hypot(a[1], a[4]), down = std::hypot(a[2], a[5]);
-    if (!(across > 0)) fail(E_INVALIDARG, "The camera's pixels have no size.");
+    const double pixelWidth = std::hypot(a[1], a[4]), pixelHeight = std::hypot(a[2], a[5]);
+    if (!(pixelWidth > 0)) fail(E_INVALIDARG, "The camera's pixels have no size.");
     // The image size follows from the offsets, because the origin of the film is the middle of the image.
-    const auto pixels = [&](double offset) { return static_cast<int32_t>(2 * std::abs(offset / across) + 0.5) + 1; };
+    const auto pixels = [&](double offset) {
+        return static_cast<int32_t>(2 * std::abs(offset / pixelWidth) + 0.5) + 1;
+    };
 
     json["perspectiveCenter"] = {x, y, height};
     json["averageZ"] = z;
@@ -63,7 +65,7 @@ void addFrame(Json& json, IFrameXform& camera) {
     json["polarity"] = polarity;
     json["affine"] = a;
     json["focalLength"] = focalLength;
-    json["pixelsize"] = (across + down) * 0.5;
+    json["pixelsize"] = (pixelWidth + pixelHeight) * 0.5;
     json["w"] = pixels(a[0]);
     json["h"] = pixels(a[3]);
     json["principalPoint"] = {centreX, centreY};
@@ -95,7 +97,7 @@ Ref<IGeodataXform> upToSensor(IGeodataXform* xform) {
         if (!last) continue;
         for (auto& step : chain.steps) step = copyOf(step);
         chain.append(last.get());
-        return chain.whole();
+        return chain.combinedXform();
     }
     return nullptr;
 }

@@ -39,7 +39,9 @@ Ref<IGeodataXform> rational() {
     return made;
 }
 Ref<IGeodataXform> shift(double by) { return affineXform(Affine{.c = by}, nullptr); }
-Ref<IGeodataXform> chainOf(std::vector<Ref<IGeodataXform>> steps) { return TransformChain{std::move(steps)}.whole(); }
+Ref<IGeodataXform> chainOf(std::vector<Ref<IGeodataXform>> steps) {
+    return TransformChain{std::move(steps)}.combinedXform();
+}
 
 TEST(SensorModel, ParametersFollowTheCollinearityEquations) {
     const Ref<IGeodataXform> xform = camera();

@@ -16,8 +16,8 @@ public:
     HRESULT put_ID(BSTR) override { return E_NOTIMPL; }
     HRESULT get_Body(IStream * *out) override { return give(out, body); }
     HRESULT putref_Body(IStream * stream) override { return body = Ref(stream), S_OK; }
-    HRESULT get_Succeeded(int32_t * out) override { return give(out, succeeded); }
-    HRESULT put_Succeeded(int32_t value) override { return succeeded = value, S_OK; }
+    HRESULT get_Succeeded(int32_t * out) override { return give(out, successCount); }
+    HRESULT put_Succeeded(int32_t value) override { return successCount = value, S_OK; }
     std::string text() const {
         const uint8_t* bytes = nullptr;
         uint32_t count = 0;
@@ -25,7 +25,7 @@ public:
         return {reinterpret_cast<const char*>(bytes), count};
     }
     Ref<IStream> body;
-    int32_t succeeded = -1;
+    int32_t successCount = -1;
 };
 
 }  // namespace vexa

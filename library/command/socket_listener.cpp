@@ -26,10 +26,10 @@ class Socket {
 public:
     Socket() = default;
     Socket(const std::string& host, const std::string& port) {
-        addrinfo wanted{}, *found = nullptr;
+        addrinfo wanted{}, *addresses = nullptr;
         wanted.ai_socktype = SOCK_STREAM;
-        if (::getaddrinfo(host.c_str(), port.c_str(), &wanted, &found) != 0) return;
-        for (const addrinfo* at = found; at && handle_ < 0; at = at->ai_next) {
+        if (::getaddrinfo(host.c_str(), port.c_str(), &wanted, &addresses) != 0) return;
+        for (const addrinfo* at = addresses; at && handle_ < 0; at = at->ai_next) {
             handle_ = ::socket(at->ai_family, at->ai_socktype | SOCK_NONBLOCK | SOCK_CLOEXEC, at->ai_protocol);
             if (handle_ < 0) continue;
             int error = 0;
@@ -39,7 +39,7 @@ public:
                                     ::getsockopt(handle_, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0);
             if (!connected) close();
         }
-        ::freeaddrinfo(found);
+        ::freeaddrinfo(addresses);
     }
     ~Socket() { close(); }
     Socket(const Socket&) = delete;
@@ -85,15 +85,15 @@ public:
     HRESULT get_Address(BSTR* address) override { return give(address, address_); }
     HRESULT put_Address(BSTR address) override {
         return guarded([&] {
-            const std::string wanted = bstrToUtf8(address);
-            if (equalNoCase(wanted, address_)) return S_OK;
+            const std::string requestedAddress = bstrToUtf8(address);
+            if (equalNoCase(requestedAddress, address_)) return S_OK;
             socket_.close();
             address_.clear();
-            const std::vector<std::string> items = splitList(wanted, ":");
+            const std::vector<std::string> items = splitList(requestedAddress, ":");
             int64_t port = 0;
             if (items.empty() || !readInteger(items.back(), port) || port < 1 || port > 65535) return E_INVALIDARG;
             socket_ = Socket(items.size() > 1 ? items.front() : "localhost", std::to_string(port));
-            if (socket_) address_ = wanted;
+            if (socket_) address_ = requestedAddress;
             return S_OK;  // an unreachable client must not stop the job
         });
     }

@@ -40,7 +40,7 @@ bool clip(IRaster* raster, IGeometry* area, double overlap) {
     Ref<IEnvelope> around;
     check(shape->get_Envelope(around.out()));
     const CellWindow window =
-        grid.window(boxOf(around.get()), CellRounding::covering).common({0, 0, grid.columns, grid.rows});
+        grid.window(boxOf(around.get()), CellRounding::covering).intersection({0, 0, grid.columns, grid.rows});
     if (window.isEmpty()) return false;
     setGrid(raster, GridGeometry::divided(grid.extentOf(window), static_cast<int32_t>(window.columns),
                                           static_cast<int32_t>(window.rows)));
@@ -59,21 +59,21 @@ rstPixelType typeFor(double noData, rstPixelType type) {
     return type;
 }
 
-void setNoData(IRaster* raster, const Args& args, bool clipped) {
+void setNoData(IRaster* raster, const Args& args, bool isClipped) {
     const auto properties = queryAs<IRasterProps>(raster);
     std::optional<double> value;
     if (const std::string text = args.text("NoData"); !text.empty()) {
         double number = 0;
         if (!readNumber(text, number)) fail(E_INVALIDARG, "\"NoData\" is no number.");
         value = number;
-    } else if (clipped || args.flag("ComputeNoData")) {
-        Variant found;
-        check(properties->get_NoDataValue(found.out()));
-        if (found.empty()) {  // if no NoData value can be found, the tile gets a mask
-            const HRESULT computed = queryAs<IRasterPrivate>(raster)->ComputeNoDataValue(found.out());
+    } else if (isClipped || args.flag("ComputeNoData")) {
+        Variant noDataValue;
+        check(properties->get_NoDataValue(noDataValue.out()));
+        if (noDataValue.empty()) {  // if no NoData value can be found, the tile gets a mask
+            const HRESULT computed = queryAs<IRasterPrivate>(raster)->ComputeNoDataValue(noDataValue.out());
             if (computed != E_NOTIMPL) check(computed);
         }
-        value = noDataOf(found, 0);
+        value = noDataOf(noDataValue, 0);
     }
     if (!value) return;
     rstPixelType type{};
@@ -85,15 +85,15 @@ void setNoData(IRaster* raster, const Args& args, bool clipped) {
 bool hasData(IRaster* raster) {
     const SourceBands pixels = pixelsOf(raster);
     const GridGeometry grid = gridOf(raster);
-    bool any = false;
+    bool hasAny = false;
     forEachTile(grid.columns, grid.rows, 1024, 1024, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
-        if (any) return;
+        if (hasAny) return;
         const Ref<IPixelBlock> block = readBlock(pixels, {x, y, width, height}, PT_U8);
         const std::vector<Plane> planes = planesOf(block.get());
-        any =
-            std::any_of(planes.begin(), planes.end(), [](const Plane& plane) { return plane.valid.countValid() > 0; });
+        hasAny =
+            std::any_of(planes.begin(), planes.end(), [](const Plane& plane) { return plane.mask.countValid() > 0; });
     });
-    return any;
+    return hasAny;
 }
 
 HRESULT splitRaster(const Args& args, Variant& result) {

@@ -16,19 +16,19 @@ protected:
     // Call this in the constructor of the complete object, `self`, and stopListening in its lastRelease.
     void listen(IUnknown* self) {
         status_ = create<IRasterStatus>(classes::RasterStatus);
-        first_ = create<IConnectionHelper>(classes::RasterStatusEventHelper);
-        second_ = create<IConnectionHelper>(classes::RasterStatusEvent2Helper);
-        check(first_->Connect(self, IRasterStatusEvent::iid, status_.get()));
-        check(second_->Connect(self, IRasterStatusEvent2::iid, status_.get()));
+        firstConnection_ = create<IConnectionHelper>(classes::RasterStatusEventHelper);
+        secondConnection_ = create<IConnectionHelper>(classes::RasterStatusEvent2Helper);
+        check(firstConnection_->Connect(self, IRasterStatusEvent::iid, status_.get()));
+        check(secondConnection_->Connect(self, IRasterStatusEvent2::iid, status_.get()));
     }
     void stopListening() {
-        if (first_) first_->Disconnect(status_.get());
-        if (second_) second_->Disconnect(status_.get());
+        if (firstConnection_) firstConnection_->Disconnect(status_.get());
+        if (secondConnection_) secondConnection_->Disconnect(status_.get());
     }
 
 private:
     Ref<IRasterStatus> status_;
-    Ref<IConnectionHelper> first_, second_;
+    Ref<IConnectionHelper> firstConnection_, secondConnection_;
 };
 
 }  // namespace vexa

@@ -33,7 +33,7 @@ std::string knownPlaceOf(const std::string& path) {
 
 // Replaces store names in a text or a list of texts by real paths; empty if nothing changes. Paths in unknown stores
 // aren't changed, because the command itself may bring the description of the store.
-std::optional<Variant> moved(const Variant& value) {
+std::optional<Variant> withRealPath(const Variant& value) {
     if (value.type() == VT_BSTR) {
         const std::string text = value.text(), place = isSiteName(text) ? knownPlaceOf(text) : "";
         return place.empty() ? std::nullopt : std::optional(Variant(place));
@@ -41,13 +41,13 @@ std::optional<Variant> moved(const Variant& value) {
     const auto list = value.object<IVariantArray>();
     if (!list) return std::nullopt;
     std::vector<Variant> elements = elementsOf(list.get());
-    bool any = false;
+    bool hasChanged = false;
     for (Variant& element : elements)
-        if (const auto other = element.type() == VT_BSTR ? moved(element) : std::nullopt) {
+        if (const auto other = element.type() == VT_BSTR ? withRealPath(element) : std::nullopt) {
             element = *other;
-            any = true;
+            hasChanged = true;
         }
-    if (!any) return std::nullopt;
+    if (!hasChanged) return std::nullopt;
     const auto own = create<IVariantArray>(classes::VariantArray);
     for (const Variant& element : elements) check(own->Add(element));
     return Variant(own);
@@ -62,15 +62,15 @@ std::string placeOf(const std::string& path) {
 }
 
 Variant withRealPaths(const VARIANT& argument) {
-    const Variant whole(argument);
-    const auto given = whole.object<IPropertySet>();
-    Ref<IPropertySet> own;  // a copy, so that the caller's set isn't changed
+    const Variant wholeArgument(argument);
+    const auto given = wholeArgument.object<IPropertySet>();
+    Ref<IPropertySet> changedSet;  // a copy, so that the caller's set isn't changed
     for (const auto& [name, value] : propertiesIn(given.get()))
-        if (const auto other = moved(value)) {
-            if (!own) own = copyOfValues(given.get());
-            setProperty(own.get(), name, *other);
+        if (const auto other = withRealPath(value)) {
+            if (!changedSet) changedSet = copyOfValues(given.get());
+            setProperty(changedSet.get(), name, *other);
         }
-    return own ? Variant(own) : whole;
+    return changedSet ? Variant(changedSet) : wholeArgument;
 }
 
 }  // namespace vexa

@@ -85,14 +85,14 @@ std::optional<OutputTile> outputOfTile(const Args& args) {
 
     const GridGeometry whole = info->grid();
     const CellWindow window =
-        whole.window(tile.extent, CellRounding::nearest).common({0, 0, whole.columns, whole.rows});
+        whole.window(tile.extent, CellRounding::nearest).intersection({0, 0, whole.columns, whole.rows});
     if (window.isEmpty()) return std::nullopt;
     output.grid = whole;
     output.cells = window;
     const auto slices = slicesOfBands(*output.file);
     const auto chosen = args.object<IMultidimensionalDefinition>("MdDef");
     if (slices && chosen)
-        for (const size_t slice : slices->chosen(rangesOf(chosen.get())))
+        for (const size_t slice : slices->slicesIn(rangesOf(chosen.get())))
             output.bands.push_back(static_cast<int32_t>(slice) + 1);
     else
         for (size_t band = 0; band < info->bands.size(); ++band) output.bands.push_back(static_cast<int32_t>(band) + 1);
@@ -113,7 +113,7 @@ template<class Work> void forEachRun(std::span<const int32_t> bands, Work&& work
 
 }  // namespace
 
-Ref<IPixelBlock> OutputTile::read(const CellWindow& part) const {
+Ref<IPixelBlock> OutputTile::readPart(const CellWindow& part) const {
     const Ref<IPixelBlock> block =
         newPixelBlock({static_cast<int32_t>(bands.size()), static_cast<int32_t>(part.columns),
                        static_cast<int32_t>(part.rows), type});
@@ -160,16 +160,16 @@ void OutputTile::keepValid(std::span<const Plane> planes) const {
 }
 
 void OutputTile::fillHoles(std::span<const Plane> planes, const CellWindow& part) const {
-    if (std::ranges::all_of(planes, [](const Plane& plane) { return plane.valid.allValid(); })) return;
-    const Ref<IPixelBlock> there = read(part);
+    if (std::ranges::all_of(planes, [](const Plane& plane) { return plane.mask.allValid(); })) return;
+    const Ref<IPixelBlock> there = readPart(part);
     for (size_t band = 0; band < planes.size(); ++band)
         visitPlane(planes[band], [&](auto view) {
             const auto old = planeOf(there.get(), static_cast<int32_t>(band)).as<typename decltype(view)::Value>();
             const auto each = static_cast<size_t>(view.elements);
             for (size_t i = 0; i < view.size(); ++i) {
-                if (view.valid.isValid(i) || !old.valid.isValid(i)) continue;
+                if (view.mask.isValid(i) || !old.mask.isValid(i)) continue;
                 std::copy_n(old.pixels + i * each, each, view.pixels + i * each);
-                view.valid.set(i);
+                view.mask.set(i);
             }
         });
 }

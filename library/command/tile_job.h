@@ -33,7 +33,7 @@ struct OutputTile {
     std::vector<int32_t> bands;  // all bands, or those of the slices that "MdDef" selects
     rstPixelType type = PT_U8;
 
-    Ref<IPixelBlock> read(const CellWindow& part) const;
+    Ref<IPixelBlock> readPart(const CellWindow& part) const;
     void write(const CellWindow& part, std::span<const Plane> planes) const;
 
     // Changes valid pixels that have the file's NoData value to the next value, so that they stay valid. Only classes

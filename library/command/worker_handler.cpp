@@ -106,13 +106,13 @@ public:
         const std::optional<Variant> description = findProperty(arguments, "InferenceFn");
         if (!description) return;
         const std::string text = description->type() == VT_BSTR ? description->text() : "";
-        if (!text.empty() && !ready_.contains(text)) {
+        if (!text.empty() && !preparedCommands_.contains(text)) {
             const auto function = create<IInferenceFunction>(classes::InferenceFunction);
             Ref<IUnknown> model, whole;
             check(function->put_Description(Bstr(text)));
             check(function->get_Model(model.out()));
             check(function->get_Function(whole.out()));
-            ready_.insert(text);
+            preparedCommands_.insert(text);
         }
         if (!hasGpus_) hasGpus_ = isGpuService();
         const Variant value = property(arguments, "Raster");
@@ -126,21 +126,21 @@ private:
     static bool isGpuService() {
         Ref<IPropertySet> site, properties;
         RunningInServerEnvironment(&site);
-        const Variant own = property(site.get(), "ServiceID");
+        const Variant ownServiceId = property(site.get(), "ServiceID");
         Ref<IUnknown> connection;
         Ref<ISiteService> service;
         const auto stores = create<IRasterStoreHelper>(classes::RasterStoreHelper);
-        if (own.type() != VT_BSTR || failed(stores->GetServerConnection(connection.out()))) return false;
+        if (ownServiceId.type() != VT_BSTR || failed(stores->GetServerConnection(connection.out()))) return false;
         const auto administration = connection.query<ISiteAdministration>();
         if (!administration ||
             failed(administration->GetService(Bstr("System/RasterProcessingGPU"), Bstr("DPServer"), service.out())))
             return false;
         if (!service || failed(service->get_Properties(properties.out()))) return false;
         const Variant known = property(properties.get(), "serviceId");
-        return known.type() == VT_BSTR && equalNoCase(known.text(), own.text());
+        return known.type() == VT_BSTR && equalNoCase(known.text(), ownServiceId.text());
     }
 
-    std::set<std::string> ready_;
+    std::set<std::string> preparedCommands_;
     std::optional<bool> hasGpus_;
 };
 

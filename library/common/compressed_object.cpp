@@ -18,10 +18,10 @@ public:
     struct State {
         std::vector<uint8_t> data;  // compressed with zlib, or the plain record if that is shorter
         uint32_t recordLength = 0;
-        bool compressed = false;
+        bool isCompressed = false;
         void fields(auto& a) {
-            if (a.version < 2) compressed = true;  // the first version always compressed
-            a("Compressed", compressed, {.since = 2});
+            if (a.version < 2) isCompressed = true;  // the first version always compressed
+            a("Compressed", isCompressed, {.since = 2});
             a("RecordLength", recordLength);
             a("Data", data);
         }
@@ -39,25 +39,25 @@ public:
             }
             const std::span<const uint8_t> bytes = bytesIn(*record);
             const auto count = static_cast<uint32_t>(bytes.size());
-            State fresh{.recordLength = count, .compressed = true};
+            State newState{.recordLength = count, .isCompressed = true};
             uLongf length = compressBound(count);
-            fresh.data.resize(length);
-            if (compress2(fresh.data.data(), &length, bytes.data(), count, Z_BEST_COMPRESSION) != Z_OK)
+            newState.data.resize(length);
+            if (compress2(newState.data.data(), &length, bytes.data(), count, Z_BEST_COMPRESSION) != Z_OK)
                 fail(E_OUTOFMEMORY);
-            fresh.data.resize(length);
+            newState.data.resize(length);
             if (count < length) {
-                fresh.data.assign(bytes.begin(), bytes.end());
-                fresh.compressed = false;
+                newState.data.assign(bytes.begin(), bytes.end());
+                newState.isCompressed = false;
             }
-            fresh.data.shrink_to_fit();
-            state = std::move(fresh);
+            newState.data.shrink_to_fit();
+            state = std::move(newState);
         });
     }
 
     HRESULT GetObject(IUnknown** object) override {
         return guarded(object, [&] {
             std::vector<uint8_t> record = state.data;
-            if (state.compressed) {
+            if (state.isCompressed) {
                 constexpr size_t bestRatio = 1032;  // zlib's limit; a record that claims more is damaged
                 if (state.recordLength / bestRatio > state.data.size())
                     fail(E_OUTOFMEMORY, "The compressed object is damaged.");

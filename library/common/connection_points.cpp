@@ -10,7 +10,7 @@ namespace {
 struct Connection {
     Ref<IUnknown> sink;
     uint32_t cookie;
-    bool removed = false;
+    bool isRemoved = false;
 };
 
 }  // namespace
@@ -41,7 +41,7 @@ public:
         const auto found = std::find_if(connections.begin(), connections.end(),
                                         [&](const Connection& c) { return c.cookie == cookie; });
         if (found == connections.end()) return CONNECT_E_NOCONNECTION;
-        found->removed = true;
+        found->isRemoved = true;
         if (passes == 0) purge();
         return S_OK;
     }
@@ -52,7 +52,7 @@ public:
         // the list first.
         std::vector<Connection> gone;
         const auto kept = std::stable_partition(connections.begin(), connections.end(),
-                                                [](const Connection& c) { return !c.removed; });
+                                                [](const Connection& c) { return !c.isRemoved; });
         std::move(kept, connections.end(), std::back_inserter(gone));
         connections.erase(kept, connections.end());
     }
@@ -69,33 +69,33 @@ namespace {
 
 class Connections final : public Object<Connections, IEnumConnections> {
 public:
-    explicit Connections(const Ref<ConnectionPoint>& point, size_t position = 0) : point_(point), next_(position) {
+    explicit Connections(const Ref<ConnectionPoint>& point, size_t position = 0) : point_(point), nextIndex_(position) {
         ++point_->passes;
     }
 
     HRESULT Next(uint32_t count, CONNECTDATA* out, uint32_t* fetched) override {
         if (!out || (!fetched && count > 1)) return E_POINTER;
-        uint32_t done = 0;
-        for (const auto& all = point_->connections; done < count && next_ < all.size(); ++next_) {
-            if (all[next_].removed) continue;
-            out[done++] = {Ref(all[next_].sink).detach(), all[next_].cookie};
+        uint32_t fetchedCount = 0;
+        for (const auto& all = point_->connections; fetchedCount < count && nextIndex_ < all.size(); ++nextIndex_) {
+            if (all[nextIndex_].isRemoved) continue;
+            out[fetchedCount++] = {Ref(all[nextIndex_].sink).detach(), all[nextIndex_].cookie};
         }
-        if (fetched) *fetched = done;
-        return done == count ? S_OK : S_FALSE;
+        if (fetched) *fetched = fetchedCount;
+        return fetchedCount == count ? S_OK : S_FALSE;
     }
     HRESULT Skip(uint32_t count) override {
-        for (const auto& all = point_->connections; count > 0; ++next_) {
-            if (next_ >= all.size()) return S_FALSE;
-            if (!all[next_].removed) --count;
+        for (const auto& all = point_->connections; count > 0; ++nextIndex_) {
+            if (nextIndex_ >= all.size()) return S_FALSE;
+            if (!all[nextIndex_].isRemoved) --count;
         }
         return S_OK;
     }
     HRESULT Reset() override {
-        next_ = 0;
+        nextIndex_ = 0;
         return S_OK;
     }
     HRESULT Clone(IEnumConnections** copy) override {
-        return guarded([&] { return give(copy, make<Connections>(point_, next_)); });
+        return guarded([&] { return give(copy, make<Connections>(point_, nextIndex_)); });
     }
 
 protected:
@@ -105,37 +105,37 @@ protected:
 
 private:
     Ref<ConnectionPoint> point_;
-    size_t next_;
+    size_t nextIndex_;
 };
 
 class ConnectionPoints final : public Object<ConnectionPoints, IEnumConnectionPoints> {
 public:
     explicit ConnectionPoints(std::vector<Ref<IConnectionPoint>> points, size_t position = 0)
-        : points_(std::move(points)), next_(position) {}
+        : points_(std::move(points)), nextIndex_(position) {}
 
     HRESULT Next(uint32_t count, IConnectionPoint** out, uint32_t* fetched) override {
         if (!out || !fetched) return E_POINTER;
         std::fill_n(out, count, nullptr);
-        if (next_ >= points_.size()) return S_FALSE;
-        for (*fetched = 0; *fetched < count && next_ < points_.size(); ++next_)
-            give(&out[(*fetched)++], points_[next_]);
+        if (nextIndex_ >= points_.size()) return S_FALSE;
+        for (*fetched = 0; *fetched < count && nextIndex_ < points_.size(); ++nextIndex_)
+            give(&out[(*fetched)++], points_[nextIndex_]);
         return S_OK;
     }
     HRESULT Skip(uint32_t count) override {
-        next_ = std::min(points_.size(), next_ + count);
-        return next_ >= points_.size() ? S_FALSE : S_OK;
+        nextIndex_ = std::min(points_.size(), nextIndex_ + count);
+        return nextIndex_ >= points_.size() ? S_FALSE : S_OK;
     }
     HRESULT Reset() override {
-        next_ = 0;
+        nextIndex_ = 0;
         return S_OK;
     }
     HRESULT Clone(IEnumConnectionPoints** copy) override {
-        return guarded([&] { return give(copy, make<ConnectionPoints>(points_, next_)); });
+        return guarded([&] { return give(copy, make<ConnectionPoints>(points_, nextIndex_)); });
     }
 
 private:
     std::vector<Ref<IConnectionPoint>> points_;
-    size_t next_;
+    size_t nextIndex_;
 };
 
 }  // namespace

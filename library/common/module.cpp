@@ -55,12 +55,12 @@ VEXA_EXPORT HRESULT DllCanUnloadNow() {
     for (const auto drop : thisModule.keepers)
         if (drop) drop();
     // The loop repeats, because released objects may have held other objects of the thread.
-    for (int32_t before = 0; before != thisModule.live;) {
-        before = thisModule.live;
+    for (int32_t before = 0; before != thisModule.liveCount;) {
+        before = thisModule.liveCount;
         for (ClassEntry* entry : thisModule.classes)
             if (entry && entry->facts().perThread) entry->ReleaseThreadInstance();
     }
-    return thisModule.live > 0 ? S_FALSE : S_OK;
+    return thisModule.liveCount > 0 ? S_FALSE : S_OK;
 }
 
 // Registration has separate names, so that a system that registers every library it finds doesn't change anything.

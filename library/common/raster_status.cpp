@@ -20,7 +20,7 @@ public:
     }
 
     HRESULT FireStart(int32_t minimum, int32_t maximum) override {
-        if (active_ || suppressed_) return S_FALSE;
+        if (active_ || isSuppressed_) return S_FALSE;
         active_ = true;
         fire<IRasterStatusEvent>([&](IRasterStatusEvent& sink) { sink.Start(minimum, maximum); });
         return S_OK;
@@ -28,7 +28,7 @@ public:
     // One listener that returns a cancel suffices, whatever the later ones return. Other failures of listeners are
     // ignored.
     HRESULT FireStep(int32_t position) override {
-        if (suppressed_) return S_FALSE;
+        if (isSuppressed_) return S_FALSE;
         HRESULT result = S_OK;
         for (const auto& sink : listeners<IRasterStatusEvent>()) {
             try {
@@ -40,24 +40,24 @@ public:
     }
     HRESULT FireStop() override {
         active_ = false;
-        if (suppressed_ != VARIANT_TRUE) fire<IRasterStatusEvent>([](IRasterStatusEvent& sink) { sink.Stop(); });
+        if (isSuppressed_ != VARIANT_TRUE) fire<IRasterStatusEvent>([](IRasterStatusEvent& sink) { sink.Stop(); });
         return S_OK;
     }
 
     HRESULT FireTitle(BSTR text) override {
-        if (suppressed_ != VARIANT_TRUE)
+        if (isSuppressed_ != VARIANT_TRUE)
             fire<IRasterStatusEvent2>([&](IRasterStatusEvent2& sink) { sink.Title(text); });
         return S_OK;
     }
     HRESULT FireMessage(BSTR text) override {
-        if (suppressed_ != VARIANT_TRUE)
+        if (isSuppressed_ != VARIANT_TRUE)
             fire<IRasterStatusEvent2>([&](IRasterStatusEvent2& sink) { sink.Message(text); });
         return S_OK;
     }
     HRESULT FireContinue(VARIANT_BOOL* goOn) override {
         if (!goOn) return E_POINTER;
         *goOn = VARIANT_TRUE;
-        if (suppressed_ == VARIANT_TRUE) return S_OK;
+        if (isSuppressed_ == VARIANT_TRUE) return S_OK;
         fire<IRasterStatusEvent2>([&](IRasterStatusEvent2& sink) {
             VARIANT_BOOL answer = VARIANT_TRUE;
             sink.Continue(&answer);
@@ -67,11 +67,11 @@ public:
     }
 
     HRESULT put_Suppressed(VARIANT_BOOL suppressed) override {
-        suppressed_ = suppressed;
+        isSuppressed_ = suppressed;
         return S_OK;
     }
-    HRESULT get_Suppressed(VARIANT_BOOL* suppressed) override { return give(suppressed, suppressed_); }
-    HRESULT get_Idle(VARIANT_BOOL* idle) override { return give(idle, !suppressed_ && !active_); }
+    HRESULT get_Suppressed(VARIANT_BOOL* suppressed) override { return give(suppressed, isSuppressed_); }
+    HRESULT get_Idle(VARIANT_BOOL* idle) override { return give(idle, !isSuppressed_ && !active_); }
     HRESULT put_Flag(VARIANT_BOOL flag) override {
         flag_ = flag;
         return S_OK;
@@ -79,7 +79,7 @@ public:
     HRESULT get_Flag(VARIANT_BOOL* flag) override { return give(flag, flag_); }
 
 private:
-    VARIANT_BOOL suppressed_ = 0, flag_ = 0;
+    VARIANT_BOOL isSuppressed_ = 0, flag_ = 0;
     bool active_ = false;
 };
 REGISTER_CLASS(RasterStatus);

@@ -16,12 +16,12 @@ struct Names {
     explicit Names(const ClassEntry::Facts& facts)
         : classId(toText(facts.clsid)),
           program(std::string(thisModule.programPrefix) + "." + facts.name),
-          versioned(program + ".1") {}
-    std::string classId, program, versioned;
+          versionedProgram(program + ".1") {}
+    std::string classId, program, versionedProgram;
 };
 
 void removeClass(SettingsKey& root, const Names& names) {
-    for (const std::string& key : {"CLSID\\" + names.classId, names.program, names.versioned})
+    for (const std::string& key : {"CLSID\\" + names.classId, names.program, names.versionedProgram})
         root.remove(classesRoot + key);
 }
 
@@ -29,22 +29,22 @@ void addClass(SettingsKey& root, const ClassEntry::Facts& facts, const std::stri
     const Names names(facts);
     removeClass(root, names);
     const auto set = [&](const std::string& key, std::string_view name, const std::string& value) {
-        root.at(classesRoot + key).values[std::string(name)] = value;
+        root.keyAt(classesRoot + key).values[std::string(name)] = value;
     };
-    const std::string own = "CLSID\\" + names.classId;
-    set(own, "", names.program);
-    set(own + "\\InprocServer32", "", library);
-    set(own + "\\InprocServer32", "ThreadingModel", facts.freeThreaded ? "Both" : "Apartment");
-    set(own + "\\VersionIndependentProgID", "", names.program);
-    set(own + "\\ProgID", "", names.versioned);
-    set(own + "\\TypeLib", "", typeLibrary);
+    const std::string classKey = "CLSID\\" + names.classId;
+    set(classKey, "", names.program);
+    set(classKey + "\\InprocServer32", "", library);
+    set(classKey + "\\InprocServer32", "ThreadingModel", facts.freeThreaded ? "Both" : "Apartment");
+    set(classKey + "\\VersionIndependentProgID", "", names.program);
+    set(classKey + "\\ProgID", "", names.versionedProgram);
+    set(classKey + "\\TypeLib", "", typeLibrary);
     for (const Guid& category : {programmable, facts.category})
-        if (category != Guid{}) root.at(classesRoot + own + "\\Implemented Categories\\" + toText(category));
+        if (category != Guid{}) root.keyAt(classesRoot + classKey + "\\Implemented Categories\\" + toText(category));
     set(names.program, "", names.program);
     set(names.program + "\\CLSID", "", names.classId);
-    set(names.program + "\\CurVer", "", names.versioned);
-    set(names.versioned, "", names.program);
-    set(names.versioned + "\\CLSID", "", names.classId);
+    set(names.program + "\\CurVer", "", names.versionedProgram);
+    set(names.versionedProgram, "", names.program);
+    set(names.versionedProgram + "\\CLSID", "", names.classId);
 }
 
 // Changes all classes in one transaction, so that either all or none are registered.

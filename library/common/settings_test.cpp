@@ -33,10 +33,10 @@ protected:
 
 TEST_F(Lasting, SettingsAreReadAndOverridden) {
     changeSettings(SettingsScope::machine,
-                   [](SettingsKey& root) { root.at("Software\\VEXA\\Raster").values["Limit"] = "7"; });
+                   [](SettingsKey& root) { root.keyAt("Software\\VEXA\\Raster").values["Limit"] = "7"; });
     EXPECT_EQ(RasterRegistry::GetDword("limit", 1), 7u);
     changeSettings(SettingsScope::user,
-                   [](SettingsKey& root) { root.at("software/vexa/raster").values["LIMIT"] = "8"; });
+                   [](SettingsKey& root) { root.keyAt("software/vexa/raster").values["LIMIT"] = "8"; });
     EXPECT_EQ(RasterRegistry::GetDword("Limit", 1), 8u);
     setenv("VEXA_Raster_Limit", "9", 1);
     EXPECT_EQ(RasterRegistry::GetDword("Limit", 1), 9u);
@@ -67,7 +67,7 @@ TEST_F(Lasting, ManyWritersLoseNothing) {
 }
 
 TEST_F(Lasting, RegistrationComesAndGoes) {
-    changeSettings(SettingsScope::user, [](SettingsKey& root) { root.at("Other").values["kept"] = "yes"; });
+    changeSettings(SettingsScope::user, [](SettingsKey& root) { root.keyAt("Other").values["kept"] = "yes"; });
     const std::string before = readFile(settingsFolder() + "/settings.json");
     ASSERT_EQ(registerClasses(), S_OK);
     const std::string once = readFile(settingsFolder() + "/settings.json");

@@ -134,7 +134,7 @@ TEST_F(BandStatisticsTest, AreFoundByOneScanAndKeptUntilThePixelsChange) {
         const Ref<IPixelBlock> block = read(full(dataset), 0, 0, columns, rows);
         const auto pixels = planeOf(block.get(), 0);
         visitPlane(pixels, [&](auto view) {
-            view.valid.forEachRun(true, 0, view.size(), [&](size_t first, size_t end) {
+            view.mask.forEachRun(true, 0, view.size(), [&](size_t first, size_t end) {
                 for (size_t i = first; i < end; ++i) values.push_back(static_cast<double>(view.pixels[i]));
             });
         });
@@ -195,7 +195,7 @@ TEST_F(BandStatisticsTest, AreNotThereWhenTheScanIsStoppedOrFindsNoPixel) {
     EXPECT_EQ(statisticsOf(band)[1], valueAt(columns - 1, rows - 1));
 
     const Ref<IPixelBlock> nothing = newPixelBlock({1, columns, rows, PT_F64});
-    planeOf(nothing.get(), 0).valid.clearAll();
+    planeOf(nothing.get(), 0).mask.clearAll();
     check(band.query<IRawPixels>()->Write(newPnt(0, 0).get(), nothing.get()));
     EXPECT_EQ(band->get_Statistics(statistics.out()), S_FALSE);
     EXPECT_EQ(band->get_Histogram(histogram.out()), E_FAIL);

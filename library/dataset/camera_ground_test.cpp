@@ -76,10 +76,10 @@ TEST_F(CameraGround, IsMetWhereARayFirstMeetsIt) {
 
     // Rays at a low angle ask for wide areas, of which only the raster's own is read, also beyond 180 degrees.
     for (const double turn : {0, 360}) {
-        const auto ground = Ground::read(dem.get(), {turn - 20, 40, turn + 40, 50}, {},
-                                         newReference(SpatialReference::fromCode(4326)).get(), {});
+        const auto ground = Ground::readArea(dem.get(), {turn - 20, 40, turn + 40, 50}, {},
+                                             newReference(SpatialReference::fromCode(4326)).get(), {});
         EXPECT_LT(ground->grid().columns, 2 * across);
-        EXPECT_NEAR(ground->at({turn + west + 0.1, 46.2}), 100, 1e-3);
+        EXPECT_NEAR(ground->heightAt({turn + west + 0.1, 46.2}), 100, 1e-3);
     }
 
     // The area of ground that is read follows the platform.
@@ -224,7 +224,8 @@ TEST_F(CameraGround, IsUnderPhotos) {
     EXPECT_EQ(unknown, known);
 
     // Rays just below the horizon ask for ground far beyond the raster. The cells stay as small as its own.
-    EXPECT_LT(Ground::read(dem.get(), {-2e6, 3e6, 2e6, 7e6}, {}, newReference(utm).get(), {})->grid().cellWidth, 500);
+    EXPECT_LT(Ground::readArea(dem.get(), {-2e6, 3e6, 2e6, 7e6}, {}, newReference(utm).get(), {})->grid().cellWidth,
+              500);
 
     // An image of depths in metres, on a map in feet.
     Ref<IRasterDataset> depths;

@@ -23,7 +23,7 @@ protected:
         for (const Plane& plane : planesOf(block.get()))
             visitPlane(plane, [&](auto view) {
                 if constexpr (std::is_arithmetic_v<typename decltype(view)::Value>)
-                    color.push_back(view.valid.isValid(0) ? static_cast<int>(view.pixels[0]) : -1);
+                    color.push_back(view.mask.isValid(0) ? static_cast<int>(view.pixels[0]) : -1);
             });
         return color;
     }

@@ -121,16 +121,16 @@ std::vector<DatasetEntry> partsOf(IDatasetName* dataset) {
     const bool isContainer = !!queryAs<IRasterDatasetContainerName>(dataset);
     if (auto rasters = rastersIn(dataset); isContainer || rasters.size() > 1) return rasters;
     const auto name = queryAs<IName>(dataset);
-    Ref<IUnknown> opened;
+    Ref<IUnknown> openedDataset;
     Bstr text;
     if (!name) fail(E_FAIL, "The name can't be opened.");
-    check(name->Open(opened.out()));
+    check(name->Open(openedDataset.out()));
     check(dataset->get_Name(text.out()));
-    if (!opened.query<IRasterBandCollection>()) fail(E_FAIL, "The dataset has no bands.");
+    if (!openedDataset.query<IRasterBandCollection>()) fail(E_FAIL, "The dataset has no bands.");
     std::vector<DatasetEntry> entries;
     std::set<std::string> names;
     int32_t number = 0;
-    for (const Ref<IRasterBand>& band : bandsIn(opened.get())) {
+    for (const Ref<IRasterBand>& band : bandsIn(openedDataset.get())) {
         ++number;
         Bstr own;
         check(band->get_BandName(own.out()));

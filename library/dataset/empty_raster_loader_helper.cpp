@@ -48,13 +48,15 @@ public:
         if (!colormap_) return S_OK;
         return guarded([&] {
             if (colormapBytes_.empty()) {
-                const auto valued = colormap_.query<IRasterColormap4>();
+                const auto colormapWithValues = colormap_.query<IRasterColormap4>();
                 const auto byValue = colormap_.query<IRasterColormap2>();
                 Variant colors, values;
-                if (valued) check(valued->get_Colors(colors.out())), check(valued->get_Values(values.out()));
+                if (colormapWithValues)
+                    check(colormapWithValues->get_Colors(colors.out())),
+                        check(colormapWithValues->get_Values(values.out()));
                 else if (byValue) check(byValue->get_ColorsByValue(colors.out()));
                 const std::vector<int32_t> packed = colors.list<int32_t>(), all = values.list<int32_t>();
-                if (packed.empty() || (valued && all.size() != packed.size())) return S_FALSE;
+                if (packed.empty() || (colormapWithValues && all.size() != packed.size())) return S_FALSE;
                 for (const int32_t color : packed)
                     for (const int place : {0, 8, 16})
                         colormapBytes_.push_back(static_cast<uint8_t>(static_cast<uint32_t>(color) >> place));

@@ -48,10 +48,10 @@ public:
     HRESULT Next(IDatasetName** name) override {
         if (!name) return E_POINTER;
         *name = nullptr;
-        if (next_ >= entries_.size()) return S_FALSE;
+        if (nextIndex_ >= entries_.size()) return S_FALSE;
         return guarded([&] {
-            give(name, nameOfEntry(entries_[next_]));
-            ++next_;
+            give(name, nameOfEntry(entries_[nextIndex_]));
+            ++nextIndex_;
         });
     }
     HRESULT Next(IDataset** dataset) override {
@@ -67,7 +67,7 @@ public:
             return wanted ? give(dataset, wanted) : E_NOINTERFACE;
         });
     }
-    HRESULT Reset() override { return next_ = 0, S_OK; }
+    HRESULT Reset() override { return nextIndex_ = 0, S_OK; }
 
     HRESULT LoadList(BSTR path) override {
         if (!path || !*path) return E_INVALIDARG;
@@ -130,7 +130,7 @@ private:
     }
 
     std::vector<DatasetEntry> entries_;
-    size_t next_ = 0;
+    size_t nextIndex_ = 0;
     Ref<IWorkspaceName> place_;  // null when the entries are full paths
     Ref<IDatasetName> dataset_;  // the dataset whose parts are listed
 };

@@ -11,8 +11,8 @@ Ref<IRaster> filteredCopy(IRaster* raster, std::span<const Ref<IPixelFilter>> fi
     if (!original) fail(E_NOINTERFACE, "The raster can't be copied.");
     check(original->Clone(copy.out()));
     const auto operation = copy.query<IPixelOperation>();
-    const auto made = copy.query<IRaster>();
-    if (!operation || !made) fail(E_NOINTERFACE, "The raster takes no filter.");
+    const auto filteredRaster = copy.query<IRaster>();
+    if (!operation || !filteredRaster) fail(E_NOINTERFACE, "The raster takes no filter.");
     Ref<IPixelFilter> own;
     check(operation->get_PixelFilter(own.out()));
     const auto chain = create<IPixelFilterCollection>(classes::PixelFilterCollection);
@@ -21,7 +21,7 @@ Ref<IRaster> filteredCopy(IRaster* raster, std::span<const Ref<IPixelFilter>> fi
     int32_t count = 0;
     check(chain->get_Count(&count));
     if (count > 0) check(operation->putref_PixelFilter(chain.query<IPixelFilter>().get()));
-    return made;
+    return filteredRaster;
 }
 
 }  // namespace vexa

@@ -53,7 +53,7 @@ TEST_F(FilteredRead, AChainMapsEveryPixelTypeAlike) {
         const Ref<IPixelBlock> whole = read(plain, 0, 0, columns, rows);
         visitPlane(planeOf(whole.get(), 0), [&](auto view) {
             for (size_t i = 0; i < view.size(); ++i)
-                before.emplace_back(static_cast<double>(view.pixels[i]), view.valid.isValid(i));
+                before.emplace_back(static_cast<double>(view.pixels[i]), view.mask.isValid(i));
         });
         forEachPixel(raster, columns, rows, 0, [&](int32_t x, int32_t y, double value, bool valid) {
             const auto [was, had] = before[static_cast<size_t>(y * columns + x)];
@@ -286,14 +286,14 @@ TEST_F(FilteredRead, ChangesOfFiltersAreSeen) {
         const Ref<IPixelBlock> block = read(raster, 0, 0, columns, rows);
         std::vector<double> all;
         const auto view = planeOf(block.get(), 0).as<int32_t>();
-        for (size_t i = 0; i < view.size(); ++i) all.push_back(view.valid.isValid(i) ? view.pixels[i] : -1e9);
+        for (size_t i = 0; i < view.size(); ++i) all.push_back(view.mask.isValid(i) ? view.pixels[i] : -1e9);
         // Other blocks must give the same: their margins must be filtered with the present settings, too.
         int wrong = 0;
         for (int32_t y = 0; y < rows; y += 13) {
             const Ref<IPixelBlock> part = read(raster, 0, y, columns, std::min(13, rows - y));
             const auto own = planeOf(part.get(), 0).as<int32_t>();
             for (size_t i = 0; i < own.size(); ++i)
-                wrong += (own.valid.isValid(i) ? own.pixels[i] : -1e9) != all[static_cast<size_t>(y * columns) + i];
+                wrong += (own.mask.isValid(i) ? own.pixels[i] : -1e9) != all[static_cast<size_t>(y * columns) + i];
         }
         EXPECT_EQ(wrong, 0);
         return all;

@@ -49,7 +49,7 @@ enum : uint8_t { oneBand = 1, threeBands = 2, otherBands = 4, creatable = 8, all
 // What a format can do with a range of pixel types.
 struct Capability {
     std::string_view format;
-    rstPixelType first, last;
+    rstPixelType firstType, lastType;
     uint8_t can;
 };
 constexpr Capability capabilities[] = {
@@ -120,7 +120,7 @@ void FormatCatalog::load(std::string_view text) {
 }
 
 bool FormatCatalog::add(FormatRecord record) {
-    if (count_ == most) return false;
+    if (count_ == maxFormats) return false;
     if (count_ == records_.size()) records_.emplace_back();
     // Removes the keys of another format that had this index before.
     if (!equalNoCase(records_[count_].name, record.name))
@@ -172,9 +172,9 @@ std::optional<rstPixelType> storedPixelType(std::string_view format, rstPixelTyp
     const int needed = forBands | (toCreate ? creatable : 0);
     for (const Capability& row : capabilities) {
         if (!equalNoCase(row.format, format) || (row.can & needed) != needed) continue;
-        rstPixelType found = std::max(type, row.first);
+        rstPixelType found = std::max(type, row.firstType);
         if (type == PT_U8 && found == PT_S8) ++found;  // as signed bytes, values above 127 would be lost
-        if (found <= row.last) return found;
+        if (found <= row.lastType) return found;
     }
     return std::nullopt;
 }

@@ -25,7 +25,7 @@ FormatRecord parseFormat(std::string_view line);
 
 class FormatCatalog {
 public:
-    static constexpr size_t most = 512;
+    static constexpr size_t maxFormats = 512;
 
     // Replaces the current records; aliases and the keys of formats that aren't in the text stay.
     void load(std::string_view text);

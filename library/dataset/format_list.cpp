@@ -35,7 +35,7 @@ public:
         const HRESULT selected = put_CurrentFormat(index);
         return selected == S_OK ? give(format, Ref<IFormatData>(this)) : selected;
     }
-    HRESULT get_CurrentFormat(int32_t* index) override { return give(index, current_); }
+    HRESULT get_CurrentFormat(int32_t* index) override { return give(index, currentIndex_); }
     HRESULT put_CurrentFormat(int32_t index) override {
         if (index < 0 || static_cast<size_t>(index) >= formats_.size()) return E_INVALIDARG;
         select(static_cast<size_t>(index), formats_[static_cast<size_t>(index)].isFolder);
@@ -44,26 +44,26 @@ public:
 
     HRESULT IsFormat(BSTR path, BSTR format, VARIANT_BOOL* is) override {
         if (!is) return E_POINTER;
-        return guarded([&] { return give(is, find(path) && equalNoCase(current().name, bstrToUtf8(format))); });
+        return guarded([&] { return give(is, find(path) && equalNoCase(currentFormat().name, bstrToUtf8(format))); });
     }
     HRESULT FindFormat(BSTR path, IFormatData** format) override {
         return guarded(format, [&] { return find(path) ? give(format, Ref<IFormatData>(this)) : E_FAIL; });
     }
 
-    HRESULT get_Name(BSTR* name) override { return give(name, current().name); }
-    HRESULT get_DisplayName(BSTR* name) override { return give(name, current().name); }
+    HRESULT get_Name(BSTR* name) override { return give(name, currentFormat().name); }
+    HRESULT get_DisplayName(BSTR* name) override { return give(name, currentFormat().name); }
     HRESULT get_ReservedNumber(int32_t* number) override { return give(number, -1); }
-    HRESULT get_Template(BSTR* pattern) override { return give(pattern, current().pattern); }
+    HRESULT get_Template(BSTR* pattern) override { return give(pattern, currentFormat().pattern); }
     HRESULT get_ReservedFlag(VARIANT_BOOL* flag) override { return give(flag, false); }
     HRESULT get_DefaultExtension(BSTR* extension) override {
-        return give(extension, "." + lowerCase(current().extension));
+        return give(extension, "." + lowerCase(currentFormat().extension));
     }
-    HRESULT get_Extension(BSTR* extension) override { return give(extension, current().extension); }
+    HRESULT get_Extension(BSTR* extension) override { return give(extension, currentFormat().extension); }
     HRESULT get_IsFolderBased(VARIANT_BOOL* is) override {
         // DIMAP stands for scenes in folders as well as for the file that describes a scene.
-        return give(is, current().isFolder && (foundFolder_ || current().name != "DIMAP"));
+        return give(is, currentFormat().isFolder && (foundFolder_ || currentFormat().name != "DIMAP"));
     }
-    HRESULT get_IsWritable(VARIANT_BOOL* is) override { return give(is, current().isWritable); }
+    HRESULT get_IsWritable(VARIANT_BOOL* is) override { return give(is, currentFormat().isWritable); }
     HRESULT get_ReservedFlag2(VARIANT_BOOL* flag) override { return give(flag, true); }
 
     HRESULT CanOpen(BSTR, VARIANT_BOOL* can) override { return can ? give(can, true) : S_OK; }
@@ -104,8 +104,8 @@ public:
     }
 
 private:
-    const FormatRecord& current() const { return formats_[current_]; }
-    void select(size_t index, bool foundFolder) { current_ = index, foundFolder_ = foundFolder; }
+    const FormatRecord& currentFormat() const { return formats_[currentIndex_]; }
+    void select(size_t index, bool foundFolder) { currentIndex_ = index, foundFolder_ = foundFolder; }
     bool find(BSTR path) {
         const std::string text = bstrToUtf8(path);
         const std::optional<size_t> found = formats_.find(text);
@@ -127,7 +127,7 @@ private:
     }
 
     FormatCatalog formats_;
-    size_t current_ = 0;
+    size_t currentIndex_ = 0;
     bool foundFolder_ = false;
 };
 REGISTER_CLASS(FormatList);

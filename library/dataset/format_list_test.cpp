@@ -127,7 +127,7 @@ TEST(FormatCatalog, GivesSharedKeysToTheLaterFormat) {
     formats.load("Three; XXX; *.xxx");
     EXPECT_EQ(formats.find("a.one"), std::nullopt);
     while (formats.add({"More", "MORE", "*.more"})) {}
-    EXPECT_EQ(formats.size(), FormatCatalog::most);
+    EXPECT_EQ(formats.size(), FormatCatalog::maxFormats);
     EXPECT_EQ(formats[0].name, "Three");
 }
 

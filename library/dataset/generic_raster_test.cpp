@@ -104,7 +104,7 @@ TEST_F(GenericRasterTest, ComesBackAsItWas) {
         const Ref<IPixelBlock> found = read(raster, 0, 0, 30, rows);
         const auto a = planeOf(expected.get(), 0), b = planeOf(found.get(), 0);
         ASSERT_EQ(b.type, PT_S32);
-        EXPECT_EQ(b.valid.countValid(), a.valid.countValid());
+        EXPECT_EQ(b.mask.countValid(), a.mask.countValid());
         EXPECT_EQ(b.as<int32_t>().at(20, 20), a.as<int32_t>().at(20, 20));
     }
 }

@@ -23,7 +23,7 @@ double levelOf(double size) {
 
 bool isGlobe(const SpatialReference& reference) { return equalNoCase(reference.name(), "World_Cube"); }
 
-Box2 adjusted(Box2 extent, int32_t& columns, int32_t& rows) {
+Box2 adjustedExtent(Box2 extent, int32_t& columns, int32_t& rows) {
     double width = extent.width() / columns, height = extent.height() / rows;
     if (!empty_raster::hasCellSize(width, height)) width = height = levelOf(std::min(width, height));
     const double longest = std::max(extent.width(), extent.height());
@@ -69,7 +69,7 @@ public:
         if (!extent || !columns || !rows) return E_POINTER;
         return guarded([&] {
             if (!reference || !isGlobe(systemOf(reference)) || *columns < 1 || *rows < 1) return S_FALSE;
-            const Box2 box = adjusted(boxIn(extent, reference), *columns, *rows);
+            const Box2 box = adjustedExtent(boxIn(extent, reference), *columns, *rows);
             check(extent->putref_SpatialReference(reference));
             return extent->PutCoords(box.xMin, box.yMin, box.xMax, box.yMax);
         });

@@ -13,21 +13,21 @@
 namespace vexa {
 namespace {
 
-// Chooses the level for a resolution. `finest` is the resolution of the raster itself, which isn't a level. `part`:
+// Chooses the level for a resolution. `finestResolution` is the resolution of the raster itself, which isn't a level. `part`:
 // between two levels, the finer one is chosen for cell sizes up to this part of the difference. Empty when there are
 // only coarser levels and none is near enough, unless `takesAny`.
-std::optional<size_t> chosenLevel(const std::vector<double>& resolutions, double wanted, double finest, double part,
-                                  bool takesAny) {
-    std::optional<size_t> finer, coarser;
+std::optional<size_t> chosenLevel(const std::vector<double>& resolutions, double targetResolution,
+                                  double finestResolution, double part, bool takesAny) {
+    std::optional<size_t> finerLevel, coarserLevel;
     for (size_t i = 0; i < resolutions.size(); ++i) {
         const double one = resolutions[i];
-        if (std::abs(one - wanted) / wanted < 1e-10) return i;
-        if (one > wanted && (!coarser || one < resolutions[*coarser])) coarser = i;
-        if (one <= wanted && one > (finer ? resolutions[*finer] : finest)) finer = i;
+        if (std::abs(one - targetResolution) / targetResolution < 1e-10) return i;
+        if (one > targetResolution && (!coarserLevel || one < resolutions[*coarserLevel])) coarserLevel = i;
+        if (one <= targetResolution && one > (finerLevel ? resolutions[*finerLevel] : finestResolution)) finerLevel = i;
     }
-    const double below = finer ? resolutions[*finer] : finest;
-    if (coarser && wanted - below > part * (resolutions[*coarser] - below)) return coarser;
-    return finer || !takesAny ? finer : coarser;
+    const double below = finerLevel ? resolutions[*finerLevel] : finestResolution;
+    if (coarserLevel && targetResolution - below > part * (resolutions[*coarserLevel] - below)) return coarserLevel;
+    return finerLevel || !takesAny ? finerLevel : coarserLevel;
 }
 
 struct Level {
@@ -49,8 +49,8 @@ public:
     struct State {
         std::vector<Level> levels;
         double dpi = 0, requestDpi = 0;
-        std::vector<double> widths, heights;              // cell sizes of successive levels, from the first on
-        std::optional<std::pair<double, double>> single;  // cell size of the only level, as of the last request
+        std::vector<double> widths, heights;                      // cell sizes of successive levels, from the first on
+        std::optional<std::pair<double, double>> singleCellSize;  // cell size of the only level, as of the last request
         double cellWidth = 1, cellHeight = 1;
         int32_t maxLevel = 30, firstLevel = 1, fixedLevel = -1;
         bool isSingle = false;
@@ -80,35 +80,35 @@ public:
             std::vector<double> sizes = resolutions(), scales;
             std::vector<int32_t> numbers;
             for (const Level& level : levels) numbers.push_back(level.number);
-            double told = dpi;
+            double shownDpi = dpi;
             if (a.json && levels.empty()) sizes = {cellWidth};
             if (a.json && !levels.empty()) {
-                if (dpi <= 0) told = 96;
+                if (dpi <= 0) shownDpi = 96;
                 constexpr double metresPerInch = 0.0254;
                 const double unit = reference ? ComputeMetersPerXYUnit(reference.get(), {}) : 0;
                 for (const double size : sizes)
-                    if (unit > 0) scales.push_back(size * unit * told / metresPerInch);
+                    if (unit > 0) scales.push_back(size * unit * shownDpi / metresPerInch);
             }
             a("Resolutions", sizes);
             if (a.json || !levels.empty()) a("Levels", numbers);
             if (a.json && !levels.empty()) a("scales", scales);
-            a("Dpi", told);
+            a("Dpi", shownDpi);
         }
         void readText(auto& a) {
-            State fresh;
+            State newState;
             std::vector<double> sizes;
             std::vector<int32_t> numbers;
             if (!a("Resolutions", sizes)) fail(E_FAIL, "The levels have no resolutions.");
             a("Levels", numbers);
-            a("Dpi", fresh.dpi);
+            a("Dpi", newState.dpi);
             double finest = std::numeric_limits<double>::max();
             for (size_t i = 0; i < sizes.size(); ++i) {
-                fresh.levels.push_back({sizes[i], i < numbers.size() ? numbers[i] : static_cast<int32_t>(i)});
+                newState.levels.push_back({sizes[i], i < numbers.size() ? numbers[i] : static_cast<int32_t>(i)});
                 finest = std::min(finest, sizes[i]);
             }
-            fresh.cellWidth = fresh.cellHeight = finest;
-            fresh.maxLevel = static_cast<int32_t>(sizes.size()) - 1;
-            *this = std::move(fresh);
+            newState.cellWidth = newState.cellHeight = finest;
+            newState.maxLevel = static_cast<int32_t>(sizes.size()) - 1;
+            *this = std::move(newState);
         }
     } state;
 
@@ -122,24 +122,24 @@ public:
         if (state.fixedLevel >= 0) return give(level, state.fixedLevel);
         if (mode < 0 || mode >= static_cast<int32_t>(std::size(parts))) return E_INVALIDARG;
         return guarded([&] {
-            const double part = parts[mode], wanted = (width + height) / 2;
-            const double scaled =
-                state.dpi > 0 && state.requestDpi > 0 ? wanted * state.requestDpi / state.dpi : wanted;
+            const double part = parts[mode], requestedSize = (width + height) / 2;
+            const double scaledSize =
+                state.dpi > 0 && state.requestDpi > 0 ? requestedSize * state.requestDpi / state.dpi : requestedSize;
             if (!state.levels.empty()) {
-                const auto found = chosenLevel(state.resolutions(), scaled, 0, part, true);
+                const auto found = chosenLevel(state.resolutions(), scaledSize, 0, part, true);
                 return found ? give(level, state.levels[*found].number) : E_FAIL;
             }
-            if (state.provider) return state.provider->GetLevel(scaled, mode, level);
+            if (state.provider) return state.provider->GetLevel(scaledSize, mode, level);
             if (state.isSingle) {
-                state.single = {width < 2 * state.cellWidth ? state.cellWidth : width,
-                                height < 2 * state.cellHeight ? state.cellHeight : height};
+                state.singleCellSize = {width < 2 * state.cellWidth ? state.cellWidth : width,
+                                        height < 2 * state.cellHeight ? state.cellHeight : height};
                 return give(level, state.maxLevel);
             }
             if (width < state.cellWidth || height < state.cellHeight) return E_FAIL;
             std::vector<double> means;
             for (size_t i = 0; i < std::min(state.widths.size(), state.heights.size()); ++i)
                 means.push_back((state.widths[i] + state.heights[i]) / 2);
-            const auto found = chosenLevel(means, wanted, (state.cellWidth + state.cellHeight) / 2, part, false);
+            const auto found = chosenLevel(means, requestedSize, (state.cellWidth + state.cellHeight) / 2, part, false);
             return found ? give(level, static_cast<int32_t>(*found) + state.firstLevel) : E_FAIL;
         });
     }
@@ -154,7 +154,8 @@ public:
         }
         const int64_t index = int64_t{level} - state.firstLevel;
         if (index < 0 || index >= state.maxLevel) return E_FAIL;
-        if (state.single && index == state.maxLevel - 1) return std::tie(*width, *height) = *state.single, S_OK;
+        if (state.singleCellSize && index == state.maxLevel - 1)
+            return std::tie(*width, *height) = *state.singleCellSize, S_OK;
         if (index >= static_cast<int64_t>(std::min(state.widths.size(), state.heights.size()))) return E_FAIL;
         *width = state.widths[static_cast<size_t>(index)];
         *height = state.heights[static_cast<size_t>(index)];
@@ -181,9 +182,9 @@ public:
             for (Level& level : state.levels) level.resolution *= (x + y) / 2;
             for (double& width : state.widths) width *= x;
             for (double& height : state.heights) height *= y;
-            if (state.single) {
-                state.single->first *= x;
-                state.single->second *= y;
+            if (state.singleCellSize) {
+                state.singleCellSize->first *= x;
+                state.singleCellSize->second *= y;
             }
             state.reference = Ref(target);  // a later change converts from this reference
         });

@@ -46,14 +46,14 @@ private:
             for (const std::string& name : clause_->columns()) {
                 Variant value;
                 if (source && failed(source->GetProperty(Bstr(name), value.out()))) value = Variant();
-                row.push_back(fitted(value, row.size()));
+                row.push_back(convertedValue(value, row.size()));
             }
             return clause_->holds([&](size_t column) { return row[column]; }) ? S_OK : S_FALSE;
         });
     }
 
     // Converts a value to the type with which the clause compares it. A value that can't be converted stays as it is.
-    Value fitted(const Variant& value, size_t column) {
+    Value convertedValue(const Variant& value, size_t column) {
         using Type = Clause::Type;
         if (value.empty()) return {};
         // The clause can only test whether such a value is null.

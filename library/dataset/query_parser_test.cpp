@@ -14,7 +14,7 @@ Ref<IPropertySet> properties() {
     put("Sensor", "WorldView");
     put("SunElevation", "41.5");
     put("Bands", int32_t{8});
-    put("Acquired", Variant(45351.25).to(VT_DATE));  // 2024-02-29, six in the morning
+    put("Acquired", Variant(45351.25).convertedTo(VT_DATE));  // 2024-02-29, six in the morning
     put("Delivered", "2024-03-05");
     put("Corrected", true);
     put("Footprint", create<IPropertySet>(classes::PropertySet));
@@ -56,7 +56,7 @@ TEST(RasterQueryParser, ComparesValuesAsTheClauseMeansThem) {
 TEST(ChangeVariantType, WritesDatesForPeople) {
     for (const auto& [days, expected] :
          {std::pair{0.0, "1899-12-30"}, {0.5, "1899-12-30 12:00:00"}, {2958466.0, "<?>"}}) {
-        VARIANT value = Variant(days).to(VT_DATE).detach();
+        VARIANT value = Variant(days).convertedTo(VT_DATE).detach();
         EXPECT_EQ(ChangeVariantType(&value, &value, VT_BSTR), S_OK);
         EXPECT_EQ(Variant(value).text(), expected);
         VariantClear(&value);

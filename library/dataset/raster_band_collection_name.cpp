@@ -44,7 +44,7 @@ public:
             Ref<IUnknown> dataset;
             check(state.dataset->Open(dataset.out()));
             if (!dataset) fail(E_FAIL, "The dataset of the bands can't be opened.");
-            return give(object, state.bands ? chosen(dataset) : dataset);
+            return give(object, state.bands ? chosenBands(dataset) : dataset);
         });
     }
 
@@ -71,20 +71,20 @@ public:
     PROPERTY_OBJECT(ILongArray, BandIDs, state.bands);
 
 private:
-    Ref<IUnknown> chosen(const Ref<IUnknown>& dataset) const {
-        const auto all = dataset.query<IRasterBandCollection>();
-        if (!all) fail(E_FAIL, "The dataset has no bands.");
+    Ref<IUnknown> chosenBands(const Ref<IUnknown>& dataset) const {
+        const auto datasetBands = dataset.query<IRasterBandCollection>();
+        if (!datasetBands) fail(E_FAIL, "The dataset has no bands.");
         int32_t count = 0;
-        check(all->get_Count(&count));
-        const std::vector<int32_t> wanted = valuesOf(state.bands.get());
+        check(datasetBands->get_Count(&count));
+        const std::vector<int32_t> chosenIndices = valuesOf(state.bands.get());
         std::vector<int32_t> inOrder(static_cast<size_t>(count));
         std::iota(inOrder.begin(), inOrder.end(), 0);
-        if (wanted == inOrder) return dataset;
+        if (chosenIndices == inOrder) return dataset;
 
         const auto raster = create<IRasterBandCollection>(classes::GenericRaster);
-        for (const int32_t index : wanted) {
+        for (const int32_t index : chosenIndices) {
             Ref<IRasterBand> band;
-            check(all->Item(index, band.out()));
+            check(datasetBands->Item(index, band.out()));
             if (!band) fail(E_FAIL, "The dataset has no band " + std::to_string(index) + ".");
             check(raster->AppendBand(band.get()));
         }

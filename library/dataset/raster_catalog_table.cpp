@@ -68,10 +68,10 @@ public:
             extent_ = {};
             reference_.reset();
             Ref<ICursor> rows;
-            check(table_->Search(where_.empty() ? nullptr : newQueryFilter(where_).get(), rows.out()));
+            check(table_->Search(whereClause_.empty() ? nullptr : newQueryFilter(whereClause_).get(), rows.out()));
             for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK; row = nullptr) {
                 Image image;
-                if (!read(*row, image)) continue;
+                if (!readImage(*row, image)) continue;
                 int64_t id = 0;
                 check(row->get_OID(&id));
                 extent_.add(image.extent);
@@ -109,18 +109,18 @@ public:
         if (found == images_.end()) return S_FALSE;
         return guarded([&] {
             Image& image = found->second;
-            if (image.failed) fail(E_FAIL, "The image " + image.path + " couldn't be opened before.");
-            Ref<IRasterDataset> opened;
+            if (image.hasFailed) fail(E_FAIL, "The image " + image.path + " couldn't be opened before.");
+            Ref<IRasterDataset> newDataset;
             try {
-                opened = openDataset(placeOf(image.path)).query<IRasterDataset>();
+                newDataset = openDataset(placeOf(image.path)).query<IRasterDataset>();
             } catch (const Failure& failure) {
-                image.failed = true;
+                image.hasFailed = true;
                 fail(E_FAIL, failure.text());
             }
             Ref<IEnvelope> extent;
-            if (const auto data = opened.query<IGeoDataset>(); data && succeeded(data->get_Extent(extent.out())))
+            if (const auto data = newDataset.query<IGeoDataset>(); data && succeeded(data->get_Extent(extent.out())))
                 if (const Box2 box = boxOf(extent.get()); !box.isEmpty()) image.extent = box;
-            return give(dataset, opened);
+            return give(dataset, newDataset);
         });
     }
 
@@ -133,7 +133,7 @@ public:
         *yMax = fields_[4];
         return S_OK;
     }
-    PROPERTY(BSTR, WhereClause, where_);
+    PROPERTY(BSTR, WhereClause, whereClause_);
 
     HRESULT get_SpatialReference(ISpatialReference** reference) override {
         return guarded(reference, [&] {
@@ -151,10 +151,10 @@ private:
     struct Image {
         std::string path;
         Box2 extent;
-        bool failed = false;
+        bool hasFailed = false;
     };
 
-    bool read(IRow& row, Image& image) const {
+    bool readImage(IRow& row, Image& image) const {
         std::array<Variant, 5> values;
         for (size_t i = 0; i < values.size(); ++i) {
             Variant value;
@@ -195,7 +195,7 @@ private:
     }
 
     Ref<ITable> table_;
-    std::string where_;
+    std::string whereClause_;
     std::array<int32_t, 5> fields_{};
     std::map<int64_t, Image> images_;
     std::vector<int64_t> ids_;

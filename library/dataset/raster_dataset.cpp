@@ -61,7 +61,7 @@ void RasterDataset::bind(std::shared_ptr<RasterSource> source, const std::string
     const bool goesOn = isComputedRaster(ownPath()) && isComputedRaster(path) && hasBandsOf(*source);
     if (!goesOn) dropBands();
     take(path, nameInFolder(path));  // others may have opened it by another name
-    open_->exchange(std::move(source));
+    openDataset_->exchange(std::move(source));
     revision();
     if (workspace_.get() != workspace) workspace_ = Ref(workspace);
     if (extent_) extent_.reset();
@@ -96,57 +96,58 @@ void RasterDataset::put(std::vector<Member> bands) {
 bool RasterDataset::hasBandsOf(const RasterSource& source) const {
     const Members all = bandList();
     int32_t number = 0;
-    return all->size() == source.info()->bands.size() &&
-           std::ranges::all_of(*all, [&](const Member& one) { return one.own && one.own->number == ++number; });
+    return all->size() == source.info()->bands.size() && std::ranges::all_of(*all, [&](const Member& one) {
+               return one.ownState && one.ownState->number == ++number;
+           });
 }
 void RasterDataset::makeBands() {
     std::vector<Member> all(file()->info()->bands.size());
     for (size_t i = 0; i < all.size(); ++i) {
-        all[i].own = std::make_shared<BandState>();
-        all[i].own->number = static_cast<int32_t>(i + 1);
+        all[i].ownState = std::make_shared<BandState>();
+        all[i].ownState->number = static_cast<int32_t>(i + 1);
     }
     put(std::move(all));
 }
 void RasterDataset::dropBands() {
     for (const Members all = bandList(); const Member& member : *all)
-        if (member.own) member.own->attached = false;
+        if (member.ownState) member.ownState->isAttached = false;
     put({});
 }
 
 void RasterDataset::enterWorkspace() {
     const std::lock_guard lock(openDatasets());
     const auto place = workspace_.query<IRasterWorkspaceImpl>();
-    if (!place || !registered_ || entered_) return;
+    if (!place || !isRegistered_ || isEntered_) return;
     // S_OK: another object is already registered for this file, and stays.
-    entered_ = place->RegisterOpenDataset(Bstr(ownPath()), static_cast<IDataset*>(this)) == S_FALSE;
+    isEntered_ = place->RegisterOpenDataset(Bstr(ownPath()), static_cast<IDataset*>(this)) == S_FALSE;
 }
 void RasterDataset::leaveWorkspace() {
     const std::lock_guard lock(openDatasets());
-    if (!std::exchange(entered_, false)) return;
+    if (!std::exchange(isEntered_, false)) return;
     if (const auto place = workspace_.query<IRasterWorkspaceImpl>()) place->UnregisterOpenDataset(Bstr(ownPath()));
 }
 
 uint64_t RasterDataset::revision() {
-    const auto source = open_->isOpen() ? file() : nullptr;
-    const auto now = source ? source->shape() : nullptr;
+    const auto source = openDataset_->isOpen() ? file() : nullptr;
+    const auto shape = source ? source->shape() : nullptr;
     {
         const std::lock_guard lock(placing_);
-        if (!now || now == lay_) return movedAt_;
+        if (!shape || shape == lay_) return movedAt_;
     }
     std::vector<Colors> colors;
     for (const auto info = source->info(); const BandInfo& band : info->bands)
         colors.push_back(band.hasColors ? source->colors(static_cast<int32_t>(colors.size() + 1)) : Colors());
     const std::lock_guard lock(placing_);
-    const bool isSame = lay_ && now->grid == lay_->grid && now->reference == lay_->reference &&
-                        now->bands == lay_->bands && colors == colorsThen_;
+    const bool isSame = lay_ && shape->grid == lay_->grid && shape->reference == lay_->reference &&
+                        shape->bands == lay_->bands && colors == colorsThen_;
     if (lay_ && !isSame) movedAt_ = nextArgumentsRevision();
-    lay_ = now;
+    lay_ = shape;
     colorsThen_ = std::move(colors);
     return movedAt_;
 }
 
 bool RasterDataset::isCurrent() {
-    if (!open_->isOpen()) return true;  // unknown until it is opened again
+    if (!openDataset_->isOpen()) return true;  // unknown until it is opened again
     try {
         if (RasterSource::open(ownPath()) == file()) return true;
     } catch (const Failure&) {}  // opening it anew raises the error
@@ -170,17 +171,17 @@ void RasterDataset::lastRelease() {
 
 HRESULT RasterDataset::OpenFromFile(BSTR path) {
     return guarded([&] {
-        const std::string given = fromAnyFolder(rasterNamed(bstrToUtf8(path)));
-        if (datasetClass(given) != clsid)
-            fail(openFailed, given + " is no file of pixels. IRasterWorkspace::OpenRasterDataset opens it.");
-        const bool isPart = IsSubDataset(given);
-        const std::string file = isPart ? ExtractFileName(given) : given;
-        std::shared_ptr<RasterSource> source = openFile(given);
+        const std::string requestedName = fromAnyFolder(rasterNamed(bstrToUtf8(path)));
+        if (datasetClass(requestedName) != clsid)
+            fail(openFailed, requestedName + " is no file of pixels. IRasterWorkspace::OpenRasterDataset opens it.");
+        const bool isPart = IsSubDataset(requestedName);
+        const std::string file = isPart ? ExtractFileName(requestedName) : requestedName;
+        std::shared_ptr<RasterSource> source = openFile(requestedName);
         Ref<IWorkspace> workspace = workspace_;
         if (!workspace || (!isWholeName(file) && nameIn(workspace.get(), file).empty()))
             check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)
                       ->OpenFromFile(Bstr(splitPath(file).folder), 0, workspace.out()));
-        bind(std::move(source), given, workspace.get());
+        bind(std::move(source), requestedName, workspace.get());
     });
 }
 
@@ -196,16 +197,16 @@ HRESULT RasterDataset::Init(IRasterDataset* inner, IWorkspace* workspace) {
 HRESULT RasterDataset::Close() {
     fireEvent("CLOSE");
     return guarded([&] {
-        const std::shared_ptr<RasterSource> source = open_->exchange(nullptr);
+        const std::shared_ptr<RasterSource> source = openDataset_->exchange(nullptr);
         // The bands of a computed raster stay, for when it is computed again.
         if (!isComputedRaster(ownPath())) dropBands();
         if (source) source->flush();
     });
 }
 HRESULT RasterDataset::Reopen() {
-    if (open_->isOpen()) return S_OK;
+    if (openDataset_->isOpen()) return S_OK;
     return guarded([&] {
-        open_->exchange(openFile(ownPath()));
+        openDataset_->exchange(openFile(ownPath()));
         if (!hasBandsOf(*file())) makeBands();
         enterWorkspace();
         fireEvent("REOPEN");
@@ -225,17 +226,17 @@ void RasterDataset::fireEvent(std::string_view name) {
 HRESULT RasterDataset::get_FullName(IName** fullName) {
     return guarded(fullName, [&] {
         if (!workspace_) fail(E_FAIL, "The dataset belongs to no workspace.");
-        const auto made = create<IDatasetName>(classes::RasterDatasetName);
+        const auto datasetName = create<IDatasetName>(classes::RasterDatasetName);
         Ref<IName> place;
         Bstr folder;
         std::string name = nameIn(workspace_.get(), ownPath());
         if (name.empty()) name = ownPath();  // rasters that aren't on the disk
         check(workspace_.query<IDataset>()->get_FullName(place.out()));
         check(workspace_->get_PathName(folder.out()));
-        check(made->put_Name(Bstr(name)));
-        check(made->put_Category(Bstr(messageText(message::rasterDataset))));
-        check(made->putref_WorkspaceName(place.query<IWorkspaceName>().get()));
-        const auto full = made.query<IName>();
+        check(datasetName->put_Name(Bstr(name)));
+        check(datasetName->put_Category(Bstr(messageText(message::rasterDataset))));
+        check(datasetName->putref_WorkspaceName(place.query<IWorkspaceName>().get()));
+        const auto full = datasetName.query<IName>();
         check(full->put_NameString(Bstr("RASTER: Workspace = " + folder.str() + "; RasterDataset = " + name + ";")));
         return give(fullName, full);
     });
@@ -297,9 +298,9 @@ HRESULT RasterDataset::get_CompressionType(BSTR* type) {
 }
 Ref<IGeodataXform> RasterDataset::xform() {
     const std::lock_guard lock(placing_);
-    if (auto info = file()->info(); info != placed_) {
+    if (auto info = file()->info(); info != placedInfo_) {
         xform_ = xformOfFile(*info);
-        placed_ = std::move(info);
+        placedInfo_ = std::move(info);
     }
     return xform_;
 }
@@ -359,7 +360,7 @@ HRESULT RasterDataset::AlterGeodataXform(IGeodataXform* xform) {
         const bool needless = queryAs<IIdentityXform>(xform) && !ownTransform(*info);
         storeXform(*info, needless ? nullptr : xform);
         const std::lock_guard lock(placing_);
-        placed_ = nullptr;
+        placedInfo_ = nullptr;
     });
 }
 HRESULT RasterDataset::SetExtent(IEnvelope* extent, VARIANT_BOOL reset) {
@@ -409,14 +410,14 @@ HRESULT RasterDataset::CreateFullRaster(IRaster** raster) {
 // around it.
 RasterDataset::DescribedData RasterDataset::describedData() {
     Bstr name(ownPath());
-    if (isComputedRaster(ownPath())) check(queryAs<IRasterDataset2>(outer())->get_CompleteName(name.out()));
+    if (isComputedRaster(ownPath())) check(queryAs<IRasterDataset2>(outerObject())->get_CompleteName(name.out()));
     return {DatasetRaster, name.str()};
 }
 HRESULT RasterDataset::Synchronize(int32_t action, int32_t value) {
     return guarded([&] {
         std::vector<Ref<IRasterBand>> bands;
         for (size_t i = 0; i < bandList()->size(); ++i) bands.push_back(bandAt(i));
-        return synchronizeDescription(queryAs<IRasterDataset2>(outer()).get(), bands, action, value);
+        return synchronizeDescription(queryAs<IRasterDataset2>(outerObject()).get(), bands, action, value);
     });
 }
 

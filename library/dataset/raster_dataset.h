@@ -107,7 +107,7 @@ public:
     // IRasterDatasetPrivate
     PROPERTY(VARIANT_BOOL, Permanent, permanent_);
     HRESULT GetInnerBand(int32_t index, IRasterBand** band) override { return Item(index, band); }
-    HRESULT put_Registered(VARIANT_BOOL registered) override { return registered_ = registered != 0, S_OK; }
+    HRESULT put_Registered(VARIANT_BOOL registered) override { return isRegistered_ = registered != 0, S_OK; }
     HRESULT Init(IRasterDataset* inner, IWorkspace* workspace) override;
     HRESULT get_InnerDataset(IRasterDataset** inner) override { return give(inner, Ref<IRasterDataset>(this)); }
     HRESULT putref_Workspace(IWorkspace* workspace) override { return workspace_ = Ref(workspace), S_OK; }
@@ -188,14 +188,14 @@ protected:
 
 private:
     struct Member {
-        std::shared_ptr<BandState> own;
+        std::shared_ptr<BandState> ownState;
         Ref<IRasterBand> foreign;  // a band of another dataset that was added here
     };
     using Members = std::shared_ptr<const std::vector<Member>>;
 
     static std::shared_ptr<RasterSource> openFile(const std::string& path);
     void bind(std::shared_ptr<RasterSource> source, const std::string& path, IWorkspace* workspace);
-    std::shared_ptr<RasterSource> file() const { return open_->file(); }
+    std::shared_ptr<RasterSource> file() const { return openDataset_->file(); }
     Ref<IGeodataXform> xform();  // from the cells to the map; null when the file's coordinates are map coordinates
     Ref<IRasterBand> bandAt(size_t index);
     Ref<IRasterBand> bandOf(const Member& member);
@@ -224,19 +224,19 @@ private:
 
     Ref<IWorkspace> workspace_;
     std::string displayName_;
-    const std::shared_ptr<OpenDataset> open_ = std::make_shared<OpenDataset>();
+    const std::shared_ptr<OpenDataset> openDataset_ = std::make_shared<OpenDataset>();
     // A computed raster may get a new file while other threads read the dataset.
     mutable std::mutex listing_;  // for path_, name_ and bands_
     std::string path_, name_;
     Members bands_ = std::make_shared<const std::vector<Member>>();
-    std::optional<Box2> extent_;                // replaces the file's extent
-    std::mutex placing_;                        // for the members below, as threads may share a dataset
-    std::shared_ptr<const RasterInfo> placed_;  // the file's state for which xform_ was made
+    std::optional<Box2> extent_;                    // replaces the file's extent
+    std::mutex placing_;                            // for the members below, as threads may share a dataset
+    std::shared_ptr<const RasterInfo> placedInfo_;  // the file's state for which xform_ was made
     Ref<IGeodataXform> xform_;
     std::shared_ptr<const SourceShape> lay_;  // the file's shape at the last call of revision()
     std::vector<Colors> colorsThen_;
     uint64_t movedAt_ = 0;
-    bool permanent_ = true, registered_ = true, entered_ = false;
+    bool permanent_ = true, isRegistered_ = true, isEntered_ = false;
 };
 
 }  // namespace vexa

@@ -10,13 +10,13 @@ namespace vexa {
 Ref<IRasterBand> RasterDataset::bandAt(size_t index) { return bandOf(bandList()->at(index)); }
 Ref<IRasterBand> RasterDataset::bandOf(const Member& member) {
     return member.foreign ? member.foreign
-                          : Ref<IRasterBand>(RasterBand::of(Ref<IRasterDataset2>(this), open_, member.own));
+                          : Ref<IRasterBand>(RasterBand::of(Ref<IRasterDataset2>(this), openDataset_, member.ownState));
 }
 HRESULT RasterDataset::Item(int32_t index, IRasterBand** band) {
     if (!band) return E_POINTER;
     *band = nullptr;
     const Members all = bandList();
-    if (!open_->isOpen() || index < 0 || index >= static_cast<int32_t>(all->size())) return E_FAIL;
+    if (!openDataset_->isOpen() || index < 0 || index >= static_cast<int32_t>(all->size())) return E_FAIL;
     return guarded([&] { return give(band, bandOf((*all)[static_cast<size_t>(index)])); });
 }
 HRESULT RasterDataset::get_Count(int32_t* count) {
@@ -26,16 +26,16 @@ HRESULT RasterDataset::Add(IRasterBand* band, int32_t index) {
     if (!band) return E_POINTER;
     return guarded([&] {
         file();
-        std::vector<Member> all = *bandList();
-        if (index < 0 || index > static_cast<int32_t>(all.size()))
+        std::vector<Member> members = *bandList();
+        if (index < 0 || index > static_cast<int32_t>(members.size()))
             fail(E_FAIL, "There is no such place among the bands.");
         // A band of this dataset holds a reference to the dataset. Only the band's state is stored here, as a reference
         // back would keep both alive forever.
         const Ref<RasterBand> own = implementation<RasterBand>(band);
-        const std::shared_ptr<BandState> state = own ? own->stateIn(open_) : nullptr;
-        if (state) state->attached = true;
-        all.insert(all.begin() + index, state ? Member{state, nullptr} : Member{nullptr, Ref(band)});
-        put(std::move(all));
+        const std::shared_ptr<BandState> state = own ? own->stateIn(openDataset_) : nullptr;
+        if (state) state->isAttached = true;
+        members.insert(members.begin() + index, state ? Member{state, nullptr} : Member{nullptr, Ref(band)});
+        put(std::move(members));
     });
 }
 HRESULT RasterDataset::Remove(int32_t index) {
@@ -43,9 +43,9 @@ HRESULT RasterDataset::Remove(int32_t index) {
         file();
         std::vector<Member> all = *bandList();
         if (index < 0 || index >= static_cast<int32_t>(all.size())) fail(E_FAIL, "There is no such band.");
-        const std::shared_ptr<BandState> own = all[static_cast<size_t>(index)].own;
+        const std::shared_ptr<BandState> own = all[static_cast<size_t>(index)].ownState;
         all.erase(all.begin() + index);
-        if (own) own->attached = std::ranges::any_of(all, [&](const Member& one) { return one.own == own; });
+        if (own) own->isAttached = std::ranges::any_of(all, [&](const Member& one) { return one.ownState == own; });
         put(std::move(all));
     });
 }
@@ -89,15 +89,15 @@ void RasterDataset::readBlock(int32_t level, int32_t x, int32_t y, int32_t band,
     // columns or rows.
     const auto shape = file()->shape();
     const GridGeometry grid = gridOfLevel(shape->grid, level);
-    const double across = static_cast<double>(shape->grid.columns) / grid.columns,
-                 down = static_cast<double>(shape->grid.rows) / grid.rows;
+    const double cellsAcross = static_cast<double>(shape->grid.columns) / grid.columns,
+                 cellsDown = static_cast<double>(shape->grid.rows) / grid.rows;
     const std::vector<Plane> planes = planesOf(block);
     const int32_t first = std::max(band, 0), count = band < 0 ? static_cast<int32_t>(shape->bands.size()) : 1;
     for (int32_t i = 0; i < count && i < static_cast<int32_t>(planes.size()); ++i) {
         const Plane& plane = planes[static_cast<size_t>(i)];
         const Ref<RasterBand> own = ownBand(first + i + 1);
         const SourceBands pixels = own ? own->pixels() : SourceBands{file(), first + i + 1, 1};
-        pixels.read({x * across, y * down, plane.width * across, plane.height * down}, {&plane, 1});
+        pixels.read({x * cellsAcross, y * cellsDown, plane.width * cellsAcross, plane.height * cellsDown}, {&plane, 1});
     }
 }
 void RasterDataset::writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* block) {
@@ -105,19 +105,19 @@ void RasterDataset::writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* 
     const std::vector<Plane> planes = planesOf(block);
     const size_t count = band < 0 ? info->bands.size() : 1;
     if (planes.size() < count) fail(E_INVALIDARG, "The block has fewer planes than the dataset has bands.");
-    const int32_t first = std::max(band, 0) + 1;
+    const int32_t firstBand = std::max(band, 0) + 1;
     std::vector<Ref<RasterBand>> bands;
-    for (size_t i = 0; i < count; ++i) bands.push_back(ownBand(first + static_cast<int32_t>(i)));
+    for (size_t i = 0; i < count; ++i) bands.push_back(ownBand(firstBand + static_cast<int32_t>(i)));
     if (std::none_of(bands.begin(), bands.end(), [](const auto& own) { return own && own->isStashing(); }))
-        return writeInside(*file(), first, x, y, std::span(planes).first(count));
+        return writeInside(*file(), firstBand, x, y, std::span(planes).first(count));
     for (size_t i = 0; i < count; ++i)
         if (bands[i]) bands[i]->writePixels(x, y, planes[i]);
-        else writeInside(*file(), first + static_cast<int32_t>(i), x, y, {&planes[i], 1});
+        else writeInside(*file(), firstBand + static_cast<int32_t>(i), x, y, {&planes[i], 1});
 }
 Ref<RasterBand> RasterDataset::ownBand(int32_t number) {
     for (const Members all = bandList(); const Member& member : *all)
-        if (member.own && member.own->number == number)
-            return RasterBand::of(Ref<IRasterDataset2>(this), open_, member.own);
+        if (member.ownState && member.ownState->number == number)
+            return RasterBand::of(Ref<IRasterDataset2>(this), openDataset_, member.ownState);
     return nullptr;
 }
 

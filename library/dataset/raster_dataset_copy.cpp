@@ -28,23 +28,23 @@ void showNative(const Ref<IRaster>& raster, IGeoDataset2& dataset, const RasterI
 HRESULT RasterDataset::CopyTo(IUnknown* target) {
     return guarded([&] {
         const auto edit = queryAs<IRasterDatasetEdit2>(target);
-        const auto there = queryAs<IRasterDataset2>(target);
-        if (!edit || !there) fail(E_INVALIDARG, "Nothing can be written into this dataset.");
-        Ref<IRaster> all;
+        const auto targetDataset = queryAs<IRasterDataset2>(target);
+        if (!edit || !targetDataset) fail(E_INVALIDARG, "Nothing can be written into this dataset.");
+        Ref<IRaster> fullRaster;
         VARIANT_BOOL isEmpty = VARIANT_FALSE;
-        check(CreateFullRaster(all.out()));
-        check(there->get_IsEmpty(&isEmpty));
+        check(CreateFullRaster(fullRaster.out()));
+        check(targetDataset->get_IsEmpty(&isEmpty));
         // The target keeps its own transform and properties, as those of this dataset don't fit the pixels that are
         // already there.
-        if (!isEmpty) return check(edit->Mosaic(all.get(), 0)), S_OK;
+        if (!isEmpty) return check(edit->Mosaic(fullRaster.get(), 0)), S_OK;
 
         const auto info = file()->info();
         const Ref<IGeodataXform> toMap = xform();
-        if (toMap) showNative(all, *this, *info);
+        if (toMap) showNative(fullRaster, *this, *info);
         Ref<ISpatialReference> reference;
         check(get_NativeSpatialReference(reference.out()));
         check(queryAs<IGeoDatasetSchemaEdit>(target)->AlterSpatialReference(reference.get()));
-        check(edit->Mosaic(all.get(), 0));
+        check(edit->Mosaic(fullRaster.get(), 0));
         if (toMap) check(queryAs<IGeoDatasetSchemaEdit2>(target)->AlterGeodataXform(toMap.get()));
         Ref<ITable> table;
         check(get_AttributeTable(table.out()));

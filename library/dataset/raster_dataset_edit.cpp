@@ -22,7 +22,7 @@ HRESULT RasterDataset::ComputeStatistics(int32_t pyramidLevel) {
         const std::shared_ptr<RasterSource> file = this->file();
         std::vector<int32_t> own;
         for (const Members all = bandList(); const Member& member : *all)
-            if (member.own) own.push_back(member.own->number);
+            if (member.ownState) own.push_back(member.ownState->number);
             else check(member.foreign.query<IRasterBandEdit>()->ComputeStatistics(pyramidLevel));
         computeStatistics(file, own, 1 << std::min(std::max(pyramidLevel, 0) % 32, 30));
         keepMeasured(static_cast<IDataset*>(this));

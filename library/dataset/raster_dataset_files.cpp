@@ -93,16 +93,16 @@ HRESULT RasterDataset::Copy(BSTR name, IWorkspace* target, IDataset** copy) {
 
 HRESULT RasterDataset::Rename(BSTR name) {
     return guarded([&] {
-        const std::string wanted = splitPath(bstrToUtf8(name)).name;
+        const std::string newName = splitPath(bstrToUtf8(name)).name;
         const auto refuse = [](const std::string& why = {}) {
             fail(renameFailed, std::string(messageText(message::renameFailed)) + (why.empty() ? "" : ". " + why));
         };
         VARIANT_BOOL can = VARIANT_FALSE;
-        if (wanted.empty() || wanted == ownName() || CanRename(&can) != S_OK || !can) refuse();
+        if (newName.empty() || newName == ownName() || CanRename(&can) != S_OK || !can) refuse();
         const auto info = file()->info();
         // The extension stays, as it tells the format.
         const std::string newPath =
-            withExtension(joinPath(splitPath(ownPath()).folder, wanted), extensionOf(ownPath()));
+            withExtension(joinPath(splitPath(ownPath()).folder, newName), extensionOf(ownPath()));
         if (newPath == ownPath()) refuse();
         checkGridName(info->format, info->bands.size(), splitPath(newPath).name);
 
@@ -121,7 +121,7 @@ HRESULT RasterDataset::Rename(BSTR name) {
         leaveWorkspace();
         take(newPath, splitPath(newPath).name);
         displayName_.clear();
-        open_->exchange(openFile(ownPath()));  // bands that callers hold go on under the new name
+        openDataset_->exchange(openFile(ownPath()));  // bands that callers hold go on under the new name
         enterWorkspace();
         turn.unlock();
         fireEvent("RENAME_SUCCEEDED");
@@ -134,13 +134,13 @@ HRESULT RasterDataset::Delete() {
             file();
             fireEvent("DELETE", Variant(ownPath()));
         }
-        const std::shared_ptr<RasterSource> source = open_->exchange(nullptr);
+        const std::shared_ptr<RasterSource> source = openDataset_->exchange(nullptr);
         const std::vector<std::string> journals = source ? journalsOf(*source) : std::vector<std::string>();
         try {
             if (source) guarded([&] { source->flush(); });  // a later flush would create companion files again
             removeRasterFiles(ownPath());
         } catch (...) {
-            open_->exchange(source);  // the dataset stays open
+            openDataset_->exchange(source);  // the dataset stays open
             throw;
         }
         // Uncommitted edits are deleted, too: otherwise they would show in the next raster of this name.
@@ -174,17 +174,17 @@ HRESULT RasterDataset::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, B
                                              IPropertySet* properties, IRasterDataset** dataset) {
     return guarded(dataset, [&] {
         Ref<IRaster> all;
-        Ref<IRasterDataset> saved;
+        Ref<IRasterDataset> copy;
         check(CreateFullRaster(all.out()));
         check(
-            all.query<ISaveAsImpl>()->SaveAsRasterDatasetEx(name, workspace, format, storage, properties, saved.out()));
+            all.query<ISaveAsImpl>()->SaveAsRasterDatasetEx(name, workspace, format, storage, properties, copy.out()));
         VARIANT_BOOL can = VARIANT_FALSE;
         if (get_CanEditMetadata(&can) == S_OK) {  // there is a description to copy
             Ref<IPropertySet> description;
             check(get_Metadata(description.out()));
-            check(saved.query<IMetadata>()->put_Metadata(description.get()));
+            check(copy.query<IMetadata>()->put_Metadata(description.get()));
         }
-        return give(dataset, saved);
+        return give(dataset, copy);
     });
 }
 

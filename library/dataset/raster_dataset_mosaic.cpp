@@ -39,26 +39,26 @@ Ref<IRaster> newMosaic(IRaster* source) {
         check(type == MosaicCustom ? to->putref_MosaicOperator(custom.get()) : to->put_MosaicOperatorType(type));
     }
     if (const auto from = queryAs<IMosaicRasterImpl>(source)) {
-        const auto to = mosaic.query<IMosaicRasterImpl>();
+        const auto targetMosaic = mosaic.query<IMosaicRasterImpl>();
         double width = 0;
         int32_t unit = 1;
         check(from->get_BlendWidth(&width));
         check(from->get_BlendWidthUnit(&unit));
-        check(to->put_BlendWidthUnit(unit));
-        check(to->put_BlendWidth(width));
+        check(targetMosaic->put_BlendWidthUnit(unit));
+        check(targetMosaic->put_BlendWidth(width));
     }
     return mosaic;
 }
 
 // A grid over the area, aligned to the dataset's cells. An empty dataset may have no cell size or no origin yet; then
 // those of the source apply.
-GridGeometry cellsOver(Box2 area, const GridGeometry& own, const GridGeometry& source, bool isEmpty) {
-    const bool hasCells = !isEmpty || !empty_raster::hasCellSize(own.cellWidth, own.cellHeight);
-    const double width = hasCells ? own.cellWidth : source.cellWidth,
-                 height = hasCells ? own.cellHeight : source.cellHeight;
-    if (!isEmpty || !empty_raster::hasOrigin(own.left, own.top)) {
-        area.xMin = own.left + std::floor((area.xMin - own.left) / width + 0.5) * width;
-        area.yMax = own.top - std::floor((own.top - area.yMax) / height + 0.5) * height;
+GridGeometry cellsOver(Box2 area, const GridGeometry& ownGrid, const GridGeometry& source, bool isEmpty) {
+    const bool hasCells = !isEmpty || !empty_raster::hasCellSize(ownGrid.cellWidth, ownGrid.cellHeight);
+    const double width = hasCells ? ownGrid.cellWidth : source.cellWidth,
+                 height = hasCells ? ownGrid.cellHeight : source.cellHeight;
+    if (!isEmpty || !empty_raster::hasOrigin(ownGrid.left, ownGrid.top)) {
+        area.xMin = ownGrid.left + std::floor((area.xMin - ownGrid.left) / width + 0.5) * width;
+        area.yMax = ownGrid.top - std::floor((ownGrid.top - area.yMax) / height + 0.5) * height;
     }
     GridGeometry cells = GridGeometry::fitted(area, width, height);
     cells.columns = std::max(cells.columns, 1);
@@ -113,7 +113,7 @@ HRESULT RasterDataset::Mosaic(IRaster* source, double) {
 }
 
 bool RasterDataset::writeMosaic(IRaster* source) {
-    open_->exchange(openFile(ownPath()));  // the current file, whoever has changed it
+    openDataset_->exchange(openFile(ownPath()));  // the current file, whoever has changed it
     const std::shared_ptr<RasterSource> file = this->file();
     const auto info = file->info();
     const bool isEmpty = info->columns == 1 && info->rows == 1;
@@ -124,11 +124,11 @@ bool RasterDataset::writeMosaic(IRaster* source) {
                       stored = keepsStoredIntegers(*file, pixels) ? pixels : storedAs(pixels, *file);
     check(members->Append(stored.source == pixels.source ? source : rasterOver(stored.source).get()));
 
-    Ref<IRaster> all;
+    Ref<IRaster> fullRaster;
     Ref<ISpatialReference> reference;
-    check(CreateFullRaster(all.out()));
-    const auto own = all.query<IRasterProps>();
-    check(own->get_SpatialReference(reference.out()));
+    check(CreateFullRaster(fullRaster.out()));
+    const auto rasterProps = fullRaster.query<IRasterProps>();
+    check(rasterProps->get_SpatialReference(reference.out()));
     // Some formats give an empty raster a local reference of their own, from which nothing can be projected. It is
     // ignored.
     const SpatialReference system = systemOf(reference.get());
@@ -136,19 +136,19 @@ bool RasterDataset::writeMosaic(IRaster* source) {
     if (system.isKnown() && !isNoPlace) check(properties->put_SpatialReference(reference.get()));
     check(properties->put_PixelType(info->type()));
 
-    const GridGeometry ownGrid = gridOf(own.get()), sourceGrid = gridOf(mosaic.get());
-    const Box2 added = sourceGrid.extent();
-    Box2 area = added;
+    const GridGeometry ownGrid = gridOf(rasterProps.get()), sourceGrid = gridOf(mosaic.get());
+    const Box2 sourceExtent = sourceGrid.extent();
+    Box2 area = sourceExtent;
     Variant noData;
     if (!isEmpty) {
-        check(members->Append(all.get()));
-        check(own->get_NoDataValue(noData.out()));
+        check(members->Append(fullRaster.get()));
+        check(rasterProps->get_NoDataValue(noData.out()));
         area.add(ownGrid.extent());
     }
     const GridGeometry grid = cellsOver(area, ownGrid, sourceGrid, isEmpty);
     const bool isInside = !isEmpty && !xform() && !extent_ && grid.columns == info->columns && grid.rows == info->rows;
     try {
-        if (isInside) changePart(mosaic, grid, grid.window(added).common({0, 0, grid.columns, grid.rows}));
+        if (isInside) changePart(mosaic, grid, grid.window(sourceExtent).intersection({0, 0, grid.columns, grid.rows}));
         else {
             if (!noData.empty()) check(properties->put_NoDataValue(noData));
             setGrid(mosaic.get(), grid);
@@ -157,7 +157,7 @@ bool RasterDataset::writeMosaic(IRaster* source) {
     } catch (const OtherCells&) {
         return false;
     }
-    open_->exchange(openFile(ownPath()));  // bands that callers hold go on with the new file
+    openDataset_->exchange(openFile(ownPath()));  // bands that callers hold go on with the new file
     extent_.reset();
     return true;
 }
@@ -189,15 +189,15 @@ void RasterDataset::changePart(const Ref<IRaster>& mosaic, const GridGeometry& g
 void RasterDataset::remakeFrom(const Ref<IRaster>& mosaic, bool isEmpty) {
     const std::shared_ptr<RasterSource> file = this->file();
     const auto info = file->info();
-    const auto more = mosaic.query<IRaster2>();
+    const auto raster2 = mosaic.query<IRaster2>();
     Ref<IRasterColormap> colors;
     Ref<ITable> table;
     if (bandList()->size() == 1) {
         check(bandAt(0)->get_Colormap(colors.out()));
         if (const auto stored = storedValueTable(file, 1))
             table = newTable(*stored);  // its counts aren't needed any more
-        if (colors) check(more->putref_Colormap(colors.get()));
-        if (table) check(more->putref_AttributeTable(table.get()));
+        if (colors) check(raster2->putref_Colormap(colors.get()));
+        if (table) check(raster2->putref_AttributeTable(table.get()));
     }
     const auto storage = create<IRasterStorageDef>(classes::RasterStorageDef);
     if (isLossless(info->compression)) check(storage->put_CompressionType(Bstr(info->compression)));
@@ -206,25 +206,25 @@ void RasterDataset::remakeFrom(const Ref<IRaster>& mosaic, bool isEmpty) {
 
     const auto turn = file->turn();
     file->flush();
-    remakeRasterFiles(ownPath(), [&](const std::string& made) {
+    remakeRasterFiles(ownPath(), [&](const std::string& newPath) {
         checkCells(*RasterSource::open(ownPath()), *info);
         Ref<IRasterDataset> saved;
-        check(mosaic.query<ISaveAsImpl>()->SaveAsRasterDatasetEx(Bstr(made), nullptr, Bstr(info->format), storage.get(),
-                                                                 nullptr, saved.out()));
+        check(mosaic.query<ISaveAsImpl>()->SaveAsRasterDatasetEx(Bstr(newPath), nullptr, Bstr(info->format),
+                                                                 storage.get(), nullptr, saved.out()));
         // Deletes the colormap that came with the added raster: it would colour the dataset's own pixels, too.
-        if (!isEmpty && !colors && RasterSource::open(made)->info()->bands[0].hasColors)
+        if (!isEmpty && !colors && RasterSource::open(newPath)->info()->bands[0].hasColors)
             check(saved.query<IRasterDatasetEdit2>()->DeleteColormap());
-        std::vector<Description> told = descriptionsOf(*file);
+        std::vector<Description> descriptions = descriptionsOf(*file);
         if (isEmpty) {
-            const std::vector<Description> got = descriptionsOf(*RasterSource::open(made));
-            for (size_t band = 1; band < std::min(told.size(), got.size()); ++band)
-                if (!told[band].hasScale()) {
-                    told[band].scale = got[band].scale;
-                    told[band].offset = got[band].offset;
+            const std::vector<Description> got = descriptionsOf(*RasterSource::open(newPath));
+            for (size_t band = 1; band < std::min(descriptions.size(), got.size()); ++band)
+                if (!descriptions[band].hasScale()) {
+                    descriptions[band].scale = got[band].scale;
+                    descriptions[band].offset = got[band].offset;
                 }
         }
-        writeDescriptions(told, made);
-        if (fileExists(ownPath() + ".xml")) copyFile(ownPath() + ".xml", made + ".xml");
+        writeDescriptions(descriptions, newPath);
+        if (fileExists(ownPath() + ".xml")) copyFile(ownPath() + ".xml", newPath + ".xml");
     });
 }
 

@@ -32,7 +32,7 @@ protected:
         const Ref<IPixelBlock> block = newPixelBlock({bands, width, height, PT_S32});
         for (const Plane& plane : planesOf(block.get())) {
             std::fill_n(plane.as<int32_t>().pixels, width * height, static_cast<int32_t>(value));
-            plane.valid.clear(0);  // one NoData pixel
+            plane.mask.clear(0);  // one NoData pixel
         }
         check(full(dataset).query<IRasterEdit>()->Write(newPnt(0, 0).get(), block.get()));
         check(dataset.query<IRawBlocks>()->Flush());

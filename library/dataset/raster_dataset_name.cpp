@@ -47,15 +47,15 @@ struct FileFacts {
 };
 
 int64_t sizeOf(const std::string& path) {
-    std::error_code none;
+    std::error_code error;
     int64_t total = 0;
-    if (std::filesystem::is_directory(path, none)) {
-        for (const auto& inside : std::filesystem::recursive_directory_iterator(path, none))
-            if (inside.is_regular_file(none)) total += static_cast<int64_t>(inside.file_size(none));
+    if (std::filesystem::is_directory(path, error)) {
+        for (const auto& inside : std::filesystem::recursive_directory_iterator(path, error))
+            if (inside.is_regular_file(error)) total += static_cast<int64_t>(inside.file_size(error));
         return total;
     }
-    const auto bytes = std::filesystem::file_size(path, none);
-    return none ? 0 : static_cast<int64_t>(bytes);
+    const auto bytes = std::filesystem::file_size(path, error);
+    return error ? 0 : static_cast<int64_t>(bytes);
 }
 
 FileFacts factsOfFile(const std::string& path) {
@@ -125,7 +125,7 @@ public:
     // be changed.
     HRESULT get_Metadata(IPropertySet** metadata) override {
         return guarded(metadata, [&] {
-            if (isSpecial()) return give(metadata, described(opened()));
+            if (isSpecial()) return give(metadata, descriptionOf(openedDataset()));
             const auto keeper = openWorkspace().template query<IWorkspaceMetadataImpl>();
             return keeper ? keeper->GetMetadata(DatasetRaster, Bstr(state.name), metadata) : S_OK;
         });
@@ -140,7 +140,7 @@ public:
         });
     }
     HRESULT Synchronize(int32_t action, int32_t value) override {
-        return guarded([&] { return forward(opened(), &IMetadata::Synchronize, action, value); });
+        return guarded([&] { return forward(openedDataset(), &IMetadata::Synchronize, action, value); });
     }
     HRESULT get_CanEditMetadata(VARIANT_BOOL* can) override {
         if (!can) return E_POINTER;
@@ -159,16 +159,16 @@ public:
         });
     }
 
-    HRESULT put_StatTime(int32_t which, int32_t time) override { return put_StatTime64(which, time); }
-    HRESULT put_StatTime64(int32_t which, int64_t time) override {
-        if (which >= 0 && which < 3) facts_.times[which] = time;
+    HRESULT put_StatTime(int32_t index, int32_t time) override { return put_StatTime64(index, time); }
+    HRESULT put_StatTime64(int32_t index, int64_t time) override {
+        if (index >= 0 && index < 3) facts_.times[index] = time;
         return S_OK;
     }
-    HRESULT get_StatTime(int32_t which, int32_t* time) override {
-        return giveFact(time, timesKnown(), [&] { return timeOf(which); });
+    HRESULT get_StatTime(int32_t index, int32_t* time) override {
+        return giveFact(time, timesKnown(), [&] { return timeOf(index); });
     }
-    HRESULT get_StatTime64(int32_t which, int64_t* time) override {
-        return giveFact(time, timesKnown(), [&] { return timeOf(which); });
+    HRESULT get_StatTime64(int32_t index, int64_t* time) override {
+        return giveFact(time, timesKnown(), [&] { return timeOf(index); });
     }
     HRESULT put_StatSize(int32_t size) override { return facts_.size = size, S_OK; }
     HRESULT put_StatSize64(int64_t size) override { return facts_.size = size, S_OK; }
@@ -209,7 +209,7 @@ private:
     }
 
     // The stored description, completed by what the data tell.
-    static Ref<IPropertySet> described(const Ref<IUnknown>& dataset) {
+    static Ref<IPropertySet> descriptionOf(const Ref<IUnknown>& dataset) {
         Ref<IPropertySet> metadata;
         vexa::check(forward(dataset, &IMetadata::get_Metadata, metadata.out()));
         const auto raster = dataset.query<IRasterDataset>();
@@ -228,7 +228,7 @@ private:
         const std::string path = folder.str();
         fail(noWorkspace, path.empty() ? errorMessage(noWorkspace) : path + " can't be opened.");
     }
-    Ref<IUnknown> opened() {
+    Ref<IUnknown> openedDataset() {
         Ref<IUnknown> dataset;
         check(Open(dataset.out()));
         return dataset;
@@ -265,14 +265,14 @@ Ref<IName> imageBehind(const RasterDatasetNameState& state, IStream* stream) {
         check(stream->Seek(-static_cast<int64_t>(count), IStream::FromCurrent, nullptr));
         return nullptr;
     }
-    StreamReader in(stream);
+    StreamReader reader(stream);
     const auto expect = [&](int32_t number) {
-        if (in.get<int32_t>() != number) fail(E_FAIL, "The name of the image is damaged.");
+        if (reader.get<int32_t>() != number) fail(E_FAIL, "The name of the image is damaged.");
     };
     expect(1);
-    const auto id = in.get<int32_t>();
+    const auto id = reader.get<int32_t>();
     expect(2);
-    in.text();
+    reader.text();
     expect(0);
 
     Bstr folder;

@@ -16,15 +16,16 @@ HRESULT RasterDataset::get_StorageDef(IRasterStorageDef** definition) {
     return guarded(definition, [&] {
         const auto info = file()->info();
         const BandInfo band = info->bands.empty() ? BandInfo() : info->bands[0];
-        const auto made = create<IRasterStorageDef>(classes::RasterStorageDef);
-        check(made->put_CompressionType(Bstr(info->compression)));
-        check(made->put_PyramidLevel(static_cast<int32_t>(band.pyramids.size())));
-        check(made->put_Tiled(band.blockWidth < info->columns ? VARIANT_TRUE : VARIANT_FALSE));
-        check(made->put_TileWidth(band.blockWidth));
-        check(made->put_TileHeight(band.blockHeight));
+        const auto storageDefinition = create<IRasterStorageDef>(classes::RasterStorageDef);
+        check(storageDefinition->put_CompressionType(Bstr(info->compression)));
+        check(storageDefinition->put_PyramidLevel(static_cast<int32_t>(band.pyramids.size())));
+        check(storageDefinition->put_Tiled(band.blockWidth < info->columns ? VARIANT_TRUE : VARIANT_FALSE));
+        check(storageDefinition->put_TileWidth(band.blockWidth));
+        check(storageDefinition->put_TileHeight(band.blockHeight));
         const GridGeometry grid = info->grid();
-        check(made->put_Origin(newPoint({grid.left, grid.top}, newReference(info->gridReference()).get()).get()));
-        return give(definition, made);
+        check(storageDefinition->put_Origin(
+            newPoint({grid.left, grid.top}, newReference(info->gridReference()).get()).get()));
+        return give(definition, storageDefinition);
     });
 }
 
@@ -47,7 +48,7 @@ HRESULT RasterDataset::ReplaceBy(BSTR path) {
         old->flush();
         replaceRasterFiles(ownPath(), copy);
         const bool same = bands == file()->info()->bands.size();
-        open_->exchange(openFile(ownPath()));  // bands that callers hold go on with the new file
+        openDataset_->exchange(openFile(ownPath()));  // bands that callers hold go on with the new file
         if (same) return;
         dropBands();
         makeBands();

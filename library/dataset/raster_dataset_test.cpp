@@ -48,7 +48,7 @@ TEST_F(RasterDatasetTest, ReadsWhatWasWrittenInsideAndBeyondTheEdges) {
                 }
             }
     }
-    EXPECT_FALSE(planeOf(read(raster, 5, 0, 1, 1).get(), 0).valid.isValid(0));
+    EXPECT_FALSE(planeOf(read(raster, 5, 0, 1, 1).get(), 0).mask.isValid(0));
 
     const auto names = dataset.query<IRasterBandCollection>();
     Ref<IRasterBand> second;
@@ -333,8 +333,8 @@ TEST_F(RasterDatasetTest, RastersWithOneFilterAreClippedAtTheSamePlace) {
     for (int turn = 0; turn < 2; ++turn)
         for (const auto& [one, last] : {std::pair(raster, 19), {moved, 9}}) {
             const Ref<IPixelBlock> block = read(one, 0, 0, 30, 1);
-            EXPECT_TRUE(planeOf(block.get(), 0).valid.isValid(static_cast<size_t>(last)));
-            EXPECT_FALSE(planeOf(block.get(), 0).valid.isValid(static_cast<size_t>(last + 1)));
+            EXPECT_TRUE(planeOf(block.get(), 0).mask.isValid(static_cast<size_t>(last)));
+            EXPECT_FALSE(planeOf(block.get(), 0).mask.isValid(static_cast<size_t>(last + 1)));
         }
 }
 

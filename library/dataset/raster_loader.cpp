@@ -59,16 +59,16 @@ public:
     HRESULT LoadRasters(IRasterDataset* target, IArray* sources) override {
         if (!target || !sources) return E_INVALIDARG;
         return guarded([&] {
-            const auto all = create<IRaster>(classes::MosaicRaster);
+            const auto mosaic = create<IRaster>(classes::MosaicRaster);
             int32_t count = 0;
             check(sources->get_Count(&count));
             for (int32_t i = 0; i < count; ++i) {
                 Ref<IUnknown> element;
                 check(sources->get_Element(i, element.out()));
                 if (const auto raster = element.query<IRaster>())
-                    check(all.query<IRasterCollection>()->Append(raster.get()));
+                    check(mosaic.query<IRasterCollection>()->Append(raster.get()));
             }
-            return Load(target, all.get());
+            return Load(target, mosaic.get());
         });
     }
 
@@ -85,37 +85,39 @@ public:
             if (count != there) fail(E_INVALIDARG, "The raster and the dataset have different numbers of bands.");
 
             Ref<IRasterBand> band;
-            Ref<IRasterColormap> own, theirs;
+            Ref<IRasterColormap> ownColormap, sourceColormap;
             check(bands->Item(0, band.out()));
             if (count == 1) {
-                check(band->get_Colormap(own.out()));
-                if (const auto more = queryAs<IRaster2>(source)) check(more->get_Colormap(theirs.out()));
+                check(band->get_Colormap(ownColormap.out()));
+                if (const auto more = queryAs<IRaster2>(source)) check(more->get_Colormap(sourceColormap.out()));
                 // An empty target may have a colormap already, because some formats always have one.
-                if (mode_ == RefuseColormaps && (theirs || (own && !isEmpty(target))))
+                if (mode_ == RefuseColormaps && (sourceColormap || (ownColormap && !isEmpty(target))))
                     fail(hasColormap, errorMessage(hasColormap));
             }
             Palette palette{typeOf(band.get())};
-            palette.values = rangeOf(palette.type).greatest + 1;
+            palette.values = rangeOf(palette.type).maximum + 1;
             Variant noData;
             check(band.query<IRasterProps>()->get_NoDataValue(noData.out()));
             if (noData.isNumber() && noData.as<double>() == palette.values - 1) --palette.values;
-            if (mode_ == MatchColormaps && theirs && (own || isEmpty(target)))
-                palette.colors = usedColors(band.get(), own.get());
-            const std::vector<int32_t> known = packedColors(palette.colors.get());
-            const Ref<IRaster> prepared = prepare(source, palette);
+            if (mode_ == MatchColormaps && sourceColormap && (ownColormap || isEmpty(target)))
+                palette.colors = usedColors(band.get(), ownColormap.get());
+            const std::vector<int32_t> knownColors = packedColors(palette.colors.get());
+            const Ref<IRaster> preparedRaster = prepare(source, palette);
             // New colours are appended, which changes no pixel; so they can be stored before the pixels.
-            if (std::vector<int32_t> colors = packedColors(palette.colors.get()); colors != known) {
+            if (std::vector<int32_t> colors = packedColors(palette.colors.get()); colors != knownColors) {
                 // Black colours at the end were taken for padding, but some values may have them.
-                if (colors.size() < known.size())
-                    colors.insert(colors.end(), known.begin() + static_cast<ptrdiff_t>(colors.size()), known.end());
+                if (colors.size() < knownColors.size())
+                    colors.insert(colors.end(), knownColors.begin() + static_cast<ptrdiff_t>(colors.size()),
+                                  knownColors.end());
                 const auto all = create<IRasterColormap>(classes::RasterColormap);
                 check(all->put_Colors(Variant(colors)));
                 check(edit->AlterColormap(all.get()));
             }
-            check(edit->Mosaic(prepared.get(), tolerance_));
-            if (mode_ == TakeColormap && count == 1 && (own || theirs)) {
-                if (const auto all = prepared.query<IMosaicRaster>()) check(all->get_Colormap(theirs.out()));
-                check(theirs ? edit->AlterColormap(theirs.get()) : edit->DeleteColormap());
+            check(edit->Mosaic(preparedRaster.get(), tolerance_));
+            if (mode_ == TakeColormap && count == 1 && (ownColormap || sourceColormap)) {
+                if (const auto all = preparedRaster.query<IMosaicRaster>())
+                    check(all->get_Colormap(sourceColormap.out()));
+                check(sourceColormap ? edit->AlterColormap(sourceColormap.get()) : edit->DeleteColormap());
             }
         });
     }
@@ -137,8 +139,8 @@ private:
     Ref<IRaster> prepare(IRaster* source, const Palette& palette) const {
         const auto members = queryAs<IRasterCollection>(source);
         if (!members) return prepareOne(source, palette);
-        const Ref<IRaster> all = filteredCopy(source, {});
-        if (const auto colored = all.query<IMosaicRaster>();
+        const Ref<IRaster> preparedCopy = filteredCopy(source, {});
+        if (const auto colored = preparedCopy.query<IMosaicRaster>();
             colored && (mode_ == KeepColormap || mode_ == TakeColormap))
             check(colored->put_ColormapMode(mode_));
         int32_t count = 0;
@@ -146,9 +148,9 @@ private:
         for (int32_t i = 0; i < count; ++i) {
             Ref<IRaster> member;
             check(members->get_Raster(i, member.out()));
-            check(all.query<IRasterCollection>()->putref_Raster(i, prepareOne(member.get(), palette).get()));
+            check(preparedCopy.query<IRasterCollection>()->putref_Raster(i, prepareOne(member.get(), palette).get()));
         }
-        return all;
+        return preparedCopy;
     }
 
     Ref<IRaster> prepareOne(IRaster* raster, const Palette& palette) const {

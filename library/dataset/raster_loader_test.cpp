@@ -37,12 +37,12 @@ protected:
                              .noData = noData,
                              .colors = colors});
         const OwnedPlane plane(width, height, type);
-        plane.plane().valid.setAll();
+        plane.plane().mask.setAll();
         visitPlane(plane.plane(), [&](auto view) {
             for (int32_t y = 0; y < height; ++y)
                 for (int32_t x = 0; x < width; ++x) {
                     const int value = cells[static_cast<size_t>(y)][static_cast<size_t>(x)];
-                    if (value < 0) view.valid.clear(view.index(x, y));
+                    if (value < 0) view.mask.clear(view.index(x, y));
                     else view.at(x, y) = static_cast<typename decltype(view)::Value>(value);
                 }
         });
@@ -61,13 +61,13 @@ protected:
         for (int32_t i = 0; i < info->columns * info->rows; ++i) {
             const auto value = static_cast<size_t>(plane.plane().as<int32_t>().pixels[i]);
             const ColorEntry color = value < colors.size() ? colors[value] : ColorEntry{1, 1, 1};
-            text += !plane.plane().valid.isValid(static_cast<size_t>(i)) ? '.'
-                    : color == black                                     ? 'k'
-                    : color == white                                     ? 'w'
-                    : color == red                                       ? 'r'
-                    : color == blue                                      ? 'b'
-                    : color == green                                     ? 'g'
-                                                                         : '?';
+            text += !plane.plane().mask.isValid(static_cast<size_t>(i)) ? '.'
+                    : color == black                                    ? 'k'
+                    : color == white                                    ? 'w'
+                    : color == red                                      ? 'r'
+                    : color == blue                                     ? 'b'
+                    : color == green                                    ? 'g'
+                                                                        : '?';
         }
         return text;
     }

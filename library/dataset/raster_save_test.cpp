@@ -40,7 +40,7 @@ TEST_F(RasterSaveTest, SavesWhatIsSeen) {
 
     const Ref<IPixelBlock> copy = read(full(plain.query<IRasterDataset>()), 0, 0, columns, rows);
     EXPECT_EQ(planeOf(copy.get(), 1).as<int32_t>().at(7, 3), valueAt(7, 3, 1));
-    EXPECT_FALSE(planeOf(copy.get(), 1).valid.isValid(5));
+    EXPECT_FALSE(planeOf(copy.get(), 1).mask.isValid(5));
     const Ref<IPixelBlock> third = read(full(changed.query<IRasterDataset>()), 0, 0, columns / 3, rows);
     EXPECT_EQ(planeOf(third.get(), 0).type, PT_F32);
     EXPECT_EQ(planeOf(third.get(), 0).as<float>().at(4, 3), valueAt(13, 3));
@@ -87,7 +87,7 @@ TEST_F(RasterSaveTest, OthersReadWhatWasSaved) {
                     const Plane plane = planeOf(block.get(), band);
                     visitPlane(plane, [&](auto view) {
                         for (size_t i = 0; i < pixels.size(); ++i) {
-                            ASSERT_EQ(mask[i] != 0, plane.valid.isValid(i)) << i;
+                            ASSERT_EQ(mask[i] != 0, plane.mask.isValid(i)) << i;
                             if (mask[i]) {
                                 ASSERT_EQ(pixels[i], static_cast<double>(view.pixels[i])) << i;
                             }
@@ -114,7 +114,7 @@ TEST_F(RasterSaveTest, NoDataOfOneBandIsDataInAnother) {
     EXPECT_TRUE(planeOf(after.get(), 0).as<double>().isValid(9, 3));
     EXPECT_FALSE(planeOf(after.get(), 0).as<double>().isValid(7, 3));
     EXPECT_FALSE(planeOf(after.get(), 1).as<double>().isValid(9, 3));
-    EXPECT_FALSE(planeOf(after.get(), 0).valid.isValid(5));
+    EXPECT_FALSE(planeOf(after.get(), 0).mask.isValid(5));
 }
 
 // A filter that lets some blocks pass and kills the process at the next one.

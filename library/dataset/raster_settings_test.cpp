@@ -45,7 +45,7 @@ protected:
         const Plane plane = planeOf(block.get(), 0);
         visitPlane(plane, [&](auto view) {
             for (size_t i = 0; i < view.size(); ++i)
-                shown.pixels.push_back(view.valid.isValid(i) ? static_cast<double>(view.pixels[i]) : NAN);
+                shown.pixels.push_back(view.mask.isValid(i) ? static_cast<double>(view.pixels[i]) : NAN);
         });
         return shown;
     }
@@ -154,7 +154,7 @@ TEST_F(RasterSettingsTest, HolesAreWhatCallersSay) {
         check(raster.query<IRaster2>()->get_RasterXformer(transformer.out()));
         const Ref<IPixelBlock> block = read(raster, column, row, 1, 1), other = newPixelBlock({1, 1, 1, PT_S32});
         check(transformer.query<IRasterXformer>()->Read(newPnt(column, row).get(), other.get()));
-        for (const auto& one : {block, other}) seen += planeOf(one.get(), 0).valid.isValid(0);
+        for (const auto& one : {block, other}) seen += planeOf(one.get(), 0).mask.isValid(0);
         EXPECT_NE(seen, 1) << "its transformer sees something else";
         return seen == 2;
     };
@@ -195,7 +195,7 @@ public:
         for (const Plane& plane : planesOf(block)) {
             const auto pixels = plane.as<double>();
             for (size_t i = 0; i < pixels.size(); ++i)
-                if (!pixels.valid.isValid(i)) pixels.pixels[i] += 10;
+                if (!pixels.mask.isValid(i)) pixels.pixels[i] += 10;
         }
         return S_OK;
     }
@@ -221,7 +221,7 @@ TEST_F(RasterSettingsTest, HolesHaveTheValueOfTheirBandInAnyGrid) {
             const auto pixels = planeOf(block.get(), band).as<double>();
             size_t holes = 0;
             for (size_t i = 0; i < pixels.size(); ++i) {
-                if (pixels.valid.isValid(i)) continue;
+                if (pixels.mask.isValid(i)) continue;
                 ASSERT_EQ(pixels.pixels[i], -1 - band) << name << " " << i;
                 ASSERT_EQ(planeOf(painted.get(), band).as<double>().pixels[i], 9 - band) << name << " " << i;
                 ++holes;
@@ -328,7 +328,8 @@ TEST_F(RasterSettingsTest, EditsKeepAllPixels) {
 class Hosted final : public Object<Hosted> {
 public:
     Hosted() {
-        check(JxCreateInstance(classes::Raster, inner(), 23, IUnknown::iid, reinterpret_cast<void**>(own_.out())));
+        check(
+            JxCreateInstance(classes::Raster, innerObject(), 23, IUnknown::iid, reinterpret_cast<void**>(own_.out())));
     }
 
 private:
@@ -344,7 +345,7 @@ private:
 
 TEST_F(RasterSettingsTest, RastersOfHostsMoveToo) {
     const Ref<IRasterDataset> dataset = make("a.tif");
-    const auto raster = Ref<IUnknown>::attach((new Hosted)->inner()).query<IRaster>();
+    const auto raster = Ref<IUnknown>::attach((new Hosted)->innerObject()).query<IRaster>();
     check(raster.query<IRasterBandCollection>()->AppendBands(dataset.query<IRasterBandCollection>().get()));
     ASSERT_FALSE(raster.query<IRasterSettings>());
     ASSERT_EQ(proc->Shift(100, 0, raster.get()), S_OK);

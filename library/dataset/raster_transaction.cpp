@@ -37,8 +37,9 @@ public:
             const auto edits = editedBand().edits();
             if (edits->undoable() == 0 && !edits->hasEdits()) fail(E_FAIL, "Nothing was edited.");
             const auto [x, y] = coordsOf(topLeft);
-            return at(std::floor(x + 0.5), std::floor(y + 0.5), planeOf(block, 0),
-                      [&](int32_t column, int32_t row, const Plane& plane) { edits->apply(column, row, plane); });
+            return withPosition(
+                std::floor(x + 0.5), std::floor(y + 0.5), planeOf(block, 0),
+                [&](int32_t column, int32_t row, const Plane& plane) { edits->apply(column, row, plane); });
         });
     }
     HRESULT StashBlock(IPnt* topLeft, IPixelBlock* block) override {
@@ -46,11 +47,11 @@ public:
         return guarded([&] {
             const auto edits = editedBand().edits();
             const auto [x, y] = coordsOf(topLeft);
-            return at(std::trunc(x), std::trunc(y), planeOf(block, 0),
-                      [&](int32_t column, int32_t row, const Plane& plane) {
-                          if (!edits->stash(column, row, plane))
-                              fail(E_FAIL, "No operation is open that could take the pixels.");
-                      });
+            return withPosition(std::trunc(x), std::trunc(y), planeOf(block, 0),
+                                [&](int32_t column, int32_t row, const Plane& plane) {
+                                    if (!edits->stash(column, row, plane))
+                                        fail(E_FAIL, "No operation is open that could take the pixels.");
+                                });
         });
     }
     HRESULT get_IsCommitting(VARIANT_BOOL* committing) override {
@@ -66,7 +67,7 @@ private:
     }
     const BandTransaction* closer() const override { return this; }
     // Blocks at a position far to the left or above are callers' mark for "no position".
-    template<class Work> static HRESULT at(double x, double y, const Plane& plane, Work&& work) {
+    template<class Work> static HRESULT withPosition(double x, double y, const Plane& plane, Work&& work) {
         constexpr double nowhere = -(1 << 30);
         if (x + plane.width < nowhere || y + plane.height < nowhere) return S_FALSE;
         if (!(x >= INT32_MIN && y >= INT32_MIN && x + plane.width <= INT32_MAX && y + plane.height <= INT32_MAX))

@@ -293,7 +293,7 @@ TEST_F(RasterTransactionTest, CommitsIntoOneRasterOfAFileWithSeveral) {
     // A mask would be that of the first page.
     const Ref<IRasterBand> band = bandOf(open(("GTIFF_DIR:2" + pages).c_str()));
     const Ref<IPixelBlock> hole = filled(4, 4, 7, PT_U8);
-    planeOf(hole.get(), 0).valid.clear(0);
+    planeOf(hole.get(), 0).mask.clear(0);
     EXPECT_EQ(band.query<IRawPixels>()->Write(newPnt(8, 8).get(), hole.get()), E_FAIL);
     const std::unique_ptr<GDALDataset> first(GDALDataset::Open(path("pages.tif").c_str()));
     EXPECT_EQ(first->GetRasterBand(1)->GetMaskFlags(), GMF_ALL_VALID);
@@ -361,7 +361,7 @@ TEST_F(RasterTransactionTest, KeepsHolesOfOneBand) {
         const Ref<IRasterDataset> dataset = make(name, 3, PT_S16, format);
         const Ref<IRasterBand> band = bandOf(dataset, 1);
         const Ref<IPixelBlock> block = filled(4, 4, 7, PT_S16);
-        planeOf(block.get(), 0).valid.clear(0);
+        planeOf(block.get(), 0).mask.clear(0);
         EXPECT_EQ(band.query<IRawPixels>()->Write(newPnt(8, 8).get(), block.get()), E_NOTIMPL);
         EXPECT_EQ(seen(dataset, 8, 8)[0], valueAt(8, 8));
 
@@ -388,7 +388,7 @@ TEST_F(RasterTransactionTest, KeepsHolesOfAllBandsOfAPictureTogether) {
         for (size_t i = 0; i < plane.size(); ++i) static_cast<uint8_t*>(plane.pixels)[i] = static_cast<uint8_t>(i);
     check(full(dataset).query<IRasterEdit>()->Write(newPnt(0, 0).get(), all.get()));
     check(dataset.query<IRawBlocks>()->Flush());
-    planeOf(hole.get(), 0).valid.clear(0);
+    planeOf(hole.get(), 0).mask.clear(0);
     for (const int32_t one : {0, 1, 2}) {
         const auto transaction = bandOf(dataset, one).query<IRasterTransaction2>();
         check(transaction->put_MaxOperations(1));
@@ -401,7 +401,7 @@ TEST_F(RasterTransactionTest, KeepsHolesOfAllBandsOfAPictureTogether) {
     EXPECT_EQ(saved->info()->type(), PT_U8);
     const Ref<IPixelBlock> kept = read(full(open("a.tif")), 8, 8, 2, 1);
     for (const Plane& plane : planesOf(kept.get())) {
-        EXPECT_FALSE(plane.valid.isValid(0));
+        EXPECT_FALSE(plane.mask.isValid(0));
         EXPECT_EQ(static_cast<const uint8_t*>(plane.pixels)[1], 7);
     }
 }
@@ -416,8 +416,8 @@ TEST_F(RasterTransactionTest, AValueForNoDataIsThatOfOneBand) {
             RasterWriter writer(path(name), formatNamed(format), shape);
             const OwnedPlane fives(columns, rows, PT_S16);
             std::fill_n(static_cast<int16_t*>(fives.plane().pixels), columns * rows, int16_t{5});
-            fives.plane().valid.setAll();
-            if (hasHoles) fives.plane().valid.clear(0);
+            fives.plane().mask.setAll();
+            if (hasHoles) fives.plane().mask.clear(0);
             writer.write(0, 0, std::vector<Plane>(3, fives.plane()));
             writer.finish();
             const bool isTiff = std::string(format) == "TIFF";

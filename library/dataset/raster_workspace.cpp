@@ -59,25 +59,25 @@ class OpeningNames {
 public:
     class Turn {
     public:
-        Turn(OpeningNames& all, const std::string& name) : all_(all), name_(name) {
-            std::unique_lock lock(all_.mutex_);
-            all_.done_.wait(lock, [&] { return all_.names_.insert(name_).second; });
+        Turn(OpeningNames& all, const std::string& name) : openingNames_(all), name_(name) {
+            std::unique_lock lock(openingNames_.mutex_);
+            openingNames_.hasEnded_.wait(lock, [&] { return openingNames_.names_.insert(name_).second; });
         }
         ~Turn() {
-            const std::lock_guard lock(all_.mutex_);
-            all_.names_.erase(name_);
-            all_.done_.notify_all();
+            const std::lock_guard lock(openingNames_.mutex_);
+            openingNames_.names_.erase(name_);
+            openingNames_.hasEnded_.notify_all();
         }
         Turn(const Turn&) = delete;
 
     private:
-        OpeningNames& all_;
+        OpeningNames& openingNames_;
         const std::string name_;
     };
 
 private:
     std::mutex mutex_;
-    std::condition_variable done_;
+    std::condition_variable hasEnded_;
     std::set<std::string> names_;
 };
 
@@ -99,7 +99,7 @@ public:
     HRESULT get_WorkspaceFactory(IWorkspaceFactory** factory) override { return give(factory, factory_); }
     HRESULT get_Datasets(vexaDatasetType type, IEnumDataset** datasets) override {
         return guarded(datasets, [&] {
-            if (!connected_) fail(E_FAIL, "The workspace isn't connected.");
+            if (!isConnected_) fail(E_FAIL, "The workspace isn't connected.");
             if (type == DatasetMosaic || !holds(type)) return give(datasets, enumerate<IEnumDataset>()), S_FALSE;
             return give(datasets, enumerateDatasets(this, datasetsOfFolder(path_, type)).query<IEnumDataset>());
         });
@@ -112,17 +112,17 @@ public:
     }
     HRESULT get_PathName(BSTR* path) override { return give(path, path_); }
     HRESULT IsDirectory(VARIANT_BOOL* is) override {
-        return !is ? E_POINTER : !connected_ ? E_FAIL : give(is, isFolder(path_));
+        return !is ? E_POINTER : !isConnected_ ? E_FAIL : give(is, isFolder(path_));
     }
     HRESULT Exists(VARIANT_BOOL* exists) override { return give(exists, isFolder(path_) || IsDatasetURL(path_)); }
     HRESULT ExecuteSQL(BSTR) override { return E_NOTIMPL; }
 
     // ---- IWorkspaceConnection
     HRESULT Connect() override {
-        if (connected_) return alreadyConnected;
+        if (isConnected_) return alreadyConnected;
         // A .qstac file names a web catalog whose items the workspace opens.
-        connected_ = isFolder(path_) || IsDatasetURL(path_) || hasExtension(path_, ".qstac");
-        return connected_ ? S_OK : E_FAIL;
+        isConnected_ = isFolder(path_) || IsDatasetURL(path_) || hasExtension(path_, ".qstac");
+        return isConnected_ ? S_OK : E_FAIL;
     }
     HRESULT CreateAndConnect() override {
         if (isFolder(path_)) return S_OK;
@@ -134,8 +134,8 @@ public:
             return Connect();
         });
     }
-    HRESULT Disconnect() override { return connected_ = false, S_OK; }
-    HRESULT get_IsConnected(VARIANT_BOOL* connected) override { return give(connected, connected_); }
+    HRESULT Disconnect() override { return isConnected_ = false, S_OK; }
+    HRESULT get_IsConnected(VARIANT_BOOL* connected) override { return give(connected, isConnected_); }
     HRESULT IsSameConnection(IPropertySet* other, VARIANT_BOOL* same) override {
         if (!other || !same) return E_POINTER;
         *same = VARIANT_FALSE;
@@ -144,7 +144,7 @@ public:
     }
     HRESULT putref_ConnectionProperties(IPropertySet* properties) override {
         if (!properties) return E_POINTER;
-        if (connected_) return alreadyConnected;
+        if (isConnected_) return alreadyConnected;
         return guarded([&] {
             const Variant folder = property(properties, "DATABASE");
             if (folder.type() != VT_BSTR) fail(E_FAIL, "The property DATABASE names the folder.");
@@ -198,7 +198,7 @@ public:
             std::error_code error;
             std::filesystem::remove_all(folder, error);
             if (error) fail(E_FAIL, path_ + " can't be deleted: " + error.message() + ".");
-            connected_ = false;
+            isConnected_ = false;
         });
     }
     HRESULT CanRename(VARIANT_BOOL* can) override { return give(can, true); }
@@ -206,7 +206,7 @@ public:
         if (!name) return E_POINTER;
         return guarded([&] {
             const std::lock_guard lock(openDatasets());
-            if (!open_.empty()) fail(E_FAIL, path_ + " can't be renamed while datasets in it are open.");
+            if (!openDatasets_.empty()) fail(E_FAIL, path_ + " can't be renamed while datasets in it are open.");
             const std::string target = joinPath(splitPath(path_).folder, bstrToUtf8(name));
             if (!renameIfFree(path_, target)) fail(E_FAIL, target + " exists.");
             moveEdits(path_, target);
@@ -226,15 +226,16 @@ public:
     }
     HRESULT RegisterOpenDataset(BSTR name, IUnknown* dataset) override {
         const std::lock_guard lock(openDatasets());
-        return guarded([&] { return open_.emplace(normalPath(bstrToUtf8(name)), dataset).second ? S_FALSE : S_OK; });
+        return guarded(
+            [&] { return openDatasets_.emplace(normalPath(bstrToUtf8(name)), dataset).second ? S_FALSE : S_OK; });
     }
     HRESULT UnregisterOpenDataset(BSTR name) override {
         const std::lock_guard lock(openDatasets());
-        return open_.erase(normalPath(bstrToUtf8(name))) ? S_OK : S_FALSE;
+        return openDatasets_.erase(normalPath(bstrToUtf8(name))) ? S_OK : S_FALSE;
     }
     HRESULT CreateWorkspaceFolder() override {
         const HRESULT made = CreateAndConnect();
-        return made < 0 ? made : (connected_ = true, S_OK);
+        return made < 0 ? made : (isConnected_ = true, S_OK);
     }
     HRESULT GetSubdatasetFileName(BSTR name, BSTR* file) override {
         if (!file) return E_POINTER;
@@ -253,32 +254,35 @@ public:
     HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) override {
         if (!name || !*name) return E_INVALIDARG;
         return guarded(dataset, [&] {
-            const std::string given = fullName(bstrToUtf8(name));
+            const std::string requestedName = fullName(bstrToUtf8(name));
             // Objects that the host has cached for its thread come first. They are looked up by full name, as two
             // folders may hold the same name.
             const auto cache = create<IMemoizer>(classes::RasterObjectCache);
             Ref<IUnknown> kept;
-            if (cache->Lookup(Variant(given), kept.out()) == S_OK) return give(dataset, kept.query<IRasterDataset>());
-            const std::string full = rasterNamed(given);
+            if (cache->Lookup(Variant(requestedName), kept.out()) == S_OK)
+                return give(dataset, kept.query<IRasterDataset>());
+            const std::string rasterName = rasterNamed(requestedName);
             // The host may also have cached an object under a name that stands for no file.
-            if (cache->Lookup(Variant(bstrToUtf8(name)), kept.out()) == S_OK && !files::exists(ExtractFileName(full)))
+            if (cache->Lookup(Variant(bstrToUtf8(name)), kept.out()) == S_OK &&
+                !files::exists(ExtractFileName(rasterName)))
                 return give(dataset, kept.query<IRasterDataset>());
             // Datasets of other classes open datasets of this workspace in turn, so no lock is held. They aren't shared
             // either, as the tables of a mosaic dataset belong to one thread.
-            if (const Guid kind = datasetClass(full); kind != classes::RasterDataset) {
+            if (const Guid kind = datasetClass(rasterName); kind != classes::RasterDataset) {
                 const auto made = create<IRasterDataset>(kind);
-                check(made->OpenFromFile(Bstr(full)));
+                check(made->OpenFromFile(Bstr(rasterName)));
                 return give(dataset, made);
             }
 
             // Threads that open the same name wait for each other, so that both get the same object. Other names aren't
             // blocked, as a server may take minutes to answer.
-            const OpeningNames::Turn alone(opening_, normalPath(full));
+            const OpeningNames::Turn alone(opening_, normalPath(rasterName));
             Ref<IUnknown> there;
-            if (FindOpenDataset(Bstr(full), there.out()) == S_OK) return give(dataset, there.query<IRasterDataset>());
+            if (FindOpenDataset(Bstr(rasterName), there.out()) == S_OK)
+                return give(dataset, there.query<IRasterDataset>());
             const Ref<RasterDataset> made = make<RasterDataset>();
             check(made->putref_Workspace(this));
-            check(made->OpenFromFile(Bstr(full)));
+            check(made->OpenFromFile(Bstr(rasterName)));
             return give(dataset, Ref<IRasterDataset>(static_cast<IRasterDataset2*>(made.get())));
         });
     }
@@ -286,15 +290,15 @@ public:
     // Opens "a.tif/Band_2"; the name of a dataset alone stands for its first band.
     HRESULT OpenRasterBand(BSTR name, IRasterBand** band) override {
         return guarded(band, [&] {
-            const std::string given = bstrToUtf8(name);
-            const auto [folder, last] = splitPath(given);
+            const std::string requestedName = bstrToUtf8(name);
+            const auto [folder, last] = splitPath(requestedName);
             const std::string holder = fullName(folder);
             const bool bandNamed =
                 !folder.empty() &&
                 (fileExists(holder) ? !isFolder(holder)
                                     : !splitVariablePath(holder).variable.empty() || IsSubDataset(rasterNamed(holder)));
             Ref<IRasterDataset> dataset;
-            check(OpenRasterDataset(Bstr(bandNamed ? folder : given), dataset.out()));
+            check(OpenRasterDataset(Bstr(bandNamed ? folder : requestedName), dataset.out()));
             const auto bands = dataset.query<IRasterBandCollection>();
             return bandNamed ? bands->get_BandByName(Bstr(last), band) : bands->Item(0, band);
         });
@@ -420,8 +424,8 @@ public:
 private:
     Ref<IUnknown> openNow(const std::string& path) const {
         const std::lock_guard lock(openDatasets());
-        const auto found = open_.find(path);
-        return found == open_.end() ? nullptr : Ref(found->second);
+        const auto found = openDatasets_.find(path);
+        return found == openDatasets_.end() ? nullptr : Ref(found->second);
     }
     IWorkspace* self() override { return static_cast<WorkspaceFace*>(this); }
     const std::string& folder() const override { return path_; }
@@ -482,8 +486,8 @@ private:
     }
 
     std::string path_, displayName_;
-    bool connected_ = false;
-    std::map<std::string, IUnknown*> open_;  // uncounted references: a dataset leaves the map before it ends
+    bool isConnected_ = false;
+    std::map<std::string, IUnknown*> openDatasets_;  // uncounted references: a dataset leaves the map before it ends
     OpeningNames opening_;
     Ref<IPropertySet> properties_;
     Ref<IWorkspaceFactory> factory_;

@@ -97,7 +97,7 @@ TEST_F(RasterWorkspaceTest, NewRastersObeyTheValueForNoData) {
             std::string found;
             const Ref<IPixelBlock> block = newPixelBlock({1, 4, 1, PT_U8});
             check(bandOf(index).query<IRawPixels>()->Read(newPnt(0, 0).get(), block.get()));
-            for (size_t i = 0; i < 4; ++i) found += planeOf(block.get(), 0).valid.isValid(i) ? 'x' : '.';
+            for (size_t i = 0; i < 4; ++i) found += planeOf(block.get(), 0).mask.isValid(i) ? 'x' : '.';
             return found;
         };
         for (const int value : {9, 0})  // the value is changed a second time

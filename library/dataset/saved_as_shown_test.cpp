@@ -73,7 +73,7 @@ protected:
             visitPlane(all[band], [&](auto view) {
                 visitPlane(found[band], [&](auto now) {
                     for (size_t i = 0; i < view.size(); ++i) {
-                        const bool is = view.valid.isValid(i), was = now.valid.isValid(i);
+                        const bool is = view.mask.isValid(i), was = now.mask.isValid(i);
                         valid += is;
                         lost += is && !was;
                         more += !is && was;

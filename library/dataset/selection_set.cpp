@@ -40,7 +40,7 @@ Ref<IPixelFilter> onlyValuesOf(const Table& rows) {
     const auto remap = create<IRemapFilter>(classes::RemapFilter);
     check(remap->put_KeepUnmatched(VARIANT_FALSE));
     Row row;
-    for (Cursor cursor = rows.search(); cursor.next(row);) {
+    for (Cursor cursor = rows.search(); cursor.readNext(row);) {
         const Value& found = row.values[static_cast<size_t>(place)];
         // A selection without the field "Value" would otherwise select no cell, without any error.
         if (isNull(found)) fail(E_INVALIDARG, "A selected row has no \"Value\".");
@@ -56,7 +56,7 @@ Ref<IPixelFilter> onlyValuesOf(const Table& rows) {
 }
 
 // A copy of the raster that shows only the pixels that the filter keeps, in their colours.
-Ref<IRaster> filtered(IRaster* raster, const Ref<IPixelFilter>& first) {
+Ref<IRaster> filteredRaster(IRaster* raster, const Ref<IPixelFilter>& first) {
     const Ref<IRaster> copy = filteredCopy(raster, std::array{first, Ref<IPixelFilter>()});
     Ref<IPixelFilter> own;
     check(queryAs<IPixelOperation>(raster)->get_PixelFilter(own.out()));
@@ -120,18 +120,18 @@ public:
             if (!selection_)
                 return saverOf(raster_.get())->SaveAsRasterDataset(name, workspace, format, storage, dataset);
             const Table rows = copyOf(selection_.get(), filter_.get());
-            const Ref<IRaster> selected = filtered(raster_.get(), onlyValuesOf(rows));
-            Ref<IRasterDataset> saved;
-            check(saverOf(selected.get())->SaveAsRasterDataset(name, workspace, format, storage, saved.out()));
+            const Ref<IRaster> selected = filteredRaster(raster_.get(), onlyValuesOf(rows));
+            Ref<IRasterDataset> savedDataset;
+            check(saverOf(selected.get())->SaveAsRasterDataset(name, workspace, format, storage, savedDataset.out()));
             try {
-                check(ask<IRasterDatasetEdit2>(saved.get(), "The new dataset takes no attribute table.")
+                check(ask<IRasterDatasetEdit2>(savedDataset.get(), "The new dataset takes no attribute table.")
                           ->AlterAttributeTable(newTable(rows).get()));
             } catch (const Failure&) {
                 // An error of Delete is ignored, as the first error is raised.
-                if (const auto half = saved.query<IDataset>()) half->Delete();
+                if (const auto half = savedDataset.query<IDataset>()) half->Delete();
                 throw;
             }
-            return give(dataset, saved);
+            return give(dataset, savedDataset);
         });
     }
 

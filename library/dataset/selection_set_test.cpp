@@ -45,7 +45,7 @@ protected:
         const Plane plane = planeOf(block.get(), 0);
         for (int32_t y = 0; y < rows; ++y)
             for (int32_t x = 0; x < columns; ++x)
-                if (plane.valid.isValid(static_cast<size_t>(y * columns + x)))
+                if (plane.mask.isValid(static_cast<size_t>(y * columns + x)))
                     values.push_back(plane.as<int32_t>().at(x, y));
         return values;
     }

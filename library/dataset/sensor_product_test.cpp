@@ -28,7 +28,7 @@ struct SensorProducts : TestFolder {
         const OwnedPlane pixels(columns, rows, PT_U16);
         const Plane plane = pixels.plane();
         std::fill_n(plane.as<uint16_t>().pixels, plane.size(), static_cast<uint16_t>(value));
-        plane.valid.fill(0, plane.size(), true);
+        plane.mask.fill(0, plane.size(), true);
         writer.write(0, 0, std::vector<Plane>(static_cast<size_t>(bands), plane));
         writer.finish();
     }
@@ -272,8 +272,9 @@ TEST_F(SensorProducts, OfSentinel2HaveHolesAndADateAndTellOfBandsWithoutFile) {
     const auto told = [&](const char* field) {  // of the last image
         Row row;
         Cursor rows = days.catalog().search({.fields = field, .orderBy = "OBJECTID DESC"});
-        return rows.next(row) ? vexa::textOf(row.values.at(static_cast<size_t>(days.catalog().schema().find(field))))
-                              : "no image";
+        return rows.readNext(row)
+                   ? vexa::textOf(row.values.at(static_cast<size_t>(days.catalog().schema().find(field))))
+                   : "no image";
     };
     EXPECT_EQ(told("AcquisitionDate"), "2020-01-01T12:00:00.000Z");
     EXPECT_EQ(told("Name"), "b");
@@ -295,7 +296,7 @@ TEST_F(SensorProducts, OfSentinel2HaveHolesAndADateAndTellOfBandsWithoutFile) {
             try {
                 source->read(band, {0, 0, 1, 1}, cell.plane());
                 bands += source->info()->bands[static_cast<size_t>(band - 1)].name.substr(0, 2) +
-                         (cell.plane().valid.allValid() ? " " : "- ");
+                         (cell.plane().mask.allValid() ? " " : "- ");
             } catch (const Failure&) {}
         }
         return bands;
@@ -304,7 +305,7 @@ TEST_F(SensorProducts, OfSentinel2HaveHolesAndADateAndTellOfBandsWithoutFile) {
     std::filesystem::remove(
         path("b.SAFE/GRANULE/L1C_T32TQM_A000001_20200101T000000/IMG_DATA/T32TQM_20200101T000000_B03.jp2"));
     EXPECT_EQ(readable(), "B4 B2- B8 ") << "zeros would pass for what the satellite saw";
-    EXPECT_EQ(days.add({path("b.SAFE")}).refused.size(), 1u);
+    EXPECT_EQ(days.add({path("b.SAFE")}).refusedImages.size(), 1u);
 }
 
 // Many users don't download the classes. Zeros in their place would be a class, or ground without clouds.
@@ -317,7 +318,7 @@ TEST_F(SensorProducts, OfSentinel2HaveHolesWhereClassesWerentDownloaded) {
         for (int32_t band = 1; const BandInfo& info : source->info()->bands) {
             const OwnedPlane cell(1, 1, PT_U16);
             source->read(band++, {0, 0, 1, 1}, cell.plane());
-            if (cell.plane().valid.allValid()) bands += info.name.substr(0, 3) + " ";
+            if (cell.plane().mask.allValid()) bands += info.name.substr(0, 3) + " ";
         }
         source->checkIsWhole();
         return bands;

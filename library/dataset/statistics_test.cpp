@@ -175,7 +175,7 @@ TEST_F(Statistics, PixelsWithoutDataAreOfNoValue) {
         for (const Plane& plane : planesOf(block.get()))
             for (size_t i = 0; i < plane.size(); ++i) {
                 static_cast<int32_t*>(plane.pixels)[i] = valid(i) ? 7 : 8;
-                plane.valid.put(i, valid(i));
+                plane.mask.put(i, valid(i));
             }
         check(raster.query<IRasterEdit>()->Write(newPnt(0, 0).get(), block.get()));
         VARIANT seven = Variant(7).detach(), eight = Variant(8).detach();

@@ -106,7 +106,7 @@ TEST_F(SteadyPixelsTest, DoNotDependOnTheBlock) {
 
                 const Ref<IPixelBlock> whole = read(raster, 0, 0, c.columns, c.rows);
                 const Plane all = planeOf(whole.get(), 0);
-                EXPECT_GT(all.valid.countValid(), all.size() / 3);
+                EXPECT_GT(all.mask.countValid(), all.size() / 3);
                 size_t wrong = 0, checked = 0;
                 visitPlane(all, [&]<class T>(const PlaneView<T>& right) {
                     for (const auto& [columns, rows] : {std::pair(97, 53), {1, 40}, {c.columns, 3}, {150, 1}})

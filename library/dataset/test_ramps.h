@@ -44,7 +44,7 @@ protected:
                     for (int32_t x = 0; x < columns; ++x)
                         view.at(x, y) = static_cast<typename decltype(view)::Value>(valueAt(x, y, band));
             });
-            plane.valid.clear(5);  // one NoData cell
+            plane.mask.clear(5);  // one NoData cell
             ++band;
         }
         VARIANT_BOOL can = VARIANT_FALSE;

@@ -148,7 +148,7 @@ TEST_F(WholeEarthTest, CellsAreWhereTheirPlacesLie) {
                             inside =
                                 std::max(inside, std::min({at.x, at.y, area.columns() - at.x, area.rows() - at.y}));
                     }
-                    const bool isValid = x.valid.isValid(i);
+                    const bool isValid = x.mask.isValid(i);
                     shown += isValid;
                     lost += !isValid && inside > 0.6;
                     // In its own reference, cells may lie there.

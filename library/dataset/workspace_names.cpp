@@ -48,20 +48,21 @@ HRESULT WorkspaceNames::FindName(BSTR container, BSTR name, vexaDatasetType type
     *found = nullptr;
     if (!holds(type) || type == 3) return S_OK;
     return guarded([&] {
-        const std::string wanted = bstrToUtf8(name), holder = bstrToUtf8(container);
-        const auto [below, own] = splitPath(holder.empty() ? wanted : holder);
+        const std::string requestedName = bstrToUtf8(name), holder = bstrToUtf8(container);
+        const auto [below, own] = splitPath(holder.empty() ? requestedName : holder);
         std::vector<DatasetEntry> entries = datasetsAmong(joinPath(folder(), below), std::span(&own, 1), DatasetAny);
         for (DatasetEntry& entry : entries) entry.text = below.empty() ? entry.text : joinPath(below, entry.text);
-        Ref<IDatasetName> first;
-        check(enumerateDatasets(self(), std::move(entries))->Next(first.out()));
-        if (!first && !holder.empty() && isFolder(joinPath(folder(), holder)))
-            return FindName(nullptr, Bstr(joinPath(holder, wanted)), type, found);
-        if (!first) return S_OK;
-        if (holder.empty()) return give(found, first);
-        if (first.query<IRasterDatasetContainerName>() && equalNoCase(wanted, "Container")) return give(found, first);
-        const Ref<IEnumDatasetName> parts = subsetNamesOf(first.get());
+        Ref<IDatasetName> firstName;
+        check(enumerateDatasets(self(), std::move(entries))->Next(firstName.out()));
+        if (!firstName && !holder.empty() && isFolder(joinPath(folder(), holder)))
+            return FindName(nullptr, Bstr(joinPath(holder, requestedName)), type, found);
+        if (!firstName) return S_OK;
+        if (holder.empty()) return give(found, firstName);
+        if (firstName.query<IRasterDatasetContainerName>() && equalNoCase(requestedName, "Container"))
+            return give(found, firstName);
+        const Ref<IEnumDatasetName> parts = subsetNamesOf(firstName.get());
         for (Ref<IDatasetName> part; parts->Next(part.out()) == S_OK;)
-            if (equalNoCase(ownName(part.get()), wanted)) return give(found, part);
+            if (equalNoCase(ownName(part.get()), requestedName)) return give(found, part);
         return S_OK;
     });
 }

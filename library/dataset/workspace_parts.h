@@ -39,11 +39,11 @@ public:
 
     PROPERTY(VARIANT, PropertyValue, value_);
     PROPERTY(VARIANT_BOOL, IsReadOnly, readOnly_);
-    PROPERTY(VARIANT_BOOL, IsSupported, supported_);
+    PROPERTY(VARIANT_BOOL, IsSupported, isSupported_);
 
 private:
     Variant value_;
-    bool readOnly_ = true, supported_ = false;
+    bool readOnly_ = true, isSupported_ = false;
 };
 
 struct WorkspaceProperties : IWorkspaceProperties {
@@ -56,16 +56,17 @@ struct WorkspaceProperties : IWorkspaceProperties {
                 int32_t group, type;
                 bool value;
             };
-            constexpr Row known[] = {{1, 0, false}, {1, 1, false},  {1, 2, false}, {1, 3, true},  {1, 4, true},
-                                     {1, 7, false}, {1, 16, false}, {2, 1, false}, {2, 2, false}, {2, 3, false},
-                                     {2, 4, false}, {2, 5, false},  {2, 10, false}};
-            const Ref<WorkspaceProperty> made = make<WorkspaceProperty>();
-            const auto* row = std::find_if(std::begin(known), std::end(known),
+            constexpr Row knownProperties[] = {{1, 0, false}, {1, 1, false}, {1, 2, false},  {1, 3, true},
+                                               {1, 4, true},  {1, 7, false}, {1, 16, false}, {2, 1, false},
+                                               {2, 2, false}, {2, 3, false}, {2, 4, false},  {2, 5, false},
+                                               {2, 10, false}};
+            const Ref<WorkspaceProperty> workspaceProperty = make<WorkspaceProperty>();
+            const auto* row = std::find_if(std::begin(knownProperties), std::end(knownProperties),
                                            [&](const Row& row) { return row.group == group && row.type == type; });
-            give(property, made);
-            if (row == std::end(known)) return S_FALSE;
-            check(made->put_IsSupported(VARIANT_TRUE));
-            return made->put_PropertyValue(Variant(row->value));
+            give(property, workspaceProperty);
+            if (row == std::end(knownProperties)) return S_FALSE;
+            check(workspaceProperty->put_IsSupported(VARIANT_TRUE));
+            return workspaceProperty->put_PropertyValue(Variant(row->value));
         });
     }
     HRESULT put_Property(int32_t, int32_t, IWorkspaceProperty*) override { return S_FALSE; }

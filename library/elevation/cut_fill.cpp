@@ -21,7 +21,7 @@ CutFill cutAndFill(const GridGeometry& grid, const HeightsOf& surface, const Hei
         OwnedPlane differences;
         CutFill sums;
     };
-    CutFill all;
+    CutFill total;
     const auto parts = static_cast<size_t>((grid.rows + rowsAtOnce - 1) / rowsAtOnce);
     inOrder(
         parts, std::thread::hardware_concurrency(),
@@ -30,36 +30,36 @@ CutFill cutAndFill(const GridGeometry& grid, const HeightsOf& surface, const Hei
             const int32_t first = static_cast<int32_t>(i) * rowsAtOnce;
             part.top -= first * grid.cellHeight;
             part.rows = std::min(rowsAtOnce, grid.rows - first);
-            Part made{{part.columns, part.rows, PT_F32}, {}};
+            Part partResult{{part.columns, part.rows, PT_F32}, {}};
             const OwnedPlane other(part.columns, part.rows, PT_F32);
-            surface(part, made.differences.plane());
+            surface(part, partResult.differences.plane());
             reference(part, other.plane());
-            const auto heights = made.differences.plane().as<float>(), below = other.plane().as<float>();
-            CutFill& sums = made.sums;
+            const auto heights = partResult.differences.plane().as<float>(), below = other.plane().as<float>();
+            CutFill& sums = partResult.sums;
             for (size_t k = 0; k < heights.size(); ++k) {
-                const bool valid = heights.valid.isValid(k) && below.valid.isValid(k);
-                heights.valid.put(k, valid);
+                const bool valid = heights.mask.isValid(k) && below.mask.isValid(k);
+                heights.mask.put(k, valid);
                 const float difference = heights.pixels[k] = valid ? heights.pixels[k] - below.pixels[k] : 0;
                 sums.cells += valid;
                 if (difference > 0) {
-                    sums.cut += difference;
+                    sums.cutSum += difference;
                     ++sums.cutCells;
                 } else if (difference < 0) {
-                    sums.fill += difference;
+                    sums.fillSum += difference;
                     ++sums.fillCells;
                 }
             }
-            return made;
+            return partResult;
         },
         [&](size_t i, const Part& part) {
-            all.cut += part.sums.cut;
-            all.fill += part.sums.fill;
-            all.cells += part.sums.cells;
-            all.cutCells += part.sums.cutCells;
-            all.fillCells += part.sums.fillCells;
+            total.cutSum += part.sums.cutSum;
+            total.fillSum += part.sums.fillSum;
+            total.cells += part.sums.cells;
+            total.cutCells += part.sums.cutCells;
+            total.fillCells += part.sums.fillCells;
             if (take) take(static_cast<int32_t>(i) * rowsAtOnce, part.differences.plane());
         });
-    return all;
+    return total;
 }
 
 GridGeometry cellsOver(const Box2& area, double cellWidth, double cellHeight, const std::optional<Coord>& corner) {

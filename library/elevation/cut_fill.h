@@ -10,7 +10,7 @@
 namespace vexa {
 
 struct CutFill {
-    double cut = 0, fill = 0;  // sums of positive and of negative height differences
+    double cutSum = 0, fillSum = 0;  // sums of positive and of negative height differences
     int64_t cutCells = 0, fillCells = 0, cells = 0;
 };
 

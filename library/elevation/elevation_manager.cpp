@@ -59,12 +59,12 @@ public:
     }
     HRESULT Remove(int32_t index) override {
         if (!has(index)) return E_INVALIDARG;
-        current_ = {};  // it may be the removed source
+        currentSource_ = {};  // it may be the removed source
         sources_.erase(sources_.begin() + index);
         return S_OK;
     }
     HRESULT RemoveAll() override {
-        current_ = {};
+        currentSource_ = {};
         sources_.clear();
         return S_OK;
     }
@@ -100,8 +100,8 @@ public:
         *z = UndefinedElevation;
         if (!point) return E_INVALIDARG;
         return guarded([&] {
-            if (!current_.source || !current_.covers(point)) choose(point);
-            if (current_.source && failed(current_.source->GetZ(point, z))) *z = UndefinedElevation;
+            if (!currentSource_.source || !currentSource_.covers(point)) choose(point);
+            if (currentSource_.source && failed(currentSource_.source->GetZ(point, z))) *z = UndefinedElevation;
             return IsUndefinedElevation(*z) ? S_FALSE : S_OK;
         });
     }
@@ -153,48 +153,48 @@ private:
     bool has(int32_t index) const { return index >= 0 && static_cast<size_t>(index) < sources_.size(); }
 
     Found find(IEnvelope* extent, double cellWidth, double cellHeight) const {
-        const Box2 wanted = boxOf(extent);
+        const Box2 requestedArea = boxOf(extent);
         const Ref<ISpatialReference> reference = referenceOf(Ref(extent));
-        Found best;
-        double nearest = std::numeric_limits<double>::max();
+        Found bestSource;
+        double leastDistance = std::numeric_limits<double>::max();
         for (const Ref<IElevation>& source : sources_) {
-            Ref<IEnvelope> own;
+            Ref<IEnvelope> sourceExtent;
             const auto place = source.query<IGeoDataset>();
-            if (!place || failed(place->get_Extent(own.out())) || !own) continue;
-            const Box2 area = boxIn(own.get(), reference.get());
-            if (!holds(area, wanted, reference.get())) continue;
+            if (!place || failed(place->get_Extent(sourceExtent.out())) || !sourceExtent) continue;
+            const Box2 area = boxIn(sourceExtent.get(), reference.get());
+            if (!holds(area, requestedArea, reference.get())) continue;
             double width = area.width(), height = area.height();
             if (const auto raster = source.query<IRasterProps>()) {
                 std::tie(width, height) = meanCellSize(raster);
-                ProjectCellSize(own.get(), reference.get(), width, height);
+                ProjectCellSize(sourceExtent.get(), reference.get(), width, height);
             }
             const double dx = cellWidth - width, dy = cellHeight - height;
             const double distance = (dx * dx + dy * dy) * (dx < 0 || dy < 0 ? 2 : 1);  // coarser sources count double
-            if (distance < nearest) {
-                nearest = distance;
-                best = {source, std::sqrt(distance)};
+            if (distance < leastDistance) {
+                leastDistance = distance;
+                bestSource = {source, std::sqrt(distance)};
             }
         }
-        return best;
+        return bestSource;
     }
 
     void choose(IPoint* point) {
-        current_ = {};
+        currentSource_ = {};
         const Shape place = shapeOf(point);
         if (place.isEmpty()) return;
         const Coord at = place.points[0];
         const Ref<IEnvelope> spot = newEnvelope({at.x, at.y, at.x, at.y}, referenceOf(Ref(point)).get());
-        current_.source = find(spot.get(), 0, 0).source;
-        const auto dataset = current_.source.query<IGeoDataset>();
+        currentSource_.source = find(spot.get(), 0, 0).source;
+        const auto dataset = currentSource_.source.query<IGeoDataset>();
         if (!dataset) return;
         Ref<IEnvelope> extent;
         check(dataset->get_Extent(extent.out()));
-        check(dataset->get_SpatialReference(current_.reference.out()));
-        current_.extent = boxOf(extent.get());
+        check(dataset->get_SpatialReference(currentSource_.reference.out()));
+        currentSource_.extent = boxOf(extent.get());
     }
 
     std::vector<Ref<IElevation>> sources_;
-    Current current_;  // the last source; used until a point lies outside of it
+    Current currentSource_;  // the last source; used until a point lies outside of it
     std::optional<std::string> installFolder_;
 };
 REGISTER_CLASS(ElevationManager);

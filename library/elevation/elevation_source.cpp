@@ -23,13 +23,13 @@ public:
     HeightCorrection(const GridGeometry& grid, const SpatialReference& reference)
         : factor_(reference.verticalUnitFactor()) {
         const auto steps = [](int32_t cells) { return std::clamp(cells / 8, 1, 64); };
-        across_ = steps(grid.columns);
-        down_ = steps(grid.rows);
-        columnsEach_ = static_cast<double>(grid.columns) / across_;
-        rowsEach_ = static_cast<double>(grid.rows) / down_;
+        columnsOfNodes_ = steps(grid.columns);
+        rowsOfNodes_ = steps(grid.rows);
+        columnsEach_ = static_cast<double>(grid.columns) / columnsOfNodes_;
+        rowsEach_ = static_cast<double>(grid.rows) / rowsOfNodes_;
         std::vector<Coord> places;
-        for (int32_t row = 0; row <= down_; ++row)
-            for (int32_t column = 0; column <= across_; ++column)
+        for (int32_t row = 0; row <= rowsOfNodes_; ++row)
+            for (int32_t column = 0; column <= columnsOfNodes_; ++column)
                 places.push_back(
                     {grid.left + column * columnsEach_ * grid.cellWidth, grid.top - row * rowsEach_ * grid.cellHeight});
         shifts_.resize(places.size());
@@ -41,17 +41,17 @@ public:
 
     void apply(int32_t row, float* heights, int32_t columns) const {
         const double down = (row + 0.5) / rowsEach_;
-        const auto upper = static_cast<size_t>(std::min(static_cast<int32_t>(down), down_ - 1));
+        const auto upper = static_cast<size_t>(std::min(static_cast<int32_t>(down), rowsOfNodes_ - 1));
         const auto shiftAt = [&](size_t column) {
-            const size_t width = static_cast<size_t>(across_) + 1;
+            const size_t width = static_cast<size_t>(columnsOfNodes_) + 1;
             return std::lerp(shifts_[upper * width + column], shifts_[(upper + 1) * width + column],
                              down - static_cast<double>(upper));
         };
         int32_t column = 0;
-        for (size_t i = 0; i < static_cast<size_t>(across_); ++i) {
+        for (size_t i = 0; i < static_cast<size_t>(columnsOfNodes_); ++i) {
             const double left = shiftAt(i), slope = (shiftAt(i + 1) - left) / columnsEach_,
                          begin = static_cast<double>(i) * columnsEach_ - 0.5;
-            const int32_t end = i + 1 < static_cast<size_t>(across_)
+            const int32_t end = i + 1 < static_cast<size_t>(columnsOfNodes_)
                                     ? static_cast<int32_t>(static_cast<double>(i + 1) * columnsEach_)
                                     : columns;
             for (; column < end; ++column)
@@ -61,7 +61,7 @@ public:
 
 private:
     double factor_;  // metres per unit
-    int32_t across_, down_;
+    int32_t columnsOfNodes_, rowsOfNodes_;
     double columnsEach_, rowsEach_;
     std::vector<double> shifts_;
 };
@@ -79,7 +79,7 @@ GridGeometry windowAround(const Box2& area, const GridGeometry& dem, int32_t ref
     if (!dem.extent().grown(beyond * dem.cellWidth, 0).holds(window))
         fail(E_DEM_EXTENT, "The DEM doesn't reach as far as the terrain.");
     if (cellSize <= std::min(dem.cellWidth, dem.cellHeight)) {
-        const CellWindow cells = dem.window(window).common({-beyond, 0, dem.columns + 2 * beyond, dem.rows});
+        const CellWindow cells = dem.window(window).intersection({-beyond, 0, dem.columns + 2 * beyond, dem.rows});
         const Box2 extent = dem.extentOf(cells);
         if (cells.columns <= mostCells && cells.rows <= mostCells)
             return {extent.xMin,
@@ -95,47 +95,48 @@ GridGeometry windowAround(const Box2& area, const GridGeometry& dem, int32_t ref
 
 struct Heights {
     int64_t count = 0;
-    float low = std::numeric_limits<float>::infinity(), high = -low;
+    float lowest = std::numeric_limits<float>::infinity(), highest = -lowest;
 
     void add(float height) {
         ++count;
-        low = std::min(low, height);
-        high = std::max(high, height);
+        lowest = std::min(lowest, height);
+        highest = std::max(highest, height);
     }
     void add(const Heights& others) {
         count += others.count;
-        low = std::min(low, others.low);
-        high = std::max(high, others.high);
+        lowest = std::min(lowest, others.lowest);
+        highest = std::max(highest, others.highest);
     }
 };
 
 // Fills the posts with ellipsoidal heights, on all processors. Returns the heights as they are in the DEM.
 Heights readHeights(const ViewedBands& dem, const GridGeometry& grid, const HeightCorrection& correction,
                     TerrainPosts& posts) {
-    Heights all;
+    Heights total;
     const auto readPart = [&](size_t part) {
-        const int32_t first = static_cast<int32_t>(part) * rowsAtOnce, rows = std::min(rowsAtOnce, grid.rows - first);
+        const int32_t firstRow = static_cast<int32_t>(part) * rowsAtOnce,
+                      rows = std::min(rowsAtOnce, grid.rows - firstRow);
         const OwnedPlane plane(grid.columns, rows, PT_F32);
-        dem.read(1, {0, static_cast<double>(first), static_cast<double>(grid.columns), static_cast<double>(rows)},
+        dem.read(1, {0, static_cast<double>(firstRow), static_cast<double>(grid.columns), static_cast<double>(rows)},
                  {&plane.plane(), 1});
         const auto view = plane.plane().as<float>();
         view.fillInvalid(std::numeric_limits<float>::quiet_NaN());
-        Heights found;
+        Heights partHeights;
         for (int32_t row = 0; row < rows; ++row) {
-            float* const heights = posts.heights(first + row);
+            float* const heights = posts.heights(firstRow + row);
             for (int32_t column = 0; column < grid.columns; ++column) {
                 const float height = view.row(row)[column];
                 const bool isHeight = std::isfinite(height);
                 heights[column] = isHeight ? height : std::numeric_limits<float>::quiet_NaN();
-                if (isHeight) found.add(height);
+                if (isHeight) partHeights.add(height);
             }
-            correction.apply(first + row, heights, grid.columns);
+            correction.apply(firstRow + row, heights, grid.columns);
         }
-        return found;
+        return partHeights;
     };
     inOrder(static_cast<size_t>((grid.rows + rowsAtOnce - 1) / rowsAtOnce), std::thread::hardware_concurrency(),
-            readPart, [&](size_t, const Heights& found) { all.add(found); });
-    return all;
+            readPart, [&](size_t, const Heights& found) { total.add(found); });
+    return total;
 }
 
 }  // namespace
@@ -163,17 +164,17 @@ ElevationSource FetchElevationSource(const SourceBands& dem, const Box2& area, d
                                                 : shape->reference.withVertical(DefaultVerticalCoordinateSystemCode()));
 
     TerrainPosts posts(grid, code == 3857);
-    const ViewedBands heightsOfDem({trueValues(dem.source), dem.first, dem.count},
+    const ViewedBands heightsOfDem({trueValues(dem.source), dem.firstBand, dem.count},
                                    {grid, shape->reference, nullptr, ResampleBilinear});
-    const Heights all = readHeights(heightsOfDem, grid, correction, posts);
-    if (all.count * 4 < grid.cellCount() * 3) {
+    const Heights heights = readHeights(heightsOfDem, grid, correction, posts);
+    if (heights.count * 4 < grid.cellCount() * 3) {
         const Box2 window = grid.extent();
         throw TooFewHeights("The DEM has too few heights between " + numberText(window.xMin) + ", " +
                             numberText(window.yMin) + " and " + numberText(window.xMax) + ", " +
                             numberText(window.yMax) + ".");
     }
     return {std::move(posts),
-            {all.low, all.high},
+            {heights.lowest, heights.highest},
             grid.cellWidth == shape->grid.cellWidth && grid.cellHeight == shape->grid.cellHeight,
             {}};
 }

@@ -24,19 +24,19 @@ public:
     ImageGround(const ImageRays& image, Distance distance, double exactness)
         : image_(image), distance_(std::move(distance)), exactness_(exactness) {}
 
-    Geocentric at(Coord image) const;  // not-a-number if there is no ground
+    Geocentric groundAt(Coord image) const;  // not-a-number if there is no ground
     bool isAt(Coord image) const { return std::isfinite(distance_(image_.directionOf(image))); }
 
     // Bisects between a point that sees ground and one that doesn't. Both move to the edge, and the ground point there
     // is returned.
-    Geocentric last(Coord& seeing, Coord& blind) const;
+    Geocentric lastGround(Coord& seeing, Coord& blind) const;
 
     // The footprint of the image part `area` as a ring of about `pointCount` points, without repeating the first one.
     // Empty if no corner of the area shows ground.
     std::vector<Geocentric> outline(const Box2& area, int32_t pointCount) const;
 
 private:
-    Geocentric beside(Coord from, Coord step) const;
+    Geocentric groundBeside(Coord from, Coord step) const;
 
     ImageRays image_;
     Distance distance_;

@@ -10,7 +10,7 @@ Geocentric TerrainHelper::GetSurfacePoint(Coord place) const {
 ImageGround TerrainHelper::groundIn(const ImageRays& image, double maxDistance) const {
     const auto distance = [this, position = image.position, maxDistance](const Geocentric& direction) {
         const double found = Intersect(position, direction, maxDistance);
-        return found < maxDistance ? found : unlimited;
+        return found < maxDistance ? found : anyDistance;
     };
     return {image, distance, 0.3};
 }

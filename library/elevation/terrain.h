@@ -36,19 +36,19 @@ struct ElevationSource {
     TerrainPosts posts;
     std::pair<float, float> range;  // lowest and highest value in the DEM's own height system
     // Whether the posts have the DEM's full resolution, so that a smaller area would show no more detail.
-    bool finest = true;
+    bool isFinest = true;
     DemIdentity dem;
 };
 
 class TerrainHelper {
 public:
-    static constexpr double unlimited = std::numeric_limits<double>::infinity();
+    static constexpr double anyDistance = std::numeric_limits<double>::infinity();
 
     explicit TerrainHelper(ElevationSource source)
         : posts_(std::move(source.posts)),
           tree_(posts_),
           range_(source.range),
-          finest_(source.finest),
+          isFinest_(source.isFinest),
           dem_(std::move(source.dem)) {}
 
     double GetHeight(Coord place) const { return posts_.heightAt(place); }
@@ -56,28 +56,28 @@ public:
 
     // The distance to the nearest ground along the ray, in multiples of `direction`'s length; `maxDistance` if there is
     // none before.
-    double Intersect(const Geocentric& origin, const Geocentric& direction, double maxDistance = unlimited) const {
-        return tree_.nearest(posts_.toLocal(origin), posts_.turned(direction), maxDistance);
+    double Intersect(const Geocentric& origin, const Geocentric& direction, double maxDistance = anyDistance) const {
+        return tree_.nearestDistance(posts_.toLocal(origin), posts_.inLocalFrame(direction), maxDistance);
     }
     // Whether the ray meets any ground, which is quicker to determine.
-    bool IsOccluded(const Geocentric& origin, const Geocentric& direction, double maxDistance = unlimited) const {
-        return tree_.meetsAny(posts_.toLocal(origin), posts_.turned(direction), maxDistance);
+    bool IsOccluded(const Geocentric& origin, const Geocentric& direction, double maxDistance = anyDistance) const {
+        return tree_.meetsAny(posts_.toLocal(origin), posts_.inLocalFrame(direction), maxDistance);
     }
     bool IsBelowTerrain(const Geocentric& point) const { return IsOccluded(point, point); }
 
     // The ground that an image shows, up to `maxDistance`. The terrain must outlive the result.
-    ImageGround groundIn(const ImageRays& image, double maxDistance = unlimited) const;
+    ImageGround groundIn(const ImageRays& image, double maxDistance = anyDistance) const;
 
     std::pair<float, float> GetElevationRange() const { return range_; }  // in the DEM's own height system
     Box2 extent() const { return posts_.grid().extent(); }                // in the DEM's coordinates
     const DemIdentity& dem() const { return dem_; }
-    bool isFinest() const { return finest_; }
+    bool isFinest() const { return isFinest_; }
 
 private:
     const TerrainPosts posts_;
     const TerrainTree tree_;
     const std::pair<float, float> range_;
-    const bool finest_;
+    const bool isFinest_;
     const DemIdentity dem_;
 };
 

@@ -24,9 +24,9 @@ TerrainCache::~TerrainCache() {
 
 Terrain TerrainCache::find(const std::function<bool(const TerrainHelper&)>& fits) {
     const std::lock_guard lock(mutex_);
-    const auto found = std::ranges::find_if(kept_, [&](const Kept& kept) { return fits(*kept.terrain); });
-    if (found == kept_.end()) return {};
-    found->used = Clock::now();
+    const auto found = std::ranges::find_if(terrains_, [&](const Kept& kept) { return fits(*kept.terrain); });
+    if (found == terrains_.end()) return {};
+    found->lastUse = Clock::now();
     return found->terrain;
 }
 
@@ -37,22 +37,22 @@ Terrain TerrainCache::findOrMake(const std::function<bool(const TerrainHelper&)>
     if (Terrain known = find(fits)) return known;
     Terrain made = make();
     const std::lock_guard lock(mutex_);
-    kept_.push_back({made, Clock::now()});
+    terrains_.push_back({made, Clock::now()});
     startWatch();
     return made;
 }
 
 void TerrainCache::startWatch() {
-    if (watched_) return;
+    if (isWatched_) return;
     if (watch_.joinable()) watch_.join();  // its thread has ended or is about to
     try {
         watch_ = std::thread([this, alive = std::make_unique<LiveThread>()] {
             std::unique_lock lock(mutex_);
-            while (!kept_.empty() && !ending_.wait_for(lock, betweenSweeps, [&] { return end_; }))
+            while (!terrains_.empty() && !ending_.wait_for(lock, betweenSweeps, [&] { return end_; }))
                 sweepLocked(Clock::now());
-            watched_ = false;
+            isWatched_ = false;
         });
-        watched_ = true;
+        isWatched_ = true;
     } catch (const std::system_error&) {
         sweepLocked(Clock::now());  // without a thread, each new terrain triggers the cleaning
     }
@@ -64,19 +64,19 @@ void TerrainCache::sweep(Clock::time_point now) {
 }
 
 void TerrainCache::sweepLocked(Clock::time_point now) {
-    for (Kept& kept : kept_)
-        if (!kept.isIdle()) kept.used = now;
-    std::erase_if(kept_, [&](const Kept& kept) { return kept.isIdle() && kept.used + idleTime < now; });
-    const auto idle = static_cast<size_t>(std::ranges::count_if(kept_, &Kept::isIdle));
+    for (Kept& kept : terrains_)
+        if (!kept.isIdle()) kept.lastUse = now;
+    std::erase_if(terrains_, [&](const Kept& kept) { return kept.isIdle() && kept.lastUse + idleTime < now; });
+    const auto idle = static_cast<size_t>(std::ranges::count_if(terrains_, &Kept::isIdle));
     if (idle <= mostIdle) return;
-    std::ranges::sort(kept_, {}, &Kept::used);  // terrains in use have the latest times
-    kept_.erase(kept_.begin(), kept_.begin() + static_cast<ptrdiff_t>(idle - mostIdle));
+    std::ranges::sort(terrains_, {}, &Kept::lastUse);  // terrains in use have the latest times
+    terrains_.erase(terrains_.begin(), terrains_.begin() + static_cast<ptrdiff_t>(idle - mostIdle));
 }
 
 bool TerrainCache::release() {
     const std::lock_guard lock(mutex_);
-    std::erase_if(kept_, [](const Kept& kept) { return kept.isIdle(); });
-    return kept_.empty();
+    std::erase_if(terrains_, [](const Kept& kept) { return kept.isIdle(); });
+    return terrains_.empty();
 }
 
 }  // namespace vexa

@@ -32,7 +32,7 @@ public:
 private:
     struct Kept {
         Terrain terrain;
-        Clock::time_point used;
+        Clock::time_point lastUse;
         bool isIdle() const { return terrain.use_count() == 1; }
     };
     Terrain find(const std::function<bool(const TerrainHelper&)>& fits);
@@ -40,9 +40,9 @@ private:
     void startWatch();
 
     std::mutex making_, mutex_;
-    std::vector<Kept> kept_;
+    std::vector<Kept> terrains_;
     std::condition_variable ending_;
-    bool watched_ = false, end_ = false;
+    bool isWatched_ = false, end_ = false;
     std::thread watch_;
 };
 

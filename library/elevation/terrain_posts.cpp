@@ -24,7 +24,7 @@ TerrainPosts::TerrainPosts(const GridGeometry& grid, bool mercator)
     : grid_(grid),
       mercator_(mercator),
       degreesPerUnit_(mercator ? 1 / (earth.semiMajorAxis * degree) : 1),
-      first_(grid.centreOf(0, 0)),
+      firstCentre_(grid.centreOf(0, 0)),
       stride_(static_cast<size_t>(patchColumns()) * patchCells + patchCells) {
     const auto latitudeOf = [&](double y) { return mercator ? mercatorLatitude(y) : y; };
     const int32_t lastColumn = patchColumns() * patchCells, lastRow = patchRows() * patchCells;
@@ -56,7 +56,7 @@ TerrainPosts::TerrainPosts(const GridGeometry& grid, bool mercator)
     }
 }
 
-Vector3 TerrainPosts::turned(const Vector3& direction) const {
+Vector3 TerrainPosts::inLocalFrame(const Vector3& direction) const {
     Vector3 result{};
     for (size_t i = 0; i < 3; ++i)
         for (size_t j = 0; j < 3; ++j) result[i] += axes_[i][j] * direction[j];
@@ -66,10 +66,10 @@ Vector3 TerrainPosts::turned(const Vector3& direction) const {
 double TerrainPosts::heightAt(Coord place) const {
     const double turn = 360 / degreesPerUnit_ / grid_.cellWidth, lastColumn = grid_.columns - 1 + border,
                  lastRow = grid_.rows - 1 + border;
-    double right = (place.x / degreesPerUnit_ - first_.x) / grid_.cellWidth;
+    double right = (place.x / degreesPerUnit_ - firstCentre_.x) / grid_.cellWidth;
     if (right < -border) right += turn;
     else if (right > lastColumn) right -= turn;
-    const double down = (first_.y - (mercator_ ? mercatorY(place.y) : place.y)) / grid_.cellHeight;
+    const double down = (firstCentre_.y - (mercator_ ? mercatorY(place.y) : place.y)) / grid_.cellHeight;
     if (!(right >= -border && right <= lastColumn && down >= -border && down <= lastRow))
         return std::isnan(right + down) ? right + down : noHeight;
 
@@ -84,13 +84,13 @@ double TerrainPosts::heightAt(Coord place) const {
 
     // A corner of the triangle has no height. On the line between two posts, or exactly at a post, the other corners
     // aren't needed.
-    double sum = 0, whole = 0;
+    double sum = 0, totalShare = 0;
     for (size_t i = 0; i < 3; ++i)
         if (shares[i] > border) {
             sum += corners[i] * shares[i];
-            whole += shares[i];
+            totalShare += shares[i];
         }
-    return sum == sum ? sum / whole : noHeight;
+    return sum == sum ? sum / totalShare : noHeight;
 }
 
 }  // namespace vexa

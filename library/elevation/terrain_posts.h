@@ -60,16 +60,16 @@ public:
     const PostColumn<double>& column(int32_t column) const { return columns_[static_cast<size_t>(column)]; }
 
     // Transforms from the geocentric system into the local frame; directions are only rotated.
-    Vector3 turned(const Vector3& direction) const;
+    Vector3 inLocalFrame(const Vector3& direction) const;
     Vector3 toLocal(const Geocentric& point) const {
-        return turned({point[0] - origin_[0], point[1] - origin_[1], point[2] - origin_[2]});
+        return inLocalFrame({point[0] - origin_[0], point[1] - origin_[1], point[2] - origin_[2]});
     }
 
 private:
     GridGeometry grid_;
     bool mercator_;
     double degreesPerUnit_;  // scale of x
-    Coord first_;            // centre of the upper left cell
+    Coord firstCentre_;      // centre of the upper left cell
     size_t stride_;
     std::vector<float, LargePages<float>> heights_;
     std::vector<PostRow<double>> rows_;

@@ -32,7 +32,7 @@ const Keeper keeper([] {
 
 // The band of a file that the raster shows unchanged. Nothing if a filter, a transformation, another grid or other
 // NoData lies between.
-std::optional<SourceBands> bandShownBy(IRaster* raster, const SourceShape& shown) {
+std::optional<SourceBands> bandShownBy(IRaster* raster, const SourceShape& shownShape) {
     Ref<IPixelFilter> filter;
     Ref<IGeodataXform> xform;
     Ref<IRasterBand> band;
@@ -46,16 +46,16 @@ std::optional<SourceBands> bandShownBy(IRaster* raster, const SourceShape& shown
     if (xform) check(xform->get_IsIdentity(&stays));
     if (filter || stays == VARIANT_FALSE) return std::nullopt;
 
-    SourceBands own = pixelsOf(band.get());
-    const SourceShape shape = own.shape();
-    const Coord corner = shape.grid.cellsAt({shown.grid.left, shown.grid.top}),
-                end = shape.grid.cellsAt({shown.grid.extent().xMax, shown.grid.extent().yMin});
+    SourceBands fileBands = pixelsOf(band.get());
+    const SourceShape shape = fileBands.shape();
+    const Coord corner = shape.grid.cellsAt({shownShape.grid.left, shownShape.grid.top}),
+                end = shape.grid.cellsAt({shownShape.grid.extent().xMax, shownShape.grid.extent().yMin});
     const auto at = [](double place, double wanted) { return std::abs(place - wanted) < 1e-3; };
-    const bool isSame = shape.grid.columns == shown.grid.columns && shape.grid.rows == shown.grid.rows &&
+    const bool isSame = shape.grid.columns == shownShape.grid.columns && shape.grid.rows == shownShape.grid.rows &&
                         at(corner.x, 0) && at(corner.y, 0) && at(end.x, shape.grid.columns) &&
-                        at(end.y, shape.grid.rows) && shape.reference == shown.reference &&
-                        shape.bands[0] == shown.bands.at(0);
-    return isSame ? std::optional(std::move(own)) : std::nullopt;
+                        at(end.y, shape.grid.rows) && shape.reference == shownShape.reference &&
+                        shape.bands[0] == shownShape.bands.at(0);
+    return isSame ? std::optional(std::move(fileBands)) : std::nullopt;
 }
 
 // A number that changes when the file is modified, and stays the same when it is only closed and opened again.
@@ -71,7 +71,7 @@ DemIdentity identityOf(IRaster* dem, const SourceBands& pixels) {
     if (const auto own = bandShownBy(dem, *shape))
         if (const auto file = std::dynamic_pointer_cast<const RasterSource>(own->source)) {
             identity.location = file->path();
-            identity.band = own->first;
+            identity.band = own->firstBand;
             identity.revision = revisionOf(*file);
             return identity;
         }
@@ -93,24 +93,24 @@ bool serves(const TerrainHelper& terrain, const DemIdentity& dem, const Box2& ar
 
 // Builds a terrain with cells of 0.1 arc seconds, or with the first coarser size for which the DEM has enough heights.
 Terrain newTerrain(const SourceBands& pixels, const DemIdentity& dem, const Box2& area) {
-    std::exception_ptr last;
-    double used = 0;
+    std::exception_ptr lastFailure;
+    double usedCellSize = 0;
     for (const double seconds : {0.1, 1 / 3.0, 1.0, 3.0}) {
         double cellSize = seconds / 3600 * (dem.reference == 3857 ? metresPerDegree : 1);
-        if (used > cellSize) continue;  // the last attempt already used coarser cells
+        if (usedCellSize > cellSize) continue;  // the last attempt already used coarser cells
         const Trace trace(5, "Terrain", [&] { return "Build terrain with cells of " + numberText(cellSize) + "."; });
         try {
             ElevationSource source = FetchElevationSource(pixels, area, cellSize);
             source.dem = dem;
             return std::make_shared<const TerrainHelper>(std::move(source));
         } catch (const TooFewHeights&) {
-            last = std::current_exception();
+            lastFailure = std::current_exception();
         } catch (const std::bad_alloc&) {
-            last = std::current_exception();
+            lastFailure = std::current_exception();
         }
-        used = cellSize;
+        usedCellSize = cellSize;
     }
-    std::rethrow_exception(last);
+    std::rethrow_exception(lastFailure);
 }
 
 }  // namespace

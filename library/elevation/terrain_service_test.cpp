@@ -75,9 +75,9 @@ public:
     std::vector<Description> descriptions() const override { return {{}, {.scale = 0.1, .offset = 50}}; }
 
 private:
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
-        stored_->read(first, area, planes, resampling);
+        stored_->read(firstBand, area, planes, resampling);
     }
     const std::shared_ptr<const PixelSource> stored_;
 };
@@ -141,7 +141,7 @@ TEST(ElevationSource, CountsHeightsThatAreNone) {
 }
 
 TEST(TerrainService, SharesTheGroundOfOneDem) {
-    const int32_t before = thisModule.live;
+    const int32_t before = thisModule.liveCount;
     const GridGeometry grid{10, 46, second, second, 600, 600};
     const SourceBands dem = slope(grid, 4326);
     const Box2 area{10.06, 45.90, 10.08, 45.92}, part{10.065, 45.905, 10.075, 45.915};
@@ -163,7 +163,7 @@ TEST(TerrainService, SharesTheGroundOfOneDem) {
     found.clear();
     for (const auto drop : thisModule.keepers)
         if (drop) drop();
-    EXPECT_EQ(thisModule.live, before) << "the thread that looks after them has ended, too";
+    EXPECT_EQ(thisModule.liveCount, before) << "the thread that looks after them has ended, too";
 }
 
 TEST(TerrainCache, KeepsWhatWasUsedLast) {

@@ -117,12 +117,12 @@ TEST(TerrainTree, RaysMeetTheNearestTriangle) {
             }
             if (!clear) continue;
             met += std::isfinite(expected);
-            const double found = tree.nearest(origin, way, infinity);
+            const double found = tree.nearestDistance(origin, way, infinity);
             if (std::isfinite(expected)) ASSERT_NEAR(found, expected, 1e-6) << i << ' ' << bytes;
             else ASSERT_EQ(found, infinity) << i << ' ' << bytes;
             ASSERT_EQ(tree.meetsAny(origin, way, infinity), std::isfinite(expected));
             if (std::isfinite(expected)) {
-                ASSERT_EQ(tree.nearest(origin, way, expected * 0.999), expected * 0.999);
+                ASSERT_EQ(tree.nearestDistance(origin, way, expected * 0.999), expected * 0.999);
                 ASSERT_FALSE(tree.meetsAny(origin, way, expected * 0.999));
             }
         }
@@ -137,7 +137,8 @@ TEST(TerrainTree, RaysMeetTheNearestTriangle) {
                                       grid.centreOf(0, 0).y - (row + part.y) * grid.cellHeight};
                     const Vector3 above = posts.toLocal(toGeocentric({place.x, place.y, 3000})),
                                   below = posts.toLocal(toGeocentric({place.x, place.y, 2999}));
-                    ASSERT_NEAR(tree.nearest(above, minus(below, above), infinity), 3000 - posts.heightAt(place), 1e-3);
+                    ASSERT_NEAR(tree.nearestDistance(above, minus(below, above), infinity),
+                                3000 - posts.heightAt(place), 1e-3);
                 }
     }
 }

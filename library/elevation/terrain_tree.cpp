@@ -70,9 +70,9 @@ template<size_t bytes> INLINE Floats<bytes> loadFours(const float* from, size_t 
         (std::make_index_sequence<lanes<bytes>>());
     }
 }
-// `least` and `most` return `b` if `a` is not-a-number.
-template<class Vector> INLINE Vector least(Vector a, Vector b) { return a < b ? a : b; }
-template<class Vector> INLINE Vector most(Vector a, Vector b) { return a > b ? a : b; }
+// `minimum` and `maximum` return `b` if `a` is not-a-number.
+template<class Vector> INLINE Vector minimum(Vector a, Vector b) { return a < b ? a : b; }
+template<class Vector> INLINE Vector maximum(Vector a, Vector b) { return a > b ? a : b; }
 
 // A bit for each lane in which the comparison is true.
 template<size_t bytes, class Mask> INLINE uint32_t bitsOf(const Mask& mask) {
@@ -95,40 +95,40 @@ INLINE std::array<Floats<bytes>, 3> postsOf(const Ground& ground, size_t row, si
 }
 
 struct Box {
-    std::array<float, 3> low{nowhere, nowhere, nowhere}, high{-nowhere, -nowhere, -nowhere};  // an empty box
+    std::array<float, 3> minimum{nowhere, nowhere, nowhere}, maximum{-nowhere, -nowhere, -nowhere};  // an empty box
 
     void putInto(Node& node, size_t child) const {
         for (size_t axis = 0; axis < 3; ++axis) {
-            node.sides[axis][child] = low[axis];
-            node.sides[3 + axis][child] = high[axis];
+            node.sides[axis][child] = minimum[axis];
+            node.sides[3 + axis][child] = maximum[axis];
         }
     }
 };
 
 template<size_t bytes> INLINE Box boxOfPatch(const Ground& ground, size_t row, size_t column) {
-    Floats<bytes> low[3], high[3];
+    Floats<bytes> minima[3], maxima[3];
     for (size_t axis = 0; axis < 3; ++axis) {
-        low[axis] = Floats<bytes>{} + nowhere;
-        high[axis] = -low[axis];
+        minima[axis] = Floats<bytes>{} + nowhere;
+        maxima[axis] = -minima[axis];
     }
     for (size_t part = 0; part < cells / lanes<bytes>; ++part)
         for (size_t corner = 0; corner < 4; ++corner) {
             const auto posts = postsOf<bytes>(ground, row + corner / 2, column + corner % 2, part);
             for (size_t axis = 0; axis < 3; ++axis) {
-                low[axis] = least(posts[axis], low[axis]);
-                high[axis] = most(posts[axis], high[axis]);
+                minima[axis] = minimum(posts[axis], minima[axis]);
+                maxima[axis] = maximum(posts[axis], maxima[axis]);
             }
         }
     Box box;
     for (size_t axis = 0; axis < 3; ++axis) {
         for (size_t i = 0; i < lanes<bytes>; ++i) {
-            box.low[axis] = std::min(box.low[axis], low[axis][i]);
-            box.high[axis] = std::max(box.high[axis], high[axis][i]);
+            box.minimum[axis] = std::min(box.minimum[axis], minima[axis][i]);
+            box.maximum[axis] = std::max(box.maximum[axis], maxima[axis][i]);
         }
         // The box is slightly enlarged, so that rays along a side hit it despite rounding.
         constexpr float wider = 1e-6f;
-        box.low[axis] -= wider * (1 + std::fabs(box.low[axis]));
-        box.high[axis] += wider * (1 + std::fabs(box.high[axis]));
+        box.minimum[axis] -= wider * (1 + std::fabs(box.minimum[axis]));
+        box.maximum[axis] += wider * (1 + std::fabs(box.maximum[axis]));
     }
     return box;
 }
@@ -136,8 +136,8 @@ template<size_t bytes> INLINE Box boxOfPatch(const Ground& ground, size_t row, s
 Box boxOf(const Node& node) {
     Box box;
     for (size_t axis = 0; axis < 3; ++axis) {
-        box.low[axis] = *std::min_element(node.sides[axis], node.sides[axis] + children);
-        box.high[axis] = *std::max_element(node.sides[3 + axis], node.sides[3 + axis] + children);
+        box.minimum[axis] = *std::min_element(node.sides[axis], node.sides[axis] + children);
+        box.maximum[axis] = *std::max_element(node.sides[3 + axis], node.sides[3 + axis] + children);
     }
     return box;
 }
@@ -148,7 +148,7 @@ struct Ray {
     // Watertight ray/triangle intersection (Woop, Benthin and Wald 2013): vertices are sheared so that the ray runs
     // along one axis, the one where its direction is largest.
     size_t axis;
-    float aside[2], along;
+    float slopes[2], inverseLength;
 
     Ray(const Vector3& from, const Vector3& direction) {
         for (size_t i = 0; i < 3; ++i) {
@@ -161,8 +161,8 @@ struct Ray {
         axis = 0;
         for (size_t i = 1; i < 3; ++i)
             if (std::fabs(direction[i]) > std::fabs(direction[axis])) axis = i;
-        for (size_t i = 0; i < 2; ++i) aside[i] = static_cast<float>(direction[(axis + 1 + i) % 3] / direction[axis]);
-        along = static_cast<float>(1 / direction[axis]);
+        for (size_t i = 0; i < 2; ++i) slopes[i] = static_cast<float>(direction[(axis + 1 + i) % 3] / direction[axis]);
+        inverseLength = static_cast<float>(1 / direction[axis]);
     }
 };
 
@@ -182,8 +182,9 @@ template<size_t bytes> INLINE uint32_t boxesMet(const Node& node, const Ray& ray
 #pragma GCC unroll 3
         for (size_t axis = 0; axis < 3; ++axis) {
             const float origin = ray.origin[axis], inverse = ray.inverse[axis];
-            entry = most((load<bytes>(node.sides[ray.entrySide[axis]] + first) - origin) * inverse, entry);
-            exit = least((load<bytes>(node.sides[ray.exitSide[axis]] + first) - origin) * (inverse * 1.000001f), exit);
+            entry = maximum((load<bytes>(node.sides[ray.entrySide[axis]] + first) - origin) * inverse, entry);
+            exit =
+                minimum((load<bytes>(node.sides[ray.exitSide[axis]] + first) - origin) * (inverse * 1.000001f), exit);
         }
         *reinterpret_cast<Floats<bytes>*>(entries + first) = entry;
         met |= bitsOf<bytes>(entry <= exit) << first;
@@ -194,7 +195,7 @@ template<size_t bytes> INLINE uint32_t boxesMet(const Node& node, const Ray& ray
 // Intersects the ray with the 32 triangles of a patch. Both triangles of a cell compute their common edge identically,
 // so no ray passes between them.
 template<size_t bytes, size_t axis>
-INLINE void intersectPatch(const Ground& ground, const Ray& ray, int32_t row, int32_t column, Meeting& best) {
+INLINE void intersectPatch(const Ground& ground, const Ray& ray, int32_t row, int32_t column, Meeting& bestMeeting) {
     using Vector = Floats<bytes>;
     struct Corner {
         Vector x, y, distance;
@@ -205,25 +206,26 @@ INLINE void intersectPatch(const Ground& ground, const Ray& ray, int32_t row, in
                 postsOf<bytes>(ground, static_cast<size_t>(row + down), static_cast<size_t>(column + right), part);
             constexpr size_t x = (axis + 1) % 3, y = (axis + 2) % 3;
             const Vector along = post[axis] - ray.origin[axis];
-            return Corner{post[x] - ray.origin[x] - along * ray.aside[0],
-                          post[y] - ray.origin[y] - along * ray.aside[1], along * ray.along};
+            return Corner{post[x] - ray.origin[x] - along * ray.slopes[0],
+                          post[y] - ray.origin[y] - along * ray.slopes[1], along * ray.inverseLength};
         };
         const auto side = [](const Corner& a, const Corner& b) INLINED { return a.x * b.y - a.y * b.x; };
-        const Corner upper = corner(0, 0), lower = corner(1, 1);
-        const Vector diagonal = side(lower, upper);
+        const Corner upperCorner = corner(0, 0), lowerCorner = corner(1, 1);
+        const Vector diagonal = side(lowerCorner, upperCorner);
 
-        const auto look = [&](const Corner& third, bool lowerLeft) INLINED {
-            const Vector a = side(third, lower), b = side(upper, third);
-            const uint32_t inside =
-                bitsOf<bytes>(least(a, least(b, diagonal)) >= 0) | bitsOf<bytes>(most(a, most(b, diagonal)) <= 0);
+        const auto look = [&](const Corner& thirdCorner, bool lowerLeft) INLINED {
+            const Vector a = side(thirdCorner, lowerCorner), b = side(upperCorner, thirdCorner);
+            const uint32_t inside = bitsOf<bytes>(minimum(a, minimum(b, diagonal)) >= 0) |
+                                    bitsOf<bytes>(maximum(a, maximum(b, diagonal)) <= 0);
             if (inside == 0) return;
             const Vector distance =
-                (a * upper.distance + diagonal * third.distance + b * lower.distance) / (a + diagonal + b);
-            uint32_t met = inside & bitsOf<bytes>(distance >= 0) & bitsOf<bytes>(distance < best.distance);
+                (a * upperCorner.distance + diagonal * thirdCorner.distance + b * lowerCorner.distance) /
+                (a + diagonal + b);
+            uint32_t met = inside & bitsOf<bytes>(distance >= 0) & bitsOf<bytes>(distance < bestMeeting.distance);
             for (; met; met &= met - 1) {
                 const int lane = std::countr_zero(met), cell = static_cast<int>(part * lanes<bytes>) + lane;
-                if (distance[lane] < best.distance)
-                    best = {distance[lane], row + cell / patchCells, column + cell % patchCells, lowerLeft};
+                if (distance[lane] < bestMeeting.distance)
+                    bestMeeting = {distance[lane], row + cell / patchCells, column + cell % patchCells, lowerLeft};
             }
         };
         look(corner(0, 1), false);
@@ -231,46 +233,47 @@ INLINE void intersectPatch(const Ground& ground, const Ray& ray, int32_t row, in
     }
 }
 
-template<size_t bytes, size_t axis> INLINE Meeting scan(const Ground& ground, const Ray& ray, float limit, bool any) {
+template<size_t bytes, size_t axis>
+INLINE Meeting scan(const Ground& ground, const Ray& ray, float limit, bool stopsAtFirst) {
     struct Part {
         float entry;
         int32_t level, row, column;  // level 0 is a patch
     };
-    Part waiting[16 * (children - 1)];  // a stack with the nearest on top
+    Part waitingParts[16 * (children - 1)];  // a stack with the nearest on top
     size_t count = 0;
-    Meeting best{limit};
-    for (Part next{0, ground.levelCount, 0, 0};;) {
-        if (next.level == 0) {
-            intersectPatch<bytes, axis>(ground, ray, next.row * patchCells, next.column * patchCells, best);
-            if (any && best.row >= 0) return best;
+    Meeting bestMeeting{limit};
+    for (Part part{0, ground.levelCount, 0, 0};;) {
+        if (part.level == 0) {
+            intersectPatch<bytes, axis>(ground, ray, part.row * patchCells, part.column * patchCells, bestMeeting);
+            if (stopsAtFirst && bestMeeting.row >= 0) return bestMeeting;
         } else {
-            const Level& level = ground.levels[next.level - 1];
+            const Level& level = ground.levels[part.level - 1];
             const Node& node =
-                ground.nodes[level.first + static_cast<size_t>(next.row) * static_cast<size_t>(level.columns) +
-                             static_cast<size_t>(next.column)];
+                ground.nodes[level.firstNode + static_cast<size_t>(part.row) * static_cast<size_t>(level.columns) +
+                             static_cast<size_t>(part.column)];
             float entries[children];
-            uint32_t met = boxesMet<bytes>(node, ray, best.distance, entries);
+            uint32_t met = boxesMet<bytes>(node, ray, bestMeeting.distance, entries);
             const auto below = [&](uint32_t met) INLINED {
                 const int32_t child = std::countr_zero(met);
-                return Part{entries[child], next.level - 1, next.row * 4 + child / 4, next.column * 4 + child % 4};
+                return Part{entries[child], part.level - 1, part.row * 4 + child / 4, part.column * 4 + child % 4};
             };
             if (met && !(met & (met - 1))) {
-                next = below(met);
+                part = below(met);
                 continue;
             }
             const size_t before = count;
             for (; met; met &= met - 1) {
                 const Part found = below(met);
                 size_t place = count++;
-                for (; place > before && waiting[place - 1].entry < found.entry; --place)
-                    waiting[place] = waiting[place - 1];
-                waiting[place] = found;
+                for (; place > before && waitingParts[place - 1].entry < found.entry; --place)
+                    waitingParts[place] = waitingParts[place - 1];
+                waitingParts[place] = found;
             }
         }
         do {
-            if (count == 0) return best;
-            next = waiting[--count];
-        } while (next.entry > best.distance);
+            if (count == 0) return bestMeeting;
+            part = waitingParts[--count];
+        } while (part.entry > bestMeeting.distance);
     }
 }
 
@@ -320,7 +323,7 @@ TerrainTree::TerrainTree(const TerrainPosts& posts, size_t bytesPerVector)
                 const Box box = below < rows && aside < columns
                                     ? make(static_cast<size_t>(below), static_cast<size_t>(aside))
                                     : Box();
-                box.putInto(nodes_[level.first + static_cast<size_t>(row * level.columns + column)],
+                box.putInto(nodes_[level.firstNode + static_cast<size_t>(row * level.columns + column)],
                             static_cast<size_t>(child));
             }
     };
@@ -339,13 +342,13 @@ TerrainTree::TerrainTree(const TerrainPosts& posts, size_t bytesPerVector)
         const Level& lower = levels_[i - 1];
         for (int32_t row = 0; row < levels_[i].rows; ++row)
             fill(levels_[i], lower.rows, lower.columns, row, [&](size_t below, size_t aside) {
-                return boxOf(nodes_[lower.first + below * static_cast<size_t>(lower.columns) + aside]);
+                return boxOf(nodes_[lower.firstNode + below * static_cast<size_t>(lower.columns) + aside]);
             });
     }
     const Box all = boxOf(nodes_.back());
     for (size_t axis = 0; axis < 3; ++axis) {
-        low_[axis] = all.low[axis];
-        high_[axis] = all.high[axis];
+        minimum_[axis] = all.minimum[axis];
+        maximum_[axis] = all.maximum[axis];
     }
 }
 
@@ -359,12 +362,12 @@ TerrainTree::Ground TerrainTree::ground() const {
             static_cast<int32_t>(levels_.size())};
 }
 
-double TerrainTree::meet(const Vector3& origin, const Vector3& direction, double limit, bool any) const {
+double TerrainTree::meet(const Vector3& origin, const Vector3& direction, double limit, bool stopsAtFirst) const {
     // Starts where the ray enters the terrain's bounding box. From there on, single precision is sufficient.
     double entry = 0, exit = limit;
     for (size_t axis = 0; axis < 3; ++axis) {
         const double step = direction[axis] == 0 ? 1e-300 : direction[axis];
-        const double one = (low_[axis] - origin[axis]) / step, other = (high_[axis] - origin[axis]) / step;
+        const double one = (minimum_[axis] - origin[axis]) / step, other = (maximum_[axis] - origin[axis]) / step;
         entry = std::max(entry, std::min(one, other));
         exit = std::min(exit, std::max(one, other));
     }
@@ -380,9 +383,9 @@ double TerrainTree::meet(const Vector3& origin, const Vector3& direction, double
     const Ground ground = this->ground();
     const auto reach = static_cast<float>((exit - entry) * length * 1.000001 + 0.001);
     const Meeting met = inVectors(bytesPerVector_, [&](auto bytes) INLINED {
-        if (ray.axis == 0) return scan<bytes, 0>(ground, ray, reach, any);
-        if (ray.axis == 1) return scan<bytes, 1>(ground, ray, reach, any);
-        return scan<bytes, 2>(ground, ray, reach, any);
+        if (ray.axis == 0) return scan<bytes, 0>(ground, ray, reach, stopsAtFirst);
+        if (ray.axis == 1) return scan<bytes, 1>(ground, ray, reach, stopsAtFirst);
+        return scan<bytes, 2>(ground, ray, reach, stopsAtFirst);
     });
     return met.row < 0 ? limit : std::clamp(exactDistance(met, posts_, origin, direction), 0.0, limit);
 }

@@ -21,7 +21,7 @@ public:
 
     // Origin and direction are in the local frame of the posts. Distances are multiples of the direction's length.
     // Returns `limit` if nothing is hit before.
-    double nearest(const Vector3& origin, const Vector3& direction, double limit) const {
+    double nearestDistance(const Vector3& origin, const Vector3& direction, double limit) const {
         return meet(origin, direction, limit, false);
     }
     bool meetsAny(const Vector3& origin, const Vector3& direction, double limit) const {
@@ -34,14 +34,14 @@ public:
     };
     struct Level {
         int32_t rows, columns;
-        size_t first;  // index of its first node
+        size_t firstNode;  // index of its first node
     };
 
     struct Ground;  // pointers to all tables, for the inner loops
 
 private:
     Ground ground() const;
-    double meet(const Vector3& origin, const Vector3& direction, double limit, bool any) const;
+    double meet(const Vector3& origin, const Vector3& direction, double limit, bool stopsAtFirst) const;
 
     const TerrainPosts& posts_;
     const size_t bytesPerVector_;
@@ -49,7 +49,7 @@ private:
     std::array<std::vector<float>, 3> columns_;  // values of PostColumn
     std::vector<Level> levels_;                  // from the lowest to the root
     std::vector<Node, LargePages<Node>> nodes_;
-    Vector3 low_, high_;  // bounding box of the whole terrain
+    Vector3 minimum_, maximum_;  // bounding box of the whole terrain
 };
 
 }  // namespace vexa

@@ -51,37 +51,38 @@ public:
         const auto full = queryAs<IRasterDataset2>(dataset);
         if (!full) fail(E_INVALIDARG, "The differences can't be written into this dataset.");
         check(full->CreateFullRaster(raster_.out()));
-        own_ = pixelsOf(raster_.get()).source->shape()->grid;
+        outputGrid_ = pixelsOf(raster_.get()).source->shape()->grid;
     }
-    Coord corner() const { return {own_.left, own_.top}; }
+    Coord corner() const { return {outputGrid_.left, outputGrid_.top}; }
 
     void write(const GridGeometry& grid, int32_t row, const Plane& differences) const {
-        if (std::abs(grid.cellWidth / own_.cellWidth - 1) > 1e-6 ||
-            std::abs(grid.cellHeight / own_.cellHeight - 1) > 1e-6)
+        if (std::abs(grid.cellWidth / outputGrid_.cellWidth - 1) > 1e-6 ||
+            std::abs(grid.cellHeight / outputGrid_.cellHeight - 1) > 1e-6)
             fail(E_INVALIDARG, "The dataset for the differences has cells of another size.");
-        const Coord first = own_.cellsAt({grid.left, grid.top});
-        const CellWindow all{std::llround(first.x), std::llround(first.y) + row, differences.width, differences.height},
-            inside = all.common({0, 0, own_.columns, own_.rows});
+        const Coord first = outputGrid_.cellsAt({grid.left, grid.top});
+        const CellWindow differenceCells{std::llround(first.x), std::llround(first.y) + row, differences.width,
+                                         differences.height},
+            inside = differenceCells.intersection({0, 0, outputGrid_.columns, outputGrid_.rows});
         if (inside.isEmpty()) return;
         const Ref<IPnt> corner = newPnt(static_cast<double>(inside.column), static_cast<double>(inside.row));
         const Ref<IPixelBlock> block =
             newPixelBlock({1, static_cast<int32_t>(inside.columns), static_cast<int32_t>(inside.rows), PT_F32});
         check(raster_->Read(corner.get(), block.get()));
-        const auto merged = planeOf(block.get(), 0).as<float>(), made = differences.as<float>();
-        for (int32_t y = 0; y < merged.height; ++y)
-            for (int32_t x = 0; x < merged.width; ++x) {
-                const size_t from = made.index(x + static_cast<int32_t>(inside.column - all.column),
-                                               y + static_cast<int32_t>(inside.row - all.row));
-                if (!made.valid.isValid(from)) continue;
-                merged.at(x, y) = made.pixels[from];
-                merged.valid.set(merged.index(x, y));
+        const auto outputValues = planeOf(block.get(), 0).as<float>(), newValues = differences.as<float>();
+        for (int32_t y = 0; y < outputValues.height; ++y)
+            for (int32_t x = 0; x < outputValues.width; ++x) {
+                const size_t from = newValues.index(x + static_cast<int32_t>(inside.column - differenceCells.column),
+                                                    y + static_cast<int32_t>(inside.row - differenceCells.row));
+                if (!newValues.mask.isValid(from)) continue;
+                outputValues.at(x, y) = newValues.pixels[from];
+                outputValues.mask.set(outputValues.index(x, y));
             }
         check(raster_.query<IRasterEdit>()->Write(corner.get(), block.get()));
     }
 
 private:
     Ref<IRaster> raster_;
-    GridGeometry own_;
+    GridGeometry outputGrid_;
 };
 
 Json resultOf(const Surface& surface, const GridGeometry& grid, double area, const CutFill& sums, double lowest,
@@ -90,8 +91,8 @@ Json resultOf(const Surface& surface, const GridGeometry& grid, double area, con
                  volume = cell * surface.heightUnit;
     const auto height = [&](double z) { return IsUndefinedElevation(z) ? z : z * surface.heightUnit; };
     return {{"area", area},
-            {"cut", sums.cut * volume},
-            {"fill", sums.fill * volume},
+            {"cut", sums.cutSum * volume},
+            {"fill", sums.fillSum * volume},
             {"cutCellCount", sums.cutCells},
             {"fillCellCount", sums.fillCells},
             {"minz", height(lowest)},
@@ -115,13 +116,13 @@ Shape zoneOver(const GridGeometry& surface, const SpatialReference& system, IGeo
 Json zoneResult(const Surface& surface, IUnknown* given, const Request& request, const Output* output) {
     const auto geometry = queryAs<IGeometry>(given);
     if (!geometry) fail(E_INVALIDARG, "A zone is neither a polygon nor an envelope.");
-    const GridGeometry& own = surface.pixels.source->shape()->grid;
-    const Shape zone = zoneOver(own, surface.reference(), geometry.get());
+    const GridGeometry& surfaceGrid = surface.pixels.source->shape()->grid;
+    const Shape zone = zoneOver(surfaceGrid, surface.reference(), geometry.get());
     if (!std::ranges::all_of(zone.points, [](Coord p) { return std::isfinite(p.x) && std::isfinite(p.y); }))
         fail(E_FAIL, "The zone can't be brought into the reference of the surface.");
     const bool sized = request.cellWidth > 0 && request.cellHeight > 0;
-    VolumeOptions options{sized ? request.cellWidth : own.cellWidth,
-                          sized ? request.cellHeight : own.cellHeight,
+    VolumeOptions options{sized ? request.cellWidth : surfaceGrid.cellWidth,
+                          sized ? request.cellHeight : surfaceGrid.cellHeight,
                           request.reference,
                           request.height,
                           {}};
@@ -134,23 +135,23 @@ Json zoneResult(const Surface& surface, IUnknown* given, const Request& request,
     }
     const ZoneVolume volume = volumeOf(surface.pixels, zone, options, take);
     return resultOf(surface, {0, 0, options.cellWidth, options.cellHeight, 1, 1},
-                    volume.area * surface.unit * surface.unit, volume.differences, volume.lowest, volume.highest,
-                    volume.mean);
+                    volume.area * surface.unit * surface.unit, volume.differences, volume.minHeight, volume.maxHeight,
+                    volume.meanHeight);
 }
 
 // The second surface, projected to the reference of the first one and converted to its unit of height.
 Surface otherSurface(const Variant& given, const Surface& surface) {
-    Surface other(given);
+    Surface converted(given);
     const SpatialReference reference = surface.reference();
-    const ValueScale units{surface.tellsHeightUnit && other.tellsHeightUnit ? other.heightUnit / surface.heightUnit : 1,
-                           0};
-    if (!reference.isKnown() || !other.reference().isKnown() ||
-        reference.sameAs(other.reference(), SpatialReference::exceptHeights)) {
-        other.pixels = trueValues(other.pixels, units);
-        return other;
+    const ValueScale units{
+        surface.tellsHeightUnit && converted.tellsHeightUnit ? converted.heightUnit / surface.heightUnit : 1, 0};
+    if (!reference.isKnown() || !converted.reference().isKnown() ||
+        reference.sameAs(converted.reference(), SpatialReference::exceptHeights)) {
+        converted.pixels = trueValues(converted.pixels, units);
+        return converted;
     }
     Ref<IClone> copy;
-    const auto cloning = other.object.query<IClone>();
+    const auto cloning = converted.object.query<IClone>();
     if (!cloning) fail(E_INVALIDARG, "The second surface lies in another reference.");
     check(cloning->Clone(copy.out()));
     check(copy.query<IRasterProps>()->put_SpatialReference(newReference(reference).get()));
@@ -160,13 +161,14 @@ Surface otherSurface(const Variant& given, const Surface& surface) {
 }
 
 Json differenceOf(const Surface& surface, const Surface& other, const Request& request, const Output* output) {
-    const GridGeometry &own = surface.pixels.source->shape()->grid, &second = other.pixels.source->shape()->grid;
+    const GridGeometry &surfaceGrid = surface.pixels.source->shape()->grid,
+                       &otherGrid = other.pixels.source->shape()->grid;
     const bool sized = request.cellWidth > 0 && request.cellHeight > 0;
-    const Box2 common = own.extent().common(second.extent());
+    const Box2 common = surfaceGrid.extent().intersection(otherGrid.extent());
     if (common.isEmpty()) fail(E_INVALIDARG, "The surfaces don't overlap.");
-    const GridGeometry grid =
-        cellsOver(common, sized ? request.cellWidth : own.cellWidth, sized ? request.cellHeight : own.cellHeight,
-                  output ? std::optional(output->corner()) : std::nullopt);
+    const GridGeometry grid = cellsOver(common, sized ? request.cellWidth : surfaceGrid.cellWidth,
+                                        sized ? request.cellHeight : surfaceGrid.cellHeight,
+                                        output ? std::optional(output->corner()) : std::nullopt);
     std::function<void(int32_t, const Plane&)> take;
     if (output) take = [&](int32_t row, const Plane& differences) { output->write(grid, row, differences); };
     const CutFill sums = cutAndFill(grid, heightsOf(surface.pixels), heightsOf(other.pixels), take);
@@ -253,18 +255,19 @@ public:
             const Surface surface{Variant(given)};
             const Request request{cellWidth, cellHeight, height, reference};
             const std::optional<Output> target = output ? std::optional<Output>(std::in_place, output) : std::nullopt;
-            const Output* const into = target ? &*target : nullptr;
-            Json all = Json::array();
+            const Output* const outputTarget = target ? &*target : nullptr;
+            Json zoneResults = Json::array();
             if (reference == VolumeOtherSurface) {
-                all.push_back(differenceOf(surface, otherSurface(Variant(zones), surface), request, into));
+                zoneResults.push_back(
+                    differenceOf(surface, otherSurface(Variant(zones), surface), request, outputTarget));
             } else {
                 forEachZone(Variant(zones), [&](IUnknown* zone, int64_t id) {
-                    Json result = zoneResult(surface, zone, request, into);
+                    Json result = zoneResult(surface, zone, request, outputTarget);
                     if (id > 0) result["id"] = id;
-                    all.push_back(std::move(result));
+                    zoneResults.push_back(std::move(result));
                 });
             }
-            return give(results, newJsonArray(std::move(all)));
+            return give(results, newJsonArray(std::move(zoneResults)));
         });
     }
 };

@@ -37,7 +37,7 @@ public:
 private:
     void readCells(int32_t, const CellWindow& window, std::span<const Plane> planes) const override {
         if (window.row + window.rows > 300) fail(STG_E_READFAULT, "The disk is broken.");
-        for (const Plane& plane : planes) plane.valid.setAll();
+        for (const Plane& plane : planes) plane.mask.setAll();
     }
     std::shared_ptr<const SourceShape> shape_;
 };
@@ -53,7 +53,7 @@ SourceBands surface(int32_t size, double cell, int code, const Height& heightAt,
             const Coord place = grid.centreOf(column, row);
             const double height = heightAt(place.x, place.y);
             view.at(column, row) = static_cast<float>(height);
-            view.valid.put(view.index(column, row), std::isfinite(height));
+            view.mask.put(view.index(column, row), std::isfinite(height));
         }
     return {source, 1, 1};
 }
@@ -135,16 +135,17 @@ TEST(ZoneVolume, KnowsSolidsByTheirFormulas) {
         const double cell = at.options.cellWidth > 0 ? 4 : 0.25,
                      tolerance = 0.005 * std::max({at.cut, -at.fill, 1e4}) * std::sqrt(4 * cell);
         EXPECT_NEAR(volume.area, at.area, at.area * 1e-4);
-        EXPECT_NEAR(volume.differences.cut * cell, at.cut, tolerance);
-        EXPECT_NEAR(volume.differences.fill * cell, at.fill, tolerance);
+        EXPECT_NEAR(volume.differences.cutSum * cell, at.cut, tolerance);
+        EXPECT_NEAR(volume.differences.fillSum * cell, at.fill, tolerance);
     }
     const ZoneVolume whole = volumeOf(tilted, polygonOf({0, 0, 400, 400}), {.reference = VolumeBoundarySurface});
-    EXPECT_LT((whole.differences.cut - whole.differences.fill) / 4, 2000) << "heights on all four edges of the surface";
+    EXPECT_LT((whole.differences.cutSum - whole.differences.fillSum) / 4, 2000)
+        << "heights on all four edges of the surface";
     const ZoneVolume middle = volumeOf(tilted, square, {.reference = VolumeMeanPlane});
-    EXPECT_NEAR(middle.lowest, 100 + 10 - 13, 0.05);
-    EXPECT_NEAR(middle.highest, 100 + 30 - 5, 0.05);
-    EXPECT_NEAR(middle.mean, 111, 0.2);
-    EXPECT_NEAR(middle.differences.cut, -middle.differences.fill, 0.04 * middle.differences.cut)
+    EXPECT_NEAR(middle.minHeight, 100 + 10 - 13, 0.05);
+    EXPECT_NEAR(middle.maxHeight, 100 + 30 - 5, 0.05);
+    EXPECT_NEAR(middle.meanHeight, 111, 0.2);
+    EXPECT_NEAR(middle.differences.cutSum, -middle.differences.fillSum, 0.04 * middle.differences.cutSum)
         << "the corner where the ring closes counts twice";
     volumeOf(tilted, square, {.reference = 0, .corner = Coord{0.2, 0.1}},
              [](const GridGeometry& grid, int32_t, const Plane&) {
@@ -160,8 +161,8 @@ TEST(ZoneVolume, CountsTheCellsWhoseCentresLieInside) {
     for (const double off : {0.0, 1e-7, -1e-7, 0.3, -0.3}) {
         const ZoneVolume volume =
             volumeOf(step, polygonOf({42 + off, 20 + off, 58 + off, 30 + off}), {.reference = 0, .height = 0});
-        EXPECT_EQ(volume.differences.cut, 800) << off;
-        EXPECT_EQ(volume.differences.fill, -800) << off;
+        EXPECT_EQ(volume.differences.cutSum, 800) << off;
+        EXPECT_EQ(volume.differences.fillSum, -800) << off;
     }
 }
 
@@ -171,13 +172,13 @@ TEST(ZoneVolume, BridgesHolesBelowTheBoundary) {
         400, 1, 0, [&](double x, double y) { return std::hypot(x - 100, y - 180) < 15 ? std::nan("") : plane(x, y); });
     const Shape zone = polygonOf({100, 100, 300, 260});
     const ZoneVolume volume = volumeOf(holed, zone, {.reference = VolumeBoundarySurface});
-    EXPECT_NEAR(volume.lowest, 97, 0.1);
-    EXPECT_LT(volume.differences.cut - volume.differences.fill, 50);
+    EXPECT_NEAR(volume.minHeight, 97, 0.1);
+    EXPECT_LT(volume.differences.cutSum - volume.differences.fillSum, 50);
     EXPECT_NEAR(static_cast<double>(volume.differences.cells), 200 * 160 - pi * 15 * 15 / 2, 60);
 
     const ZoneVolume none = volumeOf(holed, circle({100, 180}, 8), {.reference = VolumeLowestPlane});
-    EXPECT_EQ(none.lowest, -9999);
-    EXPECT_EQ(none.mean, -9999);
+    EXPECT_EQ(none.minHeight, -9999);
+    EXPECT_EQ(none.meanHeight, -9999);
     EXPECT_EQ(none.differences.cells, 0);
 }
 

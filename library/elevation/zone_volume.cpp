@@ -9,7 +9,7 @@ namespace vexa {
 namespace {
 
 constexpr size_t enoughPoints = 64;  // minimum number of points on the zone's boundary
-constexpr double none = std::numeric_limits<double>::quiet_NaN();
+constexpr double noHeight = std::numeric_limits<double>::quiet_NaN();
 
 double heightAt(const SourceBands& surface, const GridGeometry& grid, Coord place) {
     float height = 0;
@@ -17,7 +17,7 @@ double heightAt(const SourceBands& surface, const GridGeometry& grid, Coord plac
     const Plane cell{&height, {&valid, 1}, 1, 1, PT_F32};
     const Coord at = grid.cellsAt(ontoCells(grid, place));
     surface.read({at.x - 0.5, at.y - 0.5, 1, 1}, {&cell, 1}, Resampling::bilinear);
-    return cell.valid.isValid(0) && !IsUndefinedElevation(height) ? height : none;
+    return cell.mask.isValid(0) && !IsUndefinedElevation(height) ? height : noHeight;
 }
 
 // Interpolates heights for boundary points over holes of the surface, between the nearest known points on either side
@@ -27,64 +27,69 @@ void fillGaps(std::span<const Coord> ring, std::span<double> z) {
     const auto known =
         static_cast<size_t>(std::ranges::find_if(z, [](double height) { return std::isfinite(height); }) - z.begin());
     if (known == count) return;
-    const auto apart = [&](size_t a, size_t b) { return std::hypot(ring[a].x - ring[b].x, ring[a].y - ring[b].y); };
+    const auto distanceBetween = [&](size_t a, size_t b) {
+        return std::hypot(ring[a].x - ring[b].x, ring[a].y - ring[b].y);
+    };
     for (size_t i = 1; i < count; ++i) {  // one round along the ring, from a point with a known height
-        const size_t at = (known + i) % count;
-        if (std::isfinite(z[at])) continue;
-        const size_t before = (at + count - 1) % count;
-        double ahead = 0;
-        size_t next = at;
-        while (!std::isfinite(z[next])) {
-            const size_t after = (next + 1) % count;
-            ahead += apart(next, after);
-            next = after;
+        const size_t index = (known + i) % count;
+        if (std::isfinite(z[index])) continue;
+        const size_t previousIndex = (index + count - 1) % count;
+        double distanceAhead = 0;
+        size_t nextKnown = index;
+        while (!std::isfinite(z[nextKnown])) {
+            const size_t after = (nextKnown + 1) % count;
+            distanceAhead += distanceBetween(nextKnown, after);
+            nextKnown = after;
         }
-        const double behind = apart(before, at);
-        z[at] = behind + ahead > 0 ? (z[before] * ahead + z[next] * behind) / (behind + ahead) : z[before];
+        const double behind = distanceBetween(previousIndex, index);
+        z[index] = behind + distanceAhead > 0
+                       ? (z[previousIndex] * distanceAhead + z[nextKnown] * behind) / (behind + distanceAhead)
+                       : z[previousIndex];
     }
 }
 
 // Fills the cells whose centres lie in the zone, and invalidates all others.
 void keepInside(const Shape& zone, const GridGeometry& grid, const PlaneView<float>& heights, const auto& heightOf) {
-    heights.valid.clearAll();
+    heights.mask.clearAll();
     PolygonRasterizer cells(grid, {0, 0, grid.columns, grid.rows});
     cells.add(zone);
-    for (PolygonRasterizer::Run run; cells.next(run);)
-        for (int32_t column = run.first; column <= run.last; ++column) {
+    for (PolygonRasterizer::Run run; cells.nextRun(run);)
+        for (int32_t column = run.firstColumn; column <= run.lastColumn; ++column) {
             const double height = heightOf(grid.centreOf(column, run.row));
             if (!std::isfinite(height)) continue;
             heights.at(column, run.row) = static_cast<float>(height);
-            heights.valid.put(heights.index(column, run.row), true);
+            heights.mask.put(heights.index(column, run.row), true);
         }
 }
 
 }  // namespace
 
-ZoneVolume volumeOf(const SourceBands& surface, const Shape& given, const VolumeOptions& options,
+ZoneVolume volumeOf(const SourceBands& surface, const Shape& givenZone, const VolumeOptions& options,
                     const TakeDifferences& take) {
-    if (given.kind != ShapeKind::polygon || given.isEmpty())
+    if (givenZone.kind != ShapeKind::polygon || givenZone.isEmpty())
         fail(E_INVALIDARG, "A zone is neither a polygon nor an envelope.");
-    const GridGeometry own = surface.source->shape()->grid;
+    const GridGeometry surfaceGrid = surface.source->shape()->grid;
     const bool sized = options.cellWidth > 0 && options.cellHeight > 0;
-    const double cellWidth = sized ? options.cellWidth : own.cellWidth,
-                 cellHeight = sized ? options.cellHeight : own.cellHeight;
-    Shape zone = given.points.size() < enoughPoints ? densified(given, lengthOf(given) / enoughPoints) : given;
+    const double cellWidth = sized ? options.cellWidth : surfaceGrid.cellWidth,
+                 cellHeight = sized ? options.cellHeight : surfaceGrid.cellHeight;
+    Shape zone =
+        givenZone.points.size() < enoughPoints ? densified(givenZone, lengthOf(givenZone) / enoughPoints) : givenZone;
 
     const bool ownHeights = options.reference == VolumeOwnBoundarySurface && zone.hasZ();
     zone.z.resize(zone.points.size());
     double sum = 0, count = 0;
-    ZoneVolume volume{areaOf(given), {}, UndefinedElevation, UndefinedElevation, UndefinedElevation};
+    ZoneVolume volume{areaOf(givenZone), {}, UndefinedElevation, UndefinedElevation, UndefinedElevation};
     for (size_t i = 0; i < zone.points.size(); ++i) {
         double& z = zone.z[i];
-        if (!ownHeights || std::isnan(z)) z = heightAt(surface, own, zone.points[i]);
-        if (IsUndefinedElevation(z)) z = none;
+        if (!ownHeights || std::isnan(z)) z = heightAt(surface, surfaceGrid, zone.points[i]);
+        if (IsUndefinedElevation(z)) z = noHeight;
         if (!std::isfinite(z)) continue;
-        volume.lowest = count > 0 ? std::min(volume.lowest, z) : z;
-        volume.highest = std::max(volume.highest, z);
+        volume.minHeight = count > 0 ? std::min(volume.minHeight, z) : z;
+        volume.maxHeight = std::max(volume.maxHeight, z);
         sum += z;
         ++count;
     }
-    if (count > 0) volume.mean = sum / count;
+    if (count > 0) volume.meanHeight = sum / count;
 
     const bool throughBoundary =
         options.reference == VolumeBoundarySurface || options.reference == VolumeOwnBoundarySurface;
@@ -105,17 +110,17 @@ ZoneVolume volumeOf(const SourceBands& surface, const Shape& given, const Volume
             });
         };
     } else {
-        const double height = options.reference == VolumeLowestPlane    ? volume.lowest
-                              : options.reference == VolumeHighestPlane ? volume.highest
-                              : options.reference == VolumeMeanPlane    ? volume.mean
+        const double height = options.reference == VolumeLowestPlane    ? volume.minHeight
+                              : options.reference == VolumeHighestPlane ? volume.maxHeight
+                              : options.reference == VolumeMeanPlane    ? volume.meanHeight
                                                                         : options.height;
-        reference = [&given, height](const GridGeometry& grid, const Plane& heights) {
-            keepInside(given, grid, heights.as<float>(), [=](Coord) { return height; });
+        reference = [&givenZone, height](const GridGeometry& grid, const Plane& heights) {
+            keepInside(givenZone, grid, heights.as<float>(), [=](Coord) { return height; });
         };
     }
     // Uses the grid of the surface, so that a cell contributes with its own height if its centre lies in the zone.
-    const GridGeometry cells{own.left, own.top, cellWidth, cellHeight};
-    const CellWindow covered = cells.window(extentOf(zone).common(own.extent()));
+    const GridGeometry cells{surfaceGrid.left, surfaceGrid.top, cellWidth, cellHeight};
+    const CellWindow covered = cells.window(extentOf(zone).intersection(surfaceGrid.extent()));
     if (covered.columns < 1 || covered.rows < 1) return volume;  // zone and surface don't overlap
     const GridGeometry grid = cellsOver(cells.extentOf(covered), cellWidth, cellHeight, options.corner);
     std::function<void(int32_t, const Plane&)> takeRows;

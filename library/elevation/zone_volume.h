@@ -11,7 +11,8 @@ namespace vexa {
 struct ZoneVolume {
     double area = 0;  // of the zone
     CutFill differences;
-    double lowest = 0, highest = 0, mean = 0;  // of the heights along the zone's boundary; -9999 if there are none
+    double minHeight = 0, maxHeight = 0,
+           meanHeight = 0;  // of the heights along the zone's boundary; -9999 if there are none
 };
 
 struct VolumeOptions {

@@ -55,7 +55,7 @@ struct Frame {
             for (int32_t x = std::max(-column, 0); x < std::min(plane.width, columns - column); ++x) {
                 const auto post = static_cast<size_t>(column + x);
                 if (column + x < first || column + x > last || line < top[post] || line > bottom[post])
-                    plane.valid.clear(begin + static_cast<size_t>(x));
+                    plane.mask.clear(begin + static_cast<size_t>(x));
             }
         }
     }
@@ -77,26 +77,26 @@ public:
 private:
     std::shared_ptr<const std::vector<Frame>> frames() const {
         const std::lock_guard lock(mutex_);
-        const uint64_t now = source_->revision();
-        if (frames_ && seen_ == now) return frames_;
+        const uint64_t revision = source_->revision();
+        if (frames_ && framesRevision_ == revision) return frames_;
         const auto shape = source_->shape();
-        std::vector<Frame> fresh(shape->bands.size(), Frame(shape->grid.columns, shape->grid.rows));
+        std::vector<Frame> newFrames(shape->bands.size(), Frame(shape->grid.columns, shape->grid.rows));
         readTiles(*source_, 4096, 256, [&](const CellWindow& tile, std::span<const Plane> planes) {
             for (size_t band = 0; band < planes.size(); ++band)
                 if (isReal(planes[band].type))
                     visitPlane(planes[band], [&](auto view) {
-                        fresh[band].add(view, static_cast<int32_t>(tile.column), static_cast<int32_t>(tile.row),
-                                        value_);
+                        newFrames[band].add(view, static_cast<int32_t>(tile.column), static_cast<int32_t>(tile.row),
+                                            value_);
                     });
         });
-        seen_ = now;
-        return frames_ = std::make_shared<const std::vector<Frame>>(std::move(fresh));
+        framesRevision_ = revision;
+        return frames_ = std::make_shared<const std::vector<Frame>>(std::move(newFrames));
     }
 
     const double value_;
     mutable std::mutex mutex_;
     mutable std::shared_ptr<const std::vector<Frame>> frames_;  // one frame for each band
-    mutable uint64_t seen_ = 0;
+    mutable uint64_t framesRevision_ = 0;
 };
 
 class BackgroundFilter final : public Object<BackgroundFilter, BasicFilter, IBackgroundFilter> {
@@ -118,7 +118,7 @@ public:
     }
 
 private:
-    std::optional<HRESULT> idle(int32_t, rstPixelType) override {
+    std::optional<HRESULT> resultIfIdle(int32_t, rstPixelType) override {
         return value_.empty() ? std::optional(S_FALSE) : std::nullopt;
     }
     void filterPlane(const Plane& plane, int32_t) override {

@@ -12,9 +12,9 @@
 //
 // Every change of the settings has to end with `changed()`, or rasters go on showing the earlier result. Rasters read a
 // copy of the filter with many threads at once, so filtering must not change the filter itself. A filter that uses
-// neighbouring pixels sets `window`. A filter whose results have another meaning than its input says so in `kept`;
+// neighbouring pixels sets `window`. A filter whose results have another meaning than its input says so in `keptMeaning`;
 // otherwise, for example, a slope would still be taken for heights in metres. A filter with nothing to do says so in
-// `idle`. A filter that needs more than single planes implements `Over` (for sources) and `filterBlock` (for single
+// `resultIfIdle`. A filter that needs more than single planes implements `Over` (for sources) and `filterBlock` (for single
 // blocks).
 //
 // Most filters leave pixels unchanged that aren't a single real number. Filters of single values should use
@@ -34,7 +34,7 @@ struct FilterWindow {
     int32_t columns = 1, rows = 1;
     int32_t column = 0, row = 0;  // position in the window of the pixel that is computed
 
-    static FilterWindow centred(int32_t columns, int32_t rows) { return {columns, rows, columns / 2, rows / 2}; }
+    static FilterWindow centredOn(int32_t columns, int32_t rows) { return {columns, rows, columns / 2, rows / 2}; }
     bool fits(const Plane& plane) const { return columns <= plane.width && rows <= plane.height; }
 };
 
@@ -64,7 +64,7 @@ public:
 
     // Filters single planes in place, for readers that use the filter as a source.
     void filterPlanes(int32_t first, int32_t count, std::span<const Plane> planes) {
-        if (planes.empty() || idle(count, planes[0].type)) return;
+        if (planes.empty() || resultIfIdle(count, planes[0].type)) return;
         for (const Plane& plane : planes) filterPlane(plane, first++ - 1);
     }
 
@@ -73,13 +73,13 @@ protected:
 
     // Returns the result code for blocks with this many bands and this type that the filter leaves unchanged; empty for
     // all others.
-    virtual std::optional<HRESULT> idle(int32_t /*bands*/, rstPixelType) { return {}; }
-    virtual Kept kept() const { return Kept::values; }
+    virtual std::optional<HRESULT> resultIfIdle(int32_t /*bands*/, rstPixelType) { return {}; }
+    virtual Kept keptMeaning() const { return Kept::values; }
     virtual void filterPlane(const Plane&, int32_t /*band*/) {}
     virtual HRESULT filterBlock(IPixelBlock* block) {
         const std::vector<Plane> planes = planesOf(block);
         const auto count = static_cast<int32_t>(planes.size());
-        if (const auto answer = idle(count, shapeOf(block).type)) return *answer;
+        if (const auto answer = resultIfIdle(count, shapeOf(block).type)) return *answer;
         for (int32_t band = 0; band < count; ++band) filterPlane(planes[static_cast<size_t>(band)], band);
         return S_OK;
     }
@@ -98,7 +98,7 @@ template<class Self> struct FilterOf : BasicFilter {
         const auto count = static_cast<int32_t>(source->shape()->bands.size());
         return changedBy([now, count](int32_t first, const CellWindow&,
                                       std::span<const Plane> planes) { now->filterPlanes(first, count, planes); },
-                         source, reachOf(static_cast<IPixelFilter*>(this)), FilteredBands::each, kept());
+                         source, reachOf(static_cast<IPixelFilter*>(this)), FilteredBands::each, keptMeaning());
     }
 };
 

@@ -24,22 +24,23 @@ struct Clipping {
         const auto width = static_cast<int32_t>(cells.columns), height = static_cast<int32_t>(cells.rows);
         const size_t count = static_cast<size_t>(width) * static_cast<size_t>(height);
         std::vector<uint8_t> bits(BitMask::bytesFor(count));
-        const BitMask kept(bits.data(), count);
-        if (keepsOutside) kept.setAll();
+        const BitMask keptPixels(bits.data(), count);
+        if (keepsOutside) keptPixels.setAll();
         for (const Shape& area : areas) {
             // One rasterizer for each polygon, because overlapping polygons in one would cancel out.
             PolygonRasterizer runs(raster, cells);
             runs.add(area);
-            for (PolygonRasterizer::Run run; runs.next(run);) {
-                const int64_t first = std::max<int64_t>(run.first - cells.column, 0),
-                              last = std::min<int64_t>(run.last - cells.column, width - 1), y = run.row - cells.row;
+            for (PolygonRasterizer::Run run; runs.nextRun(run);) {
+                const int64_t first = std::max<int64_t>(run.firstColumn - cells.column, 0),
+                              last = std::min<int64_t>(run.lastColumn - cells.column, width - 1),
+                              y = run.row - cells.row;
                 if (first <= last && y >= 0 && y < height)
-                    kept.fill(static_cast<size_t>(y * width + first), static_cast<size_t>(last - first + 1),
-                              !keepsOutside);
+                    keptPixels.fill(static_cast<size_t>(y * width + first), static_cast<size_t>(last - first + 1),
+                                    !keepsOutside);
             }
         }
         for (const Plane& plane : planes) {
-            plane.valid.keepCommon(kept);
+            plane.mask.keepCommon(keptPixels);
             if (isReal(plane.type)) fillInvalid(plane, 0);
         }
     }
@@ -71,17 +72,17 @@ public:
             Ref<ISpatialReference> reference;
             check(shape->get_SpatialReference(reference.out()));
             shapes_.push_back(newGeometry(area, reference.get()));  // a copy, because hosts may change theirs
-            next_.reset();
+            nextClipping_.reset();
             changed();
         });
     }
     HRESULT Clear() override {
-        if (next_) next_->areas.clear();
+        if (nextClipping_) nextClipping_->areas.clear();
         return shapes_.clear(), changed();
     }
-    HRESULT get_ClipType(int32_t* type) override { return give(type, outside_ ? 2 : 1); }
+    HRESULT get_ClipType(int32_t* type) override { return give(type, keepsOutside_ ? 2 : 1); }
     HRESULT put_ClipType(int32_t type) override {
-        return type == 1 || type == 2 ? (outside_ = type == 2, changed()) : E_INVALIDARG;
+        return type == 1 || type == 2 ? (keepsOutside_ = type == 2, changed()) : E_INVALIDARG;
     }
 
     HRESULT PrepareRaster(int32_t columns, int32_t rows, IEnvelope* extent) override {
@@ -89,12 +90,12 @@ public:
         return guarded([&] {
             Ref<ISpatialReference> reference;
             check(extent->get_SpatialReference(reference.out()));
-            next_ = clippingIn(GridGeometry::divided(boxOf(extent), columns, rows), reference.get());
+            nextClipping_ = clippingIn(GridGeometry::divided(boxOf(extent), columns, rows), reference.get());
         });
     }
     HRESULT PrepareBlock(IPnt* topLeft, int32_t, int32_t) override {
         if (!topLeft) return E_INVALIDARG;
-        if (!next_) return E_FAIL;
+        if (!nextClipping_) return E_FAIL;
         return guarded([&] {
             const auto [x, y] = coordsOf(topLeft);
             block_ = {std::llround(std::floor(x + 0.5)), std::llround(std::floor(y + 0.5)), 0, 0};
@@ -116,21 +117,21 @@ private:
         return true;
     }
     Clipping clippingIn(const GridGeometry& raster, ISpatialReference* reference) const {
-        Clipping clipping{raster, {}, outside_};
+        Clipping clipping{raster, {}, keepsOutside_};
         for (const auto& shape : shapes_) clipping.areas.push_back(shapeIn(shape.get(), reference));
         return clipping;
     }
     HRESULT filterBlock(IPixelBlock* block) override {
-        if (!next_) fail(E_FAIL, "The filter doesn't know where the block lies.");
+        if (!nextClipping_) fail(E_FAIL, "The filter doesn't know where the block lies.");
         const BlockShape size = shapeOf(block);
-        next_->keepsOutside = outside_;
-        (*next_)({block_.column, block_.row, size.width, size.height}, planesOf(block));
+        nextClipping_->keepsOutside = keepsOutside_;
+        (*nextClipping_)({block_.column, block_.row, size.width, size.height}, planesOf(block));
         return S_OK;
     }
 
     std::vector<Ref<IGeometry>> shapes_;
-    bool outside_ = false;
-    std::optional<Clipping> next_;  // set by the host before it calls the filter
+    bool keepsOutside_ = false;
+    std::optional<Clipping> nextClipping_;  // set by the host before it calls the filter
     CellWindow block_;
 };
 REGISTER_CLASS(ClipFilter);

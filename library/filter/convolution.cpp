@@ -18,7 +18,7 @@ template<class T, class Sum> VEXA_VECTORIZED void widen(const T* values, Sum* wi
 
 // Clamps and rounds a sum (halves up) for the pixel type. Not-a-number stays so in floats and becomes the greatest
 // integer.
-template<class T, class Sum> inline T fitted(Sum sum) {
+template<class T, class Sum> inline T toPixelType(Sum sum) {
     using Bound = std::conditional_t<std::is_floating_point_v<T>, T, Sum>;
     constexpr auto least = static_cast<Bound>(std::numeric_limits<T>::lowest()),
                    greatest = static_cast<Bound>(std::numeric_limits<T>::max());
@@ -34,7 +34,7 @@ template<class T, class Sum> inline T fitted(Sum sum) {
 }
 
 template<class T, class Sum> VEXA_VECTORIZED void narrow(const Sum* sums, T* values, size_t count) {
-    for (size_t i = 0; i < count; ++i) values[i] = fitted<T>(sums[i]);
+    for (size_t i = 0; i < count; ++i) values[i] = toPixelType<T>(sums[i]);
 }
 
 // Marks sums so close to a half that the error of single precision may have rounded them the wrong way.
@@ -68,17 +68,17 @@ Factors factorsOf(const Convolution& convolution) {
     if (columns < 2 || rows < 2) return {};
     // Dividing by the smallest weight gives whole numbers for most kernels, which are exact.
     size_t pivot = cells.size();
-    double greatest = 0;
+    double largestFactor = 0;
     for (size_t i = 0; i < cells.size(); ++i) {
         if (cells[i] != 0 && (pivot == cells.size() || std::abs(cells[i]) < std::abs(cells[pivot]))) pivot = i;
-        greatest = std::max(greatest, std::abs(cells[i]));
+        largestFactor = std::max(largestFactor, std::abs(cells[i]));
     }
     if (pivot == cells.size()) return {};
     Factors factors;
     for (size_t r = 0; r < rows; ++r) factors.column.push_back(cells[r * columns + pivot % columns] / cells[pivot]);
     for (size_t c = 0; c < columns; ++c) factors.row.push_back(cells[pivot / columns * columns + c]);
     for (size_t i = 0; i < cells.size(); ++i)
-        if (!(std::abs(factors.column[i / columns] * factors.row[i % columns] - cells[i]) <= 4e-16 * greatest))
+        if (!(std::abs(factors.column[i / columns] * factors.row[i % columns] - cells[i]) <= 4e-16 * largestFactor))
             return {};
     return factors;
 }
@@ -102,14 +102,15 @@ double reachOf(const std::vector<double>& numbers) {
 template<class T> double singlePrecisionError(const Convolution& convolution, const Factors& factors) {
     constexpr double greatestPixel = std::max(-static_cast<double>(std::numeric_limits<T>::min()),
                                               static_cast<double>(std::numeric_limits<T>::max()));
-    constexpr double most = 1 << 24;
+    constexpr double largestExact = 1 << 24;
     std::vector<double> last = factors ? factors.row : convolution.cells;
     const double sum = greatestPixel * reachOf(convolution.cells) + std::abs(convolution.bias) + 0.5;
     const auto steps = static_cast<double>(last.size() + factors.column.size() + 4);
     last.push_back(convolution.bias);
     const double firstUnit = factors ? unitOf(factors.column) : 1, unit = firstUnit * unitOf(last);
-    const bool exact = greatestPixel * reachOf(factors.column) <= most * firstUnit && sum <= most * unit;
-    return exact ? 0 : steps * sum / most;
+    const bool exact =
+        greatestPixel * reachOf(factors.column) <= largestExact * firstUnit && sum <= largestExact * unit;
+    return exact ? 0 : steps * sum / largestExact;
 }
 
 // ---- Planes
@@ -130,36 +131,36 @@ void convolveRows(const PlaneView<T>& view, const Convolution& convolution, cons
     const FilterWindow& window = convolution.window;
     const auto width = static_cast<size_t>(view.width), results = static_cast<size_t>(view.width - window.columns + 1);
     const auto bias = static_cast<Sum>(convolution.bias);
-    std::vector<Tap<Sum>> down = tapsOf<Sum>(factors.column, 1),
+    std::vector<Tap<Sum>> columnTaps = tapsOf<Sum>(factors.column, 1),
                           taps = tapsOf<Sum>(factors ? factors.row : convolution.cells, window.columns);
 
     // Results overwrite pixels that later windows still need, so the rows under the window are kept in a buffer. The
     // rows are computed in parts that fit into the processor's cache together with the prefetched pixels of the next
     // rows.
     constexpr size_t part = sizeof(Sum) == 4 ? 480 : 192;
-    const auto around = static_cast<size_t>(window.columns - 1);
-    Rows<Sum> kept(window.rows + 1, width), columnSums(2, part + around), sums(2, part);
+    const auto extraColumns = static_cast<size_t>(window.columns - 1);
+    Rows<Sum> kept(window.rows + 1, width), columnSums(2, part + extraColumns), sums(2, part);
     std::vector<uint8_t> marks(part + 1);
     const auto keptRow = [&](int32_t y) { return kept[y % (window.rows + 1)]; };
     for (int32_t y = 0; y < window.rows - 1; ++y) widen(view.row(y), keptRow(y), width);
     for (int32_t top = 0; top + window.rows <= view.height; top += 2) {
-        const int32_t last = top + window.rows - 1, next = std::min(last + 2, view.height);
-        for (int32_t y = last; y < next; ++y) widen(view.row(y), keptRow(y), width);
-        for (Tap<Sum>& tap : down) tap.source = keptRow(top + tap.row);
+        const int32_t lastRow = top + window.rows - 1, nextRow = std::min(lastRow + 2, view.height);
+        for (int32_t y = lastRow; y < nextRow; ++y) widen(view.row(y), keptRow(y), width);
+        for (Tap<Sum>& tap : columnTaps) tap.source = keptRow(top + tap.row);
         for (Tap<Sum>& tap : taps) tap.source = (factors ? columnSums[tap.row] : keptRow(top + tap.row)) + tap.column;
         for (size_t x = 0; x < results; x += part) {
             const size_t count = std::min(part, results - x);
             // Prefetches the next rows.
-            for (int32_t y = next; y < std::min(next + 2, view.height); ++y)
+            for (int32_t y = nextRow; y < std::min(nextRow + 2, view.height); ++y)
                 for (size_t i = 0; i < count; i += 64 / sizeof(T)) __builtin_prefetch(view.row(y) + x + i);
             T* targets[2];  // null for a row without valid pixels
             for (int32_t row = 0; row < 2; ++row) {
                 const size_t centre = view.index(window.column, top + row + window.row) + x, end = centre + count;
-                const bool wanted = last + row < next && view.valid.nextValid(centre, end) < end;
+                const bool wanted = lastRow + row < nextRow && view.mask.nextValid(centre, end) < end;
                 targets[row] = wanted ? view.pixels + centre : nullptr;
             }
             if (!targets[0] && !targets[1]) continue;
-            if (factors) addUp<Sum>(down, 0, x, count + around, columnSums[0], columnSums[1]);
+            if (factors) addUp<Sum>(columnTaps, 0, x, count + extraColumns, columnSums[0], columnSums[1]);
             const size_t first = factors ? 0 : x;
             if constexpr (std::is_same_v<T, float>) {
                 addUp(taps, bias, first, count, targets[0], targets[1]);
@@ -175,7 +176,7 @@ void convolveRows(const PlaneView<T>& view, const Convolution& convolution, cons
                     markNearHalves(sums[row], static_cast<float>(error), marks.data(), count);
                     marks[count] = 1;  // the end of the search
                     for (size_t i = 0; (i = nextMark(marks, i)) < count; ++i) {
-                        target[i] = fitted<T>(sumOf(convolution, [&](int32_t r, int32_t c) {
+                        target[i] = toPixelType<T>(sumOf(convolution, [&](int32_t r, int32_t c) {
                             return keptRow(top + row + r)[x + i + static_cast<size_t>(c)];
                         }));
                     }
@@ -201,7 +202,7 @@ template<class T> void convolveInPlace(const PlaneView<T>& view, const Convoluti
         for (int32_t x = 0; x + window.columns <= view.width; ++x) {
             if (!view.isValid(x + window.column, y + window.row)) continue;
             const double sum = sumOf(convolution, [&](int32_t r, int32_t c) { return view.at(x + c, y + r); });
-            view.at(x + window.column, y + window.row) = fitted<T>(sum);
+            view.at(x + window.column, y + window.row) = toPixelType<T>(sum);
         }
 }
 
@@ -209,7 +210,7 @@ template<class T> void convolveInPlace(const PlaneView<T>& view, const Convoluti
 
 void convolve(const Plane& plane, const Convolution& convolution) {
     if (!isReal(plane.type)) fail(E_FAIL, "Pixels of this type have no weighted sum.");
-    if (!plane.valid.anyValid()) return;  // many blocks of a mosaic are empty
+    if (!plane.mask.anyValid()) return;  // many blocks of a mosaic are empty
     visitPlane(plane, [&](auto view) {
         fillNoData(view, std::max(convolution.window.columns, convolution.window.rows), convolution.fillSingleRing);
         if (!convolution.window.fits(plane)) return;

@@ -7,7 +7,7 @@
 namespace vexa {
 
 struct Convolution {
-    FilterWindow window = FilterWindow::centred(3, 3);
+    FilterWindow window = FilterWindow::centredOn(3, 3);
     std::vector<double> cells;  // the weights, row-major
     double bias = 0;
     bool inPlace = false;         // windows see the results of earlier windows

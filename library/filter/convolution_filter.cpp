@@ -18,7 +18,7 @@ public:
     static constexpr Guid clsid = classes::RasterConvolutionFilter;
     static constexpr auto className = "RasterConvolutionFilter";
 
-    RasterConvolutionFilter() { window = FilterWindow::centred(3, 3); }
+    RasterConvolutionFilter() { window = FilterWindow::centredOn(3, 3); }
 
     HRESULT GetSize(int32_t* columns, int32_t* rows) override { return BasicFilter::GetSize(columns, rows); }
     HRESULT GetCenterPosition(int32_t* column, int32_t* row) override {
@@ -58,7 +58,7 @@ public:
             if (count > 0) cells_.resize(values.size());
             for (size_t i = 0; i < values.size(); ++i) cells_[cellAt(i, array.dimensions == 2)] = values[i];
             stockKernel_ = -1;
-            normalized_ = VARIANT_FALSE;
+            isNormalized_ = VARIANT_FALSE;
             changed();
         });
     }
@@ -88,11 +88,11 @@ public:
             const double sum = std::accumulate(cells_.begin(), cells_.end(), 0.0);
             if (sum != 0)
                 for (double& cell : cells_) cell /= sum;
-            normalized_ = VARIANT_TRUE;
+            isNormalized_ = VARIANT_TRUE;
             changed();
         });
     }
-    HRESULT get_IsNormalized(VARIANT_BOOL* normalized) override { return give(normalized, normalized_); }
+    HRESULT get_IsNormalized(VARIANT_BOOL* normalized) override { return give(normalized, isNormalized_); }
     HRESULT ScaleKernel(double factor) override {
         return guarded([&] {
             needKernel();
@@ -121,11 +121,11 @@ public:
 protected:
     // A kernel whose weights add up to 1 gives means, which keep the scale of the values; differences and sums don't.
     // The tolerance allows for hosts that round 1/9 to 0.11.
-    Kept kept() const override {
+    Kept keptMeaning() const override {
         const double sum = std::accumulate(cells_.begin(), cells_.end(), 0.0);
         return cells_.empty() || (bias_ == 0 && std::abs(sum - 1) < 0.02) ? Kept::values : Kept::role;
     }
-    std::optional<HRESULT> idle(int32_t, rstPixelType) override {
+    std::optional<HRESULT> resultIfIdle(int32_t, rstPixelType) override {
         return cells_.empty() ? std::optional(S_FALSE) : std::nullopt;
     }
     void filterPlane(const Plane& plane, int32_t) override {
@@ -146,7 +146,7 @@ private:
                 std::copy_n(&cells_[row * oldWidth], std::min(width, oldWidth), &cells[row * width]);
         }
         cells_ = std::move(cells);
-        window = FilterWindow::centred(columns, rows);
+        window = FilterWindow::centredOn(columns, rows);
     }
     // The kernel cell for element i of an array. In two-dimensional arrays the first index (the row) varies fastest.
     size_t cellAt(size_t i, bool twoDimensions) const {
@@ -156,7 +156,7 @@ private:
 
     std::vector<double> cells_;  // row-major; empty: no kernel
     double bias_ = 0;
-    VARIANT_BOOL inPlace_ = VARIANT_FALSE, normalized_ = VARIANT_FALSE, fillSingleRing_ = VARIANT_FALSE;
+    VARIANT_BOOL inPlace_ = VARIANT_FALSE, isNormalized_ = VARIANT_FALSE, fillSingleRing_ = VARIANT_FALSE;
     int32_t stockKernel_ = -1;
 };
 REGISTER_CLASS(RasterConvolutionFilter);

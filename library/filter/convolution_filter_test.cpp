@@ -29,13 +29,13 @@ TEST(Convolution, AddsUpEveryWindow) {
         int32_t width, height;
         FilterWindow window;
         bool holes;
-    } cases[] = {{300, 7, FilterWindow::centred(3, 3), false},
+    } cases[] = {{300, 7, FilterWindow::centredOn(3, 3), false},
                  {70, 12, {5, 5, 4, 4}, false},
-                 {41, 9, FilterWindow::centred(5, 3), true},
-                 {20, 20, FilterWindow::centred(9, 9), true},
+                 {41, 9, FilterWindow::centredOn(5, 3), true},
+                 {20, 20, FilterWindow::centredOn(9, 9), true},
                  {30, 5, {1, 4, 0, 3}, true},
                  {64, 3, {1, 1, 0, 0}, true},
-                 {2, 9, FilterWindow::centred(3, 3), true}};
+                 {2, 9, FilterWindow::centredOn(3, 3), true}};
     for (const auto& [width, height, window, holes] : cases) {
         Convolution convolution{window};
         for (int i = 0; i < window.columns * window.rows; ++i)
@@ -73,7 +73,7 @@ TEST(Convolution, AddsUpEveryWindow) {
                                 expected += convolution.cells[static_cast<size_t>(r * window.columns + c)] *
                                             sources[static_cast<size_t>((top + r) * width + left + c)].value;
                         if (isInteger(type))
-                            expected = std::clamp(std::floor(expected + 0.5), range.least, range.greatest);
+                            expected = std::clamp(std::floor(expected + 0.5), range.minimum, range.maximum);
                     }
                     ASSERT_NEAR(results[i].value, expected, type == PT_F32 ? 1e-4 : 1e-9)
                         << type << " at " << x << ", " << y;
@@ -120,7 +120,7 @@ TEST(Convolution, FillsNoDataFromItsNeighbours) {
         for (const Pixel& pixel : pixelsOf(block.get())) values.push_back(pixel.value);
         return values;
     };
-    const FilterWindow three = FilterWindow::centred(3, 3), five = FilterWindow::centred(5, 5);
+    const FilterWindow three = FilterWindow::centredOn(3, 3), five = FilterWindow::centredOn(5, 5);
     const Pixels row = {10, no(0), no(0), 20};
     EXPECT_EQ(filled(4, row, three, false), (std::vector<double>{10, 10, 10, 20}));
     EXPECT_EQ(filled(4, row, three, true), (std::vector<double>{10, 10, 20, 20}));

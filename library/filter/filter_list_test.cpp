@@ -94,7 +94,7 @@ TEST(PixelFilterCollection, TellsOneWindowAndReachesAsFarAsAll) {
         return std::vector{columns, rows, column, row};
     };
     EXPECT_EQ(ask(), (std::vector{1, 1, 0, 0}));
-    for (const FilterWindow window : {FilterWindow{}, FilterWindow::centred(5, 5), FilterWindow{3, 2, 0, 1}})
+    for (const FilterWindow window : {FilterWindow{}, FilterWindow::centredOn(5, 5), FilterWindow{3, 2, 0, 1}})
         chain->Add(Digit::of(1, window).get());
     EXPECT_EQ(ask(), (std::vector{5, 5, 2, 2}));
     EXPECT_EQ(reachOf(filter.get()), (FilterReach{2, 3, 4, 2}));

@@ -13,7 +13,7 @@
 namespace vexa {
 
 void OpenSource::readAll(int32_t tileSize, const TakeTile& take) const {
-    readTiles(*this, tileSize, tileSize, take, {.ahead = true});
+    readTiles(*this, tileSize, tileSize, take, {.readsAhead = true});
 }
 
 namespace {
@@ -25,9 +25,9 @@ public:
           work_(std::move(work)),
           reach_(reach),
           bands_(bands),
-          kept_(reach == FilterReach() ? kept : std::max(kept, Kept::scale)) {}
+          keptMeaning_(reach == FilterReach() ? kept : std::max(kept, Kept::scale)) {}
 
-    Origin originOf(int32_t band) const override { return {source_, band, kept_}; }
+    Origin originOf(int32_t band) const override { return {source_, band, keptMeaning_}; }
 
     void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const override {
         if (planes.empty()) return;
@@ -37,13 +37,13 @@ public:
             source_->readFrom(first, column, row, planes);
             return work_(first, {column, row, planes[0].width, planes[0].height}, planes);
         }
-        const int32_t from = isPart ? 1 : first, width = planes[0].width + reach_.left + reach_.right,
+        const int32_t firstRead = isPart ? 1 : first, width = planes[0].width + reach_.left + reach_.right,
                       height = planes[0].height + reach_.top + reach_.bottom;
         const OwnedPlanes wide(width, height, isPart ? static_cast<size_t>(count) : planes.size(), planes[0].type);
-        source_->readFrom(from, column - reach_.left, row - reach_.top, wide);
-        work_(from, {column - reach_.left, row - reach_.top, width, height}, wide);
+        source_->readFrom(firstRead, column - reach_.left, row - reach_.top, wide);
+        work_(firstRead, {column - reach_.left, row - reach_.top, width, height}, wide);
         for (size_t i = 0; i < planes.size(); ++i)
-            copyPart(wide[static_cast<size_t>(first - from) + i], reach_.left, reach_.top, planes[i], 0, 0,
+            copyPart(wide[static_cast<size_t>(first - firstRead) + i], reach_.left, reach_.top, planes[i], 0, 0,
                      planes[i].width, planes[i].height);
     }
 
@@ -51,7 +51,7 @@ private:
     const WorkOnPlanes work_;
     const FilterReach reach_;
     const FilteredBands bands_;
-    const Kept kept_;
+    const Kept keptMeaning_;
 };
 
 // Runs a filter on one block at a time, and tells it beforehand where the block lies.

@@ -11,27 +11,28 @@ namespace vexa {
 // minority if there is only one value.
 class FrequencyCounts {
 public:
-    FrequencyCounts(size_t values, size_t pixels, bool most) : most_(most), counts_(values), alike_(pixels + 1) {}
+    FrequencyCounts(size_t values, size_t pixels, bool most)
+        : findsMajority_(most), counts_(values), valuesByCount_(pixels + 1) {}
 
     void add(uint32_t rank) {
         const uint32_t count = counts_[rank]++;
         move(rank, count, count + 1);
         ++size_;
-        if (count == 0) least_ = 1;
-        greatest_ = std::max(greatest_, count + 1);
+        if (count == 0) lowestCount_ = 1;
+        highestCount_ = std::max(highestCount_, count + 1);
     }
     void remove(uint32_t rank) {
         const uint32_t count = counts_[rank]--;
         move(rank, count, count - 1);
         --size_;
-        if (count > 1) least_ = std::min(least_, count - 1);
-        if (alike_[greatest_].values == 0) --greatest_;
+        if (count > 1) lowestCount_ = std::min(lowestCount_, count - 1);
+        if (valuesByCount_[highestCount_].values == 0) --highestCount_;
     }
     uint32_t result() {
         if (size_ == 0) return noRank;
-        while (alike_[least_].values == 0) ++least_;
-        const EqualCounts& found = alike_[most_ ? greatest_ : least_];
-        return found.values > 1 || (!most_ && least_ == size_) ? noRank : found.ranks;
+        while (valuesByCount_[lowestCount_].values == 0) ++lowestCount_;
+        const EqualCounts& found = valuesByCount_[findsMajority_ ? highestCount_ : lowestCount_];
+        return found.values > 1 || (!findsMajority_ && lowestCount_ == size_) ? noRank : found.ranks;
     }
 
 private:
@@ -41,58 +42,58 @@ private:
         uint32_t values = 0, ranks = 0;
     };
     void move(uint32_t rank, uint32_t from, uint32_t to) {
-        --alike_[from].values;
-        alike_[from].ranks ^= rank;
-        ++alike_[to].values;
-        alike_[to].ranks ^= rank;
+        --valuesByCount_[from].values;
+        valuesByCount_[from].ranks ^= rank;
+        ++valuesByCount_[to].values;
+        valuesByCount_[to].ranks ^= rank;
     }
 
-    const bool most_;
+    const bool findsMajority_;
     std::vector<uint32_t> counts_;
-    std::vector<EqualCounts> alike_;  // indexed by count; element 0 isn't meaningful
-    uint32_t size_ = 0, least_ = 1, greatest_ = 0;
+    std::vector<EqualCounts> valuesByCount_;  // indexed by count; element 0 isn't meaningful
+    uint32_t size_ = 0, lowestCount_ = 1, highestCount_ = 0;
 };
 
 // Finds the median, of an even number of values the lower one. The search starts at the median of the previous window
 // and skips groups of 32 values at once.
 class MedianCounts {
 public:
-    MedianCounts(size_t values, size_t) : counts_(values), together_(values / step + 1) {}
+    MedianCounts(size_t values, size_t) : counts_(values), groupCounts_(values / step + 1) {}
 
     void add(uint32_t rank) {
         ++counts_[rank];
-        ++together_[rank / step];
+        ++groupCounts_[rank / step];
         ++size_;
-        below_ += rank < middle_;
+        countBelow_ += rank < middle_;
     }
     void remove(uint32_t rank) {
         --counts_[rank];
-        --together_[rank / step];
+        --groupCounts_[rank / step];
         --size_;
-        below_ -= rank < middle_;
+        countBelow_ -= rank < middle_;
     }
     uint32_t result() {
         if (size_ == 0) return noRank;
-        const uint32_t wanted = (size_ - 1) / 2;  // the number of values below the median
-        while (below_ > wanted) {
-            if (middle_ % step == 0 && below_ - together_[middle_ / step - 1] > wanted) {
+        const uint32_t halfSize = (size_ - 1) / 2;  // the number of values below the median
+        while (countBelow_ > halfSize) {
+            if (middle_ % step == 0 && countBelow_ - groupCounts_[middle_ / step - 1] > halfSize) {
                 middle_ -= step;
-                below_ -= together_[middle_ / step];
-            } else below_ -= counts_[--middle_];
+                countBelow_ -= groupCounts_[middle_ / step];
+            } else countBelow_ -= counts_[--middle_];
         }
-        while (below_ + counts_[middle_] <= wanted) {
-            if (middle_ % step == 0 && below_ + together_[middle_ / step] <= wanted) {
-                below_ += together_[middle_ / step];
+        while (countBelow_ + counts_[middle_] <= halfSize) {
+            if (middle_ % step == 0 && countBelow_ + groupCounts_[middle_ / step] <= halfSize) {
+                countBelow_ += groupCounts_[middle_ / step];
                 middle_ += step;
-            } else below_ += counts_[middle_++];
+            } else countBelow_ += counts_[middle_++];
         }
         return middle_;
     }
 
 private:
     static constexpr uint32_t step = 32;
-    std::vector<uint32_t> counts_, together_;  // counts of single values, and of groups of 32 values
-    uint32_t size_ = 0, middle_ = 0, below_ = 0;
+    std::vector<uint32_t> counts_, groupCounts_;  // counts of single values, and of groups of 32 values
+    uint32_t size_ = 0, middle_ = 0, countBelow_ = 0;
 };
 
 template<class T, class Counts> class CountedWindows {
@@ -104,7 +105,7 @@ public:
           width_(static_cast<size_t>(plane.width)),
           ranks_(plane),
           counts_(ranks_.values().size(), columns_ * rows_, how...),
-          defined_(width_) {}
+          hasResult_(width_) {}
 
     void enter(int32_t) {}  // all rows are ranked in the constructor
     const T* find(T* results, size_t positions, int32_t y) {
@@ -119,21 +120,21 @@ public:
         for (size_t x = 0; x < positions; ++x) {
             forColumn(x + columns_ - 1, add);
             const uint32_t rank = counts_.result();
-            defined_[x] = rank != noRank;
-            if (defined_[x]) results[x] = ranks_.values()[rank];
+            hasResult_[x] = rank != noRank;
+            if (hasResult_[x]) results[x] = ranks_.values()[rank];
             forColumn(x, remove);
         }
         for (size_t x = positions; x + 1 < positions + columns_; ++x) forColumn(x, remove);
         return results;
     }
     // Has 1 for each position with a result, else 0.
-    const uint8_t* defined() const { return defined_.data(); }
+    const uint8_t* defined() const { return hasResult_.data(); }
 
 private:
     const size_t columns_, rows_, width_;
     const ValueRanks<T> ranks_;
     Counts counts_;
-    std::vector<uint8_t> defined_;
+    std::vector<uint8_t> hasResult_;
 };
 
 }  // namespace vexa

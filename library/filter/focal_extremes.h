@@ -17,19 +17,19 @@ template<class T, bool least> class Extremes {
 
 public:
     Extremes(const PlaneView<T>& plane, const FilterWindow& window, bool holes)
-        : plane_(plane), holes_(holes), best_(plane.width, window) {}
+        : plane_(plane), holes_(holes), extremes_(plane.width, window) {}
 
     void enter(int32_t y) {
         vectorized([this, y] {  // captures only two words, which fit into registers; a row takes only about 50 ns
             const auto width = static_cast<size_t>(plane_.width);
             const T* values = plane_.row(y);
-            Key* row = best_.next();
+            Key* row = extremes_.nextRow();
             for (size_t x = 0; x < width; ++x) row[x] = values[x] == values[x] ? keyOf(values[x]) : worst;
             if (holes_)
-                withValidity(plane_.valid, plane_.index(0, y), width, [=](size_t x, auto pixels, const uint8_t* valid) {
+                withValidity(plane_.mask, plane_.index(0, y), width, [=](size_t x, auto pixels, const uint8_t* valid) {
                     for (size_t i = 0; i < pixels; ++i) row[x + i] = valid[i] ? row[x + i] : worst;
                 });
-            result_ = best_.foldInline();
+            result_ = extremes_.foldInline();
         });
     }
     const T* find(T* results, size_t positions, int32_t) {
@@ -44,7 +44,7 @@ public:
 private:
     const PlaneView<T>& plane_;
     const bool holes_;
-    WindowFold<Key, Better> best_;
+    WindowFold<Key, Better> extremes_;
     const Key* result_ = nullptr;
 };
 

@@ -21,42 +21,42 @@ public:
 
     void operator()(const FocalRow<T>& row) {
         const size_t first = plane_.index(0, row.y), end = first + static_cast<size_t>(row.count);
-        if (!row.defined) {
+        if (!row.resultMask) {
             std::copy_n(row.results, row.count, plane_.pixels + first + way_);
             return;
         }
         size_t i = first;
         for (int runs = 0; runs < 8 && !onlyHoles_; ++runs) {
-            const size_t start = row.defined->nextValid(i, end);
+            const size_t start = row.resultMask->nextValid(i, end);
             if (start == end) return;
-            i = row.defined->nextInvalid(start, end);
+            i = row.resultMask->nextInvalid(start, end);
             std::copy_n(row.results + (start - first), i - start, plane_.pixels + start + way_);
-            plane_.valid.fill(start + way_, i - start, true);
+            plane_.mask.fill(start + way_, i - start, true);
         }
-        putScattered(row.results + (i - first), *row.defined, i, end - i);
+        putScattered(row.results + (i - first), *row.resultMask, i, end - i);
     }
 
 private:
     // With many short runs of results, testing each pixel is faster than handling each run.
     void putScattered(const T* results, const BitMask& defined, size_t first, size_t count) {
-        defined_.resize(count);
-        valid_.resize(count);
-        maskToBytes(defined, first, count, defined_.data(), 1);
-        maskToBytes(plane_.valid, first + way_, count, valid_.data(), 1);
-        vectorized([=, pixels = plane_.pixels + first + way_, found = defined_.data(), valid = valid_.data(),
+        hasResult_.resize(count);
+        isValid_.resize(count);
+        maskToBytes(defined, first, count, hasResult_.data(), 1);
+        maskToBytes(plane_.mask, first + way_, count, isValid_.data(), 1);
+        vectorized([=, pixels = plane_.pixels + first + way_, found = hasResult_.data(), valid = isValid_.data(),
                     kept = static_cast<uint8_t>(onlyHoles_)] {
             for (size_t x = 0; x < count; ++x) {
                 pixels[x] = found[x] > (valid[x] & kept) ? results[x] : pixels[x];
                 valid[x] |= found[x];
             }
         });
-        bytesToMask(valid_.data(), count, plane_.valid, first + way_);
+        bytesToMask(isValid_.data(), count, plane_.mask, first + way_);
     }
 
     const PlaneView<T> plane_;
     const size_t way_;  // offset from a window's first pixel to the pixel that gets its result
     const bool onlyHoles_;
-    std::vector<uint8_t> defined_, valid_;
+    std::vector<uint8_t> hasResult_, isValid_;
 };
 
 // Calls work(first, end) for each run of pixels whose window isn't completely inside the plane.
@@ -74,10 +74,10 @@ template<class Work> void forEachEdge(const Plane& plane, const FilterWindow& wi
 template<class Self, class Lead> struct FocalPart : FilterOf<Self>, Lead {
     using Interfaces = Answers<BasicFilter, Lead>;
     using FilterOf<Self>::window;
-    FocalPart() { window = FilterWindow::centred(3, 3); }
+    FocalPart() { window = FilterWindow::centredOn(3, 3); }
     HRESULT SetSize(int32_t columns, int32_t rows) override {
         if (columns < 1 || rows < 1) return E_INVALIDARG;
-        window = FilterWindow::centred(columns, rows);
+        window = FilterWindow::centredOn(columns, rows);
         return this->changed();
     }
 };
@@ -95,7 +95,7 @@ private:
             using T = typename decltype(view)::Value;
             focalStatistics<T>(view, window, FocalStatistic::mean, ResultsInto<T>(view, window));
         });
-        forEachEdge(plane, window, [&](size_t first, size_t end) { plane.valid.fill(first, end - first, false); });
+        forEachEdge(plane, window, [&](size_t first, size_t end) { plane.mask.fill(first, end - first, false); });
     }
 };
 REGISTER_CLASS(FocalMeanFilter);
@@ -122,7 +122,7 @@ public:
     FILTER_SETTING(VARIANT_BOOL, FillNoDataOnly, fillOnly_);
 
 private:
-    Kept kept() const override { return type_ == FocalStandardDeviation ? Kept::role : Kept::values; }
+    Kept keptMeaning() const override { return type_ == FocalStandardDeviation ? Kept::role : Kept::values; }
     void filterPlane(const Plane& plane, int32_t) override {
         if (!isReal(plane.type) || type_ < FocalMinimum || type_ > FocalMinority) return;
         visitPlane(plane, [&](auto view) { type_ <= FocalStandardDeviation ? fill(view) : replace(plane, view); });
@@ -130,16 +130,16 @@ private:
 
     // Pixels at the edge, and pixels without valid neighbours, keep their state.
     template<class T> void fill(const PlaneView<T>& view) {
-        if (fillOnly_ && view.valid.allValid()) return;
+        if (fillOnly_ && view.mask.allValid()) return;
         focalStatistics<T>(view, window, static_cast<FocalStatistic>(type_), ResultsInto<T>(view, window, fillOnly_));
     }
 
     // Pixels at the edge become NoData. On a tie in majority or minority the old value is kept.
     template<class T> void replace(const Plane& plane, const PlaneView<T>& view) {
-        std::unique_ptr<OwnedPlane> before = copyOf(plane);
+        std::unique_ptr<OwnedPlane> oldPlane = copyOf(plane);
         const auto clear = [&](size_t first, size_t end) {
             std::fill(view.pixels + first, view.pixels + end, T{});
-            view.valid.fill(first, end - first, false);
+            view.mask.fill(first, end - first, false);
         };
         ResultsInto<T> put(view, window);
         RasterStatusHelper status;
@@ -147,15 +147,15 @@ private:
             focalStatistics<T>(view, window, static_cast<FocalStatistic>(type_), [&](const FocalRow<T>& row) {
                 status.FireSteps();
                 const size_t first = view.index(window.column, row.y + window.row);
-                if (type_ == FocalMedian && row.defined) clear(first, first + static_cast<size_t>(row.count));
+                if (type_ == FocalMedian && row.resultMask) clear(first, first + static_cast<size_t>(row.count));
                 put(row);
             });
         } catch (...) {  // a cancelled filter leaves the plane unchanged
-            copyPart(before->plane(), 0, 0, plane, 0, 0, plane.width, plane.height);
+            copyPart(oldPlane->plane(), 0, 0, plane, 0, 0, plane.width, plane.height);
             throw;
         }
         forEachEdge(plane, window, clear);
-        spare_.keep(std::move(before));
+        spare_.keep(std::move(oldPlane));
     }
 
     // A copy of the plane in the buffer of the last call. Blocks mostly have the same size, and allocating a large

@@ -78,12 +78,12 @@ TEST(FocalStatistics, EqualEachWindowByItself) {
                         view.pixels[i] = static_cast<T>(random() % 9 + (std::is_signed_v<T> ? -4.0 : 0.0));
                         if (std::is_floating_point_v<T> && random() % 90 == 0)
                             view.pixels[i] = static_cast<T>(std::nan(""));
-                        view.valid.put(i, holes == 0 || (holes == 1   ? random() % 9 != 0
-                                                         : holes == 2 ? random() % 9 == 0
-                                                                      : i % 230 > 90));
+                        view.mask.put(i, holes == 0 || (holes == 1   ? random() % 9 != 0
+                                                        : holes == 2 ? random() % 9 == 0
+                                                                     : i % 230 > 90));
                     }
                     const std::vector<T> before(view.pixels, view.pixels + view.size());
-                    const FilterWindow window = FilterWindow::centred(columns, rows);
+                    const FilterWindow window = FilterWindow::centredOn(columns, rows);
                     for (vexaFocalStatistic statistic = FocalMinimum; statistic <= FocalMinority; ++statistic) {
                         int32_t positions = 0;
                         focalStatistics<T>(
@@ -94,7 +94,8 @@ TEST(FocalStatistics, EqualEachWindowByItself) {
                                                               std::to_string(statistic) + ", window " +
                                                               std::to_string(columns) + "x" + std::to_string(rows) +
                                                               " at " + std::to_string(x) + "," + std::to_string(row.y);
-                                    const bool defined = !row.defined || row.defined->isValid(view.index(x, row.y));
+                                    const bool defined =
+                                        !row.resultMask || row.resultMask->isValid(view.index(x, row.y));
                                     ASSERT_EQ(defined, wanted.defined) << where;
                                     if (!wanted.defined) continue;
                                     const auto got = static_cast<double>(row.results[x]);
@@ -155,7 +156,7 @@ TEST(FocalStatistics, ACancelledFilterChangesNothing) {
     EXPECT_EQ(filter.query<IPixelFilter>()->Filter(block.get()), E_CANCELLED);
     check(point->Unadvise(cookie));
     EXPECT_TRUE(std::equal(before.begin(), before.end(), pixels.pixels));
-    EXPECT_TRUE(pixels.valid.allValid());
+    EXPECT_TRUE(pixels.mask.allValid());
 }
 
 TEST(FocalFilters, TreatEdgesAndHolesEachInItsWay) {

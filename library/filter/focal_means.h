@@ -12,15 +12,15 @@
 namespace vexa {
 
 template<class T, class Sum, bool deviation> class Means {
-    static constexpr bool exact = std::is_integral_v<Sum>;
+    static constexpr bool isExact = std::is_integral_v<Sum>;
     // 16 bits suffice, because exact sums are used for small windows only.
-    using Count = std::conditional_t<exact, uint16_t, int32_t>;
+    using Count = std::conditional_t<isExact, uint16_t, int32_t>;
 
 public:
     Means(const PlaneView<T>& plane, const FilterWindow& window, bool holes)
         : plane_(plane),
           pixels_(window.columns * window.rows),
-          valid_(static_cast<size_t>(plane.width), 1),
+          validity_(static_cast<size_t>(plane.width), 1),
           sums_(plane.width, window) {
         if (holes) counts_.emplace(plane.width, window);
         if constexpr (!deviation) return;
@@ -29,20 +29,20 @@ public:
     }
 
     void enter(int32_t y) {
-        const size_t width = valid_.size();
+        const size_t width = validity_.size();
         const T* values = plane_.row(y);
-        uint8_t* valid = valid_.data();
+        uint8_t* validity = validity_.data();
         if (counts_) {
-            maskToBytes(plane_.valid, plane_.index(0, y), width, valid, 1);
-            counts_->take(valid, valid);
+            maskToBytes(plane_.mask, plane_.index(0, y), width, validity, 1);
+            counts_->take(validity, validity);
         }
-        if constexpr (exact) {
-            sums_.take(values, valid);
+        if constexpr (isExact) {
+            sums_.take(values, validity);
         } else if constexpr (deviation) {
-            Sum *sums = sums_.next(), *squares = squares_->next();
+            Sum *sums = sums_.nextRow(), *squares = squares_->nextRow();
             vectorized([=, base = base_] {
                 for (size_t x = 0; x < width; ++x) {
-                    const Sum value = valid[x] ? static_cast<Sum>(values[x]) - base : Sum{0};
+                    const Sum value = validity[x] ? static_cast<Sum>(values[x]) - base : Sum{0};
                     sums[x] = value;
                     squares[x] = value * value;
                 }
@@ -50,20 +50,20 @@ public:
             sum_ = sums_.fold();
             square_ = squares_->fold();
         } else {
-            Sum* sums = sums_.next();
+            Sum* sums = sums_.nextRow();
             vectorized([=] {
-                for (size_t x = 0; x < width; ++x) sums[x] = valid[x] ? static_cast<Sum>(values[x]) : Sum{0};
+                for (size_t x = 0; x < width; ++x) sums[x] = validity[x] ? static_cast<Sum>(values[x]) : Sum{0};
             });
             sum_ = sums_.fold();
         }
     }
 
     const T* find(T* results, size_t positions, int32_t) {
-        if constexpr (exact) sum_ = sums_.sums();
+        if constexpr (isExact) sum_ = sums_.sums();
         const Sum *sums = sum_, *squares = square_;
         if constexpr (deviation) {
             fill(results, positions, [=](size_t x, int32_t count) { return root(sums[x], squares[x], count); });
-        } else if constexpr (!exact) {
+        } else if constexpr (!isExact) {
             fill(results, positions, [=](size_t x, int32_t count) { return static_cast<T>(sums[x] / count); });
         } else if (int64_t{pixels_} << 8 * sizeof(T) <= 1 << 24) {  // a float holds the sum without rounding
             fill(results, positions, [=](size_t x, int32_t count) { return static_cast<T>(quotient(sums[x], count)); });
@@ -84,21 +84,21 @@ private:
     // the same harm in every window.
     static Sum nearestToZero(const PlaneView<T>& plane) {
         using Key = OrderKey<T>;
-        constexpr Key lowest = std::numeric_limits<Key>::lowest();
-        Key least = std::numeric_limits<Key>::max(), greatest = lowest;
-        plane.valid.forEachRun(true, 0, plane.size(), [&](size_t first, size_t end) {
-            vectorized([=, values = plane.pixels, leastOut = &least, greatestOut = &greatest] {
-                Key low = *leastOut, high = *greatestOut;
+        constexpr Key lowestKey = std::numeric_limits<Key>::lowest();
+        Key leastKey = std::numeric_limits<Key>::max(), greatest = lowestKey;
+        plane.mask.forEachRun(true, 0, plane.size(), [&](size_t first, size_t end) {
+            vectorized([=, values = plane.pixels, leastOut = &leastKey, greatestOut = &greatest] {
+                Key lowKey = *leastOut, highKey = *greatestOut;
                 for (size_t i = first; i < end; ++i) {
-                    const Key key = keyOf(values[i]), number = values[i] == values[i] ? key : lowest;
-                    low = key < low ? key : low;
-                    high = high < number ? number : high;
+                    const Key key = keyOf(values[i]), number = values[i] == values[i] ? key : lowestKey;
+                    lowKey = key < lowKey ? key : lowKey;
+                    highKey = highKey < number ? number : highKey;
                 }
-                *leastOut = low;
-                *greatestOut = high;
+                *leastOut = lowKey;
+                *greatestOut = highKey;
             });
         });
-        const auto from = static_cast<Sum>(valueOf<T>(least)), to = static_cast<Sum>(valueOf<T>(greatest));
+        const auto from = static_cast<Sum>(valueOf<T>(leastKey)), to = static_cast<Sum>(valueOf<T>(greatest));
         return from > 0 ? from : to < 0 ? to : Sum{0};
     }
 
@@ -126,8 +126,8 @@ private:
 
     const PlaneView<T>& plane_;
     const int32_t pixels_;  // number of pixels in a window
-    std::vector<uint8_t> valid_;
-    std::conditional_t<exact, RunningSums<T, Sum>, WindowFold<Sum, Plus>> sums_;
+    std::vector<uint8_t> validity_;
+    std::conditional_t<isExact, RunningSums<T, Sum>, WindowFold<Sum, Plus>> sums_;
     std::optional<WindowFold<Sum, Plus>> squares_;
     std::optional<RunningSums<uint8_t, Count>> counts_;  // only for planes with NoData
     const Sum *sum_ = nullptr, *square_ = nullptr;

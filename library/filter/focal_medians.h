@@ -22,7 +22,7 @@ public:
           medians_(stride_),
           median_(rows_, columns_) {
         if (!holes_) return;
-        valid_.resize(keys_.size());
+        validKeys_.resize(keys_.size());
         bytes_.resize(width_);
         bits_.resize(stride_ / 8, 0xFF);
         lastHole_.resize(stride_ / 64, -1);
@@ -35,12 +35,12 @@ public:
             for (size_t x = 0; x < width; ++x) keys[x] = keyOf(values[x]);
         });
         if (!holes_) return;
-        maskToBytes(plane_.valid, plane_.index(0, y), width_, bytes_.data());
-        vectorized([valid = valid_.data() + row, bytes = bytes_.data(), width = width_] {
+        maskToBytes(plane_.mask, plane_.index(0, y), width_, bytes_.data());
+        vectorized([valid = validKeys_.data() + row, bytes = bytes_.data(), width = width_] {
             for (size_t x = 0; x < width; ++x) valid[x] = static_cast<Key>(static_cast<int8_t>(bytes[x]));
         });
         const BitMask bits(bits_.data(), stride_);
-        bits.copy(0, plane_.valid, plane_.index(0, y), width_);
+        bits.copy(0, plane_.mask, plane_.index(0, y), width_);
         for (size_t x = 0; x < width_; x += 64) {
             const uint64_t word = bits.word(x);
             if (~word) lastHole_[x / 64] = y;
@@ -51,13 +51,13 @@ public:
     const T* find(T*, size_t positions, int32_t y) {
         for (size_t x = 0, end; x < positions; x = end) {
             end = positions;
-            Under under = whole;
+            Under pixelsUnder = whole;
             if (holes_) {
-                under = underWindows(x, y);
-                for (end = x + 64; end < positions && underWindows(end, y) == under;) end += 64;
+                pixelsUnder = underWindows(x, y);
+                for (end = x + 64; end < positions && underWindows(end, y) == pixelsUnder;) end += 64;
             }
-            if (under != nothing)
-                median_.find({keys_.data() + x, under == whole ? nullptr : valid_.data() + x, stride_},
+            if (pixelsUnder != nothing)
+                median_.find({keys_.data() + x, pixelsUnder == whole ? nullptr : validKeys_.data() + x, stride_},
                              medians_.data() + x, std::min(end, positions) - x);
         }
         return medians_.data();
@@ -79,7 +79,7 @@ private:
     const PlaneView<T>& plane_;
     const size_t width_, rows_, columns_, stride_;
     const bool holes_;
-    AlignedVector<Key> keys_, valid_;
+    AlignedVector<Key> keys_, validKeys_;
     AlignedVector<T> medians_;
     std::vector<uint8_t> bytes_, bits_;
     // For each 64 columns, the last row with a NoData pixel and the last with a valid one.

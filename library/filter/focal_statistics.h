@@ -22,7 +22,7 @@ template<class T> struct FocalRow {
     int32_t count;
     const T* results;
     // The positions with a result, marked at the first pixel of their window; null if all have one.
-    const BitMask* defined;
+    const BitMask* resultMask;
 };
 
 // There is no result for windows without a valid pixel, and for ties in majority and minority. `work` may write into

@@ -20,8 +20,8 @@ void slide(const PlaneView<T>& plane, const FilterWindow& window, Statistic stat
     constexpr bool ties = requires { statistic.defined(); };
     const int32_t positions = plane.width - window.columns + 1;
     AlignedVector<T> results(wholeVectors(static_cast<size_t>(plane.width)));
-    std::optional<WindowMask> defined;
-    if (ties || holes) defined.emplace(plane.valid, plane.width, window);
+    std::optional<WindowMask> resultMask;
+    if (ties || holes) resultMask.emplace(plane.mask, plane.width, window);
     for (int32_t y = 0; y < plane.height; ++y) {
         // Prefetches the next row.
         for (int32_t x = 0; x < plane.width && y + 1 < plane.height; x += 64 / sizeof(T))
@@ -31,8 +31,8 @@ void slide(const PlaneView<T>& plane, const FilterWindow& window, Statistic stat
         if (top < 0) continue;
         const T* found = statistic.find(results.data(), static_cast<size_t>(positions), top);
         if constexpr (ties)
-            bytesToMask(statistic.defined(), static_cast<size_t>(positions), defined->mask(), plane.index(0, top));
-        work({top, positions, found, defined ? &defined->mask() : nullptr});
+            bytesToMask(statistic.defined(), static_cast<size_t>(positions), resultMask->mask(), plane.index(0, top));
+        work({top, positions, found, resultMask ? &resultMask->mask() : nullptr});
     }
 }
 
@@ -41,7 +41,7 @@ void focalStatistics(const PlaneView<T>& plane, const FilterWindow& window, Foca
                      const std::function<void(const FocalRow<T>&)>& work) {
     if (window.columns > plane.width || window.rows > plane.height) return;
     const int64_t pixels = int64_t{window.columns} * window.rows;
-    const bool holes = !plane.valid.allValid();
+    const bool holes = !plane.mask.allValid();
     const auto run = [&](auto made) { slide<T>(plane, window, std::move(made), work, holes); };
     switch (statistic) {
         case FocalStatistic::minimum: return run(Extremes<T, true>(plane, window, holes));
@@ -54,7 +54,7 @@ void focalStatistics(const PlaneView<T>& plane, const FilterWindow& window, Foca
             return run(Means<T, double, false>(plane, window, holes));
         case FocalStatistic::standardDeviation: return run(Means<T, double, true>(plane, window, holes));
         case FocalStatistic::median:
-            if (pixels <= WindowMedian<OrderKey<T>>::most) return run(Medians<T>(plane, window, holes));
+            if (pixels <= WindowMedian<OrderKey<T>>::maxPixels) return run(Medians<T>(plane, window, holes));
             return run(CountedWindows<T, MedianCounts>(plane, window));
         case FocalStatistic::majority:
         case FocalStatistic::minority:

@@ -51,21 +51,21 @@ public:
             changed();
         });
     }
-    FILTER_SETTING(VARIANT_BOOL, ApplyGamma, curved_);
+    FILTER_SETTING(VARIANT_BOOL, ApplyGamma, isCurved_);
     HRESULT GetOutputRange(double* minimum, double* maximum) override {
         if (!minimum || !maximum) return E_POINTER;
-        *minimum = low_;
-        *maximum = high_;
+        *minimum = lowValue_;
+        *maximum = highValue_;
         return S_OK;
     }
     HRESULT SetOutputRange(double minimum, double maximum) override {
-        return low_ = minimum, high_ = maximum, changed();
+        return lowValue_ = minimum, highValue_ = maximum, changed();
     }
     HRESULT get_BandCount(int32_t* count) override { return give(count, static_cast<int32_t>(state.bands.size())); }
 
 private:
-    Kept kept() const override { return Kept::role; }
-    std::optional<HRESULT> idle(int32_t bands, rstPixelType) override {
+    Kept keptMeaning() const override { return Kept::role; }
+    std::optional<HRESULT> resultIfIdle(int32_t bands, rstPixelType) override {
         if (static_cast<size_t>(bands) > state.bands.size()) fail(E_UNEXPECTED, "There are more bands than settings.");
         return {};
     }
@@ -76,22 +76,23 @@ private:
             using T = typename decltype(view)::Value;
             mapValues(view, Which::valid, [&](T value) {
                 const auto v = static_cast<double>(value);
-                if (band.minimum == band.maximum || v >= band.maximum) return stored<T, Rounding::cut>(high_);
-                if (v <= band.minimum) return stored<T, Rounding::cut>(low_);
-                return stored<T, Rounding::halfUp>(stretched(band, (v - band.minimum) / (band.maximum - band.minimum)));
+                if (band.minimum == band.maximum || v >= band.maximum) return pixelValue<T, Rounding::cut>(highValue_);
+                if (v <= band.minimum) return pixelValue<T, Rounding::cut>(lowValue_);
+                return pixelValue<T, Rounding::halfUp>(
+                    stretchedValue(band, (v - band.minimum) / (band.maximum - band.minimum)));
             });
         });
     }
-    double stretched(const Band& band, double part) const {
-        const double range = high_ - low_;
-        if (!curved_ || band.gamma == 1) return part * range + low_;
+    double stretchedValue(const Band& band, double part) const {
+        const double range = highValue_ - lowValue_;
+        if (!isCurved_ || band.gamma == 1) return part * range + lowValue_;
         // Compression of the dark end. It depends on the output range, and there is none for a range of 1 or less.
         const double dark = band.gamma > 1 && range > 1 ? 1 - std::exp(part * std::log(1 / range) * band.curve) : 1;
-        return dark * range * std::pow(part, 1 / band.gamma) + low_;
+        return dark * range * std::pow(part, 1 / band.gamma) + lowValue_;
     }
 
-    double low_ = 0, high_ = 255;
-    bool curved_ = true;
+    double lowValue_ = 0, highValue_ = 255;
+    bool isCurved_ = true;
 };
 REGISTER_CLASS(GammaFilter);
 

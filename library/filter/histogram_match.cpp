@@ -56,21 +56,21 @@ std::vector<double> scaledSums(std::span<const double> counts) {
 
 std::vector<int32_t> matchHistograms(const CountedValues& given, const CountedValues& wished) {
     if (given.counts.empty() || wished.counts.empty()) fail(E_INVALIDARG, "A histogram has no counts.");
-    std::vector<double> from = countsOfValues(given), to = countsOfValues(wished);
-    from.resize(std::max(from.size(), to.size()));
-    to.resize(from.size());
+    std::vector<double> givenSums = countsOfValues(given), wishedSums = countsOfValues(wished);
+    givenSums.resize(std::max(givenSums.size(), wishedSums.size()));
+    wishedSums.resize(givenSums.size());
 
-    std::vector<int32_t> table(from.size());
+    std::vector<int32_t> table(givenSums.size());
     std::iota(table.begin(), table.end(), 0);
     const auto empty = [](const std::vector<double>& counts) {
         return !(std::accumulate(counts.begin(), counts.end(), 0.0) > 0);
     };
-    if (empty(from) || empty(to)) return table;  // without counts, every value is kept
-    from = scaledSums(from);
-    to = scaledSums(to);
+    if (empty(givenSums) || empty(wishedSums)) return table;  // without counts, every value is kept
+    givenSums = scaledSums(givenSums);
+    wishedSums = scaledSums(wishedSums);
     size_t reached = 0;
-    for (size_t i = 0; i < from.size(); ++i) {
-        while (reached + 1 < to.size() && to[reached] < from[i]) ++reached;
+    for (size_t i = 0; i < givenSums.size(); ++i) {
+        while (reached + 1 < wishedSums.size() && wishedSums[reached] < givenSums[i]) ++reached;
         table[i] = static_cast<int32_t>(reached);
     }
     return table;

@@ -58,9 +58,9 @@ public:
     std::vector<std::vector<int32_t>>& ofBands() { return tables_; }
 
     HRESULT putref_InputHistograms(IUnknown* histograms) override { return keep(input_, histograms); }
-    HRESULT get_InputHistograms(IUnknown** histograms) override { return held(histograms, input_); }
+    HRESULT get_InputHistograms(IUnknown** histograms) override { return giveHeld(histograms, input_); }
     HRESULT putref_TargetHistograms(IUnknown* histograms) override { return keep(target_, histograms); }
-    HRESULT get_TargetHistograms(IUnknown** histograms) override { return held(histograms, target_); }
+    HRESULT get_TargetHistograms(IUnknown** histograms) override { return giveHeld(histograms, target_); }
 
     HRESULT BuildLookupTables() override {
         return guarded([&] {
@@ -85,8 +85,8 @@ public:
     }
 
 protected:
-    Kept kept() const override { return Kept::role; }
-    std::optional<HRESULT> idle(int32_t bands, rstPixelType) override {
+    Kept keptMeaning() const override { return Kept::role; }
+    std::optional<HRESULT> resultIfIdle(int32_t bands, rstPixelType) override {
         return tables_.size() < static_cast<size_t>(bands) ? std::optional(S_OK) : std::nullopt;
     }
     void filterPlane(const Plane& plane, int32_t band) override {
@@ -105,7 +105,7 @@ protected:
     }
 
 private:
-    static HRESULT held(IUnknown** out, const Ref<IUnknown>& object) {
+    static HRESULT giveHeld(IUnknown** out, const Ref<IUnknown>& object) {
         const HRESULT result = give(out, object);
         return result == S_OK && !object ? S_FALSE : result;
     }

@@ -46,13 +46,13 @@ const V* foldLines(V* out, size_t count, const V* first, const Line*... others) 
 constexpr size_t few = 5;
 template<class Operation, class V>
 const V* foldFew(V* out, size_t count, const V* line, size_t lines, size_t distance) {
-    const auto at = [=](size_t i) { return line + i * distance; };
+    const auto lineAt = [=](size_t i) { return line + i * distance; };
     switch (lines) {
         case 1: return line;
-        case 2: return foldLines<Operation>(out, count, line, at(1));
-        case 3: return foldLines<Operation>(out, count, line, at(1), at(2));
-        case 4: return foldLines<Operation>(out, count, line, at(1), at(2), at(3));
-        default: return foldLines<Operation>(out, count, line, at(1), at(2), at(3), at(4));
+        case 2: return foldLines<Operation>(out, count, line, lineAt(1));
+        case 3: return foldLines<Operation>(out, count, line, lineAt(1), lineAt(2));
+        case 4: return foldLines<Operation>(out, count, line, lineAt(1), lineAt(2), lineAt(3));
+        default: return foldLines<Operation>(out, count, line, lineAt(1), lineAt(2), lineAt(3), lineAt(4));
     }
 }
 
@@ -75,13 +75,14 @@ private:
     // Builds the results for 1, 2, 4... columns by doubling, and combines those whose widths add up to the window's.
     const V* foldMany(const V* line) {
         const V* result = nullptr;
-        size_t done = 0;
+        size_t foldedColumns = 0;
         for (size_t power = 1;; power *= 2) {
             if (columns_ & power) {
-                result = result ? foldLines<Operation>(lineBeside(line, line), count_, result, line + done) : line;
-                done += power;
+                result =
+                    result ? foldLines<Operation>(lineBeside(line, line), count_, result, line + foldedColumns) : line;
+                foldedColumns += power;
             }
-            if (done == columns_) return result;
+            if (foldedColumns == columns_) return result;
             line = foldLines<Operation>(lineBeside(line, result), count_, line, line + power);
         }
     }

@@ -55,8 +55,8 @@ public:
     }
 
 protected:
-    Kept kept() const override { return Kept::role; }
-    std::optional<HRESULT> idle(int32_t, rstPixelType) override {
+    Kept keptMeaning() const override { return Kept::role; }
+    std::optional<HRESULT> resultIfIdle(int32_t, rstPixelType) override {
         return state.entries.empty() ? std::optional(S_FALSE) : std::nullopt;
     }
     void filterPlane(const Plane& plane, int32_t) override {
@@ -65,8 +65,8 @@ protected:
             using T = typename decltype(view)::Value;
             mapValues(view, Which::all,
                       [entries = state.entries.data(), size = state.entries.size(), offset = state.offset,
-                       unset = state.unset](T value, bool& valid) {
-                          valid = false;
+                       unset = state.unset](T value, bool& isValid) {
+                          isValid = false;
                           if constexpr (std::is_floating_point_v<T>)
                               if (!(value > -2147483649.0 && value < 2147483648.0)) return value;
                           // Unsigned subtraction wraps around, so that one comparison finds values below and above the
@@ -74,7 +74,7 @@ protected:
                           const uint32_t entry =
                               static_cast<uint32_t>(static_cast<int32_t>(value)) - static_cast<uint32_t>(offset);
                           if (entry >= size || entries[entry] == unset) return value;
-                          valid = true;
+                          isValid = true;
                           return static_cast<T>(entries[entry]);
                       });
         });

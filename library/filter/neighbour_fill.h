@@ -38,42 +38,42 @@ template<class T> class NeighbourFill {
 public:
     explicit NeighbourFill(const PlaneView<T>& view)
         : view_(view),
-          last_(~uint64_t{0} << (63 - (view.width - 1) % 64)),
-          known_(view.width, view.height),
-          near_(known_),
-          found_(known_.words()) {
+          lastWordMask_(~uint64_t{0} << (63 - (view.width - 1) % 64)),
+          knownPixels_(view.width, view.height),
+          reachedPixels_(knownPixels_),
+          foundBits_(knownPixels_.words()) {
         for (int32_t y = 0; y < view.height; ++y) {
-            uint64_t* const row = known_[y];
-            for (size_t i = 0, first = view.index(0, y); i < known_.words(); ++i, first += 64)
-                row[i] = view.valid.wordFrom(first);
-            row[known_.words() - 1] &= last_;
+            uint64_t* const row = knownPixels_[y];
+            for (size_t i = 0, first = view.index(0, y); i < knownPixels_.words(); ++i, first += 64)
+                row[i] = view.mask.wordFrom(first);
+            row[knownPixels_.words() - 1] &= lastWordMask_;
         }
     }
 
     // First half of a pass: NoData pixels next to a pixel with a value take it.
-    void beside() {
+    void takeFromBeside() {
         for (int32_t y = 0; y < view_.height; ++y) {
-            find(y, known_);
-            uint64_t *const found = found_.data(), *const known = known_[y], *const near = near_[y];
-            for (size_t i = 0, words = found_.size(); i < words; ++i) {
+            find(y, knownPixels_);
+            uint64_t *const found = foundBits_.data(), *const known = knownPixels_[y], *const near = reachedPixels_[y];
+            for (size_t i = 0, words = foundBits_.size(); i < words; ++i) {
                 near[i] = known[i] | found[i];
-                if (found[i]) take(y, i, known_);
+                if (found[i]) take(y, i, knownPixels_);
             }
         }
     }
     // Second half of a pass: values from above and from the left spread one pixel further. It goes backwards, because a
     // pixel's old value is needed by the pixels behind it.
-    void further() {
+    void spreadFurther() {
         for (int32_t y = view_.height - 1; y >= 0; --y) {
-            find(y, near_);
-            uint64_t *const found = found_.data(), *const known = known_[y], *const near = near_[y];
-            for (size_t i = found_.size(); i-- > 0;) {
+            find(y, reachedPixels_);
+            uint64_t *const found = foundBits_.data(), *const known = knownPixels_[y], *const near = reachedPixels_[y];
+            for (size_t i = foundBits_.size(); i-- > 0;) {
                 found[i] &= ~bitsAt(known + i, -1);  // these pixels already have the value of the left neighbour
-                if (found[i]) take(y, i, near_);
+                if (found[i]) take(y, i, reachedPixels_);
             }
-            for (size_t i = 0, words = found_.size(); i < words; ++i) near[i] |= found[i];
+            for (size_t i = 0, words = foundBits_.size(); i < words; ++i) near[i] |= found[i];
         }
-        std::swap(known_, near_);
+        std::swap(knownPixels_, reachedPixels_);
     }
 
 private:
@@ -93,8 +93,8 @@ private:
 
     // Finds the pixels of a row that have no value but a neighbour with one.
     void find(int32_t y, BitRows& before) {
-        vectorized([=, known = known_[y], above = before[y - 1], left = before[y], below = known_[y + 1],
-                    found = found_.data(), words = found_.size()] {
+        vectorized([=, known = knownPixels_[y], above = before[y - 1], left = before[y], below = knownPixels_[y + 1],
+                    found = foundBits_.data(), words = foundBits_.size()] {
 #pragma GCC ivdep
             for (size_t i = 0; i < words; ++i) {
                 uint64_t any = 0;
@@ -105,13 +105,13 @@ private:
                 found[i] = any & ~known[i];
             }
         });
-        found_.back() &= last_;
+        foundBits_.back() &= lastWordMask_;
     }
 
     void take(int32_t y, size_t word, BitRows& before) {
         T* const pixels = view_.row(y) + word * 64;
-        uint64_t left = found_[word];
-        forEachNeighbour(before[y - 1] + word, before[y] + word, known_[y] + word, known_[y + 1] + word,
+        uint64_t left = foundBits_[word];
+        forEachNeighbour(before[y - 1] + word, before[y] + word, knownPixels_[y] + word, knownPixels_[y + 1] + word,
                          [&](uint64_t bits, int dx, int dy) {
                              copyRuns(left & bits, pixels + dy * view_.width + dx, pixels);
                              return (left &= ~bits) == 0;
@@ -127,21 +127,21 @@ private:
     }
 
     const PlaneView<T>& view_;
-    const uint64_t last_;   // mask of the pixels in the last word of a row
-    BitRows known_, near_;  // near_: pixels with a value after this pass
-    std::vector<uint64_t> found_;
+    const uint64_t lastWordMask_;          // mask of the pixels in the last word of a row
+    BitRows knownPixels_, reachedPixels_;  // near_: pixels with a value after this pass
+    std::vector<uint64_t> foundBits_;
 };
 
 // `longerSide` is that of the window. In each pass, values spread by two pixels to the right and down, and by one to
 // the left and up. With `singleRing` there is one pass of one pixel.
 template<class T> void fillNoData(const PlaneView<T>& view, int32_t longerSide, bool singleRing) {
     int32_t passes = fillPasses(longerSide);
-    if (passes < 1 || view.valid.allValid()) return;
+    if (passes < 1 || view.mask.allValid()) return;
     NeighbourFill<T> fill(view);
     for (; passes > 0; --passes) {
-        fill.beside();
+        fill.takeFromBeside();
         if (singleRing) return;
-        fill.further();
+        fill.spreadFurther();
     }
 }
 

@@ -21,7 +21,7 @@ public:
     }
 
 protected:
-    Kept kept() const override { return mode_ == FillNoData ? Kept::values : Kept::role; }
+    Kept keptMeaning() const override { return mode_ == FillNoData ? Kept::values : Kept::role; }
     void filterPlane(const Plane& plane, int32_t) override {
         if (!isReal(plane.type)) return;
         visitPlane(plane, [&](auto view) {
@@ -30,9 +30,9 @@ protected:
                 view.fillInvalid(lowBits<T>(value_));
             } else {
                 const bool one = mode_ == FlagValid;
-                for (size_t i = 0; i < view.size(); ++i) view.pixels[i] = view.valid.isValid(i) == one;
+                for (size_t i = 0; i < view.size(); ++i) view.pixels[i] = view.mask.isValid(i) == one;
             }
-            view.valid.setAll();
+            view.mask.setAll();
         });
     }
 

@@ -15,8 +15,8 @@ public:
     virtual void readAll(int32_t tileSize, const TakeTile& take) const;  // like readTiles
 
 private:
-    void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const override {
-        readFrom(first, window.column, window.row, planes);
+    void readCells(int32_t firstBand, const CellWindow& window, std::span<const Plane> planes) const override {
+        readFrom(firstBand, window.column, window.row, planes);
     }
 };
 using OpenPixels = std::shared_ptr<const OpenSource>;
@@ -28,9 +28,9 @@ public:
     explicit OpenOver(OpenPixels source) : source_(std::move(source)) {
         SourceShape shape = *source_->shape();
         shape.levels.clear();  // filters need full-resolution cells, so pyramids aren't offered
-        whole_ = std::make_shared<const SourceShape>(std::move(shape));
+        wholeShape_ = std::make_shared<const SourceShape>(std::move(shape));
     }
-    std::shared_ptr<const SourceShape> shape() const override { return whole_; }
+    std::shared_ptr<const SourceShape> shape() const override { return wholeShape_; }
     Origin originOf(int32_t band) const override { return {source_, band}; }
     uint64_t revision() const override { return source_->revision(); }
     bool isSerial() const override { return source_->isSerial(); }
@@ -40,7 +40,7 @@ protected:
     const OpenPixels source_;
 
 private:
-    std::shared_ptr<const SourceShape> whole_;
+    std::shared_ptr<const SourceShape> wholeShape_;
 };
 
 }  // namespace vexa

@@ -30,28 +30,28 @@ struct HsvSharpen {
 
     // Hue is a fraction of a full turn.
     static Colours RgbToHsv(double r, double g, double b) {
-        const double greatest = std::max({r, g, b}), least = std::min({r, g, b});
-        if (greatest == 0 || greatest == least) return {0, 0, greatest};
+        const double maximum = std::max({r, g, b}), minimum = std::min({r, g, b});
+        if (maximum == 0 || maximum == minimum) return {0, 0, maximum};
         const double middle = std::max(std::min(r, g), std::min(std::max(r, g), b));
-        const double f = (middle - least) / (greatest - least) / 6;
+        const double f = (middle - minimum) / (maximum - minimum) / 6;
         const auto hue = [&] {
-            if (r == greatest) return middle == g ? f : 1 - f;
-            if (g == greatest) return middle == b ? 1.0 / 3 + f : 1.0 / 3 - f;
+            if (r == maximum) return middle == g ? f : 1 - f;
+            if (g == maximum) return middle == b ? 1.0 / 3 + f : 1.0 / 3 - f;
             return middle == r ? 2.0 / 3 + f : 2.0 / 3 - f;
         };
-        return {hue(), (greatest - least) / greatest, greatest};
+        return {hue(), (maximum - minimum) / maximum, maximum};
     }
     static Colours HsvToRgb(double hue, double saturation, double value) {
         if (value == 0 || saturation == 0) return {value, value, value};
-        const double least = (1 - saturation) * value, range = value - least;
-        const auto rising = [&](double from) { return least + 6 * (hue - from) * range; };
+        const double minimum = (1 - saturation) * value, range = value - minimum;
+        const auto rising = [&](double from) { return minimum + 6 * (hue - from) * range; };
         const auto falling = [&](double from) { return value - 6 * (hue - from) * range; };
-        if (hue < 1.0 / 6) return {value, rising(0), least};
-        if (hue < 1.0 / 3) return {falling(1.0 / 6), value, least};
-        if (hue < 1.0 / 2) return {least, value, rising(1.0 / 3)};
-        if (hue < 2.0 / 3) return {least, falling(1.0 / 2), value};
-        if (hue < 5.0 / 6) return {rising(2.0 / 3), least, value};
-        return {value, least, falling(5.0 / 6)};
+        if (hue < 1.0 / 6) return {value, rising(0), minimum};
+        if (hue < 1.0 / 3) return {falling(1.0 / 6), value, minimum};
+        if (hue < 1.0 / 2) return {minimum, value, rising(1.0 / 3)};
+        if (hue < 2.0 / 3) return {minimum, falling(1.0 / 2), value};
+        if (hue < 5.0 / 6) return {rising(2.0 / 3), minimum, value};
+        return {value, minimum, falling(5.0 / 6)};
     }
     Colours colours(const Bands& in) const {
         const auto [hue, saturation, value] = RgbToHsv(in.red / scale, in.green / scale, in.blue / scale);
@@ -110,7 +110,7 @@ struct MeanSharpen {
 };
 
 // Truncates towards zero. The output range lies within that of the type.
-template<class T> T cut(double value) {
+template<class T> T truncated(double value) {
     if constexpr (std::is_same_v<T, uint32_t>) return static_cast<T>(static_cast<int64_t>(value));
     else if constexpr (std::is_integral_v<T>) return static_cast<T>(static_cast<int32_t>(value));
     else return value;
@@ -124,19 +124,19 @@ VEXA_VECTORIZED void sharpenRun(const Method& method, const OutputRange& range, 
     T* __restrict blue = bands.blue + first;
     T* __restrict infrared = hasInfrared ? bands.infrared + first : nullptr;
     const T* __restrict pan = bands.pan + first;
-    const Method own = method;
-    const OutputRange to = range;
+    const Method methodCopy = method;
+    const OutputRange outputRange = range;
     for (size_t i = 0; i < count; ++i) {
-        const Bands in{static_cast<double>(red[i]), static_cast<double>(green[i]), static_cast<double>(blue[i]),
-                       static_cast<double>(hasInfrared ? infrared[i] : pan[i]), static_cast<double>(pan[i])};
-        const Colours out = own.colours(in);
-        red[i] = cut<T>(to.clamp(out.red));
-        green[i] = cut<T>(to.clamp(out.green));
-        blue[i] = cut<T>(to.clamp(out.blue));
+        const Bands input{static_cast<double>(red[i]), static_cast<double>(green[i]), static_cast<double>(blue[i]),
+                          static_cast<double>(hasInfrared ? infrared[i] : pan[i]), static_cast<double>(pan[i])};
+        const Colours out = methodCopy.colours(input);
+        red[i] = truncated<T>(outputRange.clamp(out.red));
+        green[i] = truncated<T>(outputRange.clamp(out.green));
+        blue[i] = truncated<T>(outputRange.clamp(out.blue));
         if constexpr (hasInfrared) {
             const Colours stored{static_cast<double>(red[i]), static_cast<double>(green[i]),
                                  static_cast<double>(blue[i])};
-            infrared[i] = cut<T>(to.clamp(own.nearInfrared(in, stored)));
+            infrared[i] = truncated<T>(outputRange.clamp(methodCopy.nearInfrared(input, stored)));
         }
     }
 }

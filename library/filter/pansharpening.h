@@ -16,9 +16,9 @@ struct BandWeights {
     bool colours() const { return red > 0 && green > 0 && blue > 0; }
 };
 struct OutputRange {
-    double lowest = 0, highest = 255;
+    double minimum = 0, maximum = 255;
     double scale = 255;  // the greatest pixel value
-    double clamp(double value) const { return std::min(highest, std::max(lowest, value)); }
+    double clamp(double value) const { return std::min(maximum, std::max(minimum, value)); }
 };
 
 // The pixels of the bands, sharpened in place.

@@ -86,7 +86,7 @@ public:
         const Ref<ISpatialReference> reference = newReference(shape->reference);
         const Ref<IEnvelope> extent = newEnvelope(shape->grid.extent(), reference.get());
         if (!isFineEnough(shape->grid.columns, shape->grid.rows, extent.get(), reference.get())) return source;
-        const auto over = [&](const Ref<IRaster>& raster) -> OpenPixels {
+        const auto laidOver = [&](const Ref<IRaster>& raster) -> OpenPixels {
             if (!raster) return nullptr;
             const Ref<IRaster> laid = copyOf(raster);
             check(propertiesOf(laid)->put_SpatialReference(reference.get()));
@@ -99,7 +99,7 @@ public:
         Variant noData;
         check(propertiesOf(state.pan)->get_NoDataValue(noData.out()));
         return changedBy(
-            [pan = over(state.pan), infrared = over(state.infrared), noData, how = state.method,
+            [pan = laidOver(state.pan), infrared = laidOver(state.infrared), noData, how = state.method,
              weights = state.weights](int32_t, const CellWindow& cells, std::span<const Plane> planes) {
                 const OwnedPlane grey(planes[0].width, planes[0].height, planes[0].type),
                     extra(infrared ? planes[0].width : 1, infrared ? planes[0].height : 1, planes[0].type);
@@ -115,8 +115,8 @@ public:
         for (size_t i = 0; i < 2; ++i) {
             const Ref<IRaster>& inner = i ? state.infrared : state.pan;
             if (!inner || !inner.query<IPixelSource>()) continue;
-            if (auto now = pixelsOf(inner.get()).source; now != seen_[i]) {
-                seen_[i] = std::move(now);
+            if (auto now = pixelsOf(inner.get()).source; now != lastSources_[i]) {
+                lastSources_[i] = std::move(now);
                 changed();
             }
         }
@@ -187,14 +187,14 @@ private:
         if (planes.size() < 3) fail(E_INVALIDARG, "Red, green and blue are needed.");
         const Plane infrared = extra.pixels || planes.size() < 4 ? extra : planes[3];
         // A pixel that is NoData in one band becomes NoData in all of them.
-        const BitMask valid = planes[0].valid;
+        const BitMask commonMask = planes[0].mask;
         for (const Plane* other : {&planes[1], &planes[2], &pan, &infrared})
-            if (other->pixels) valid.keepCommon(other->valid);
+            if (other->pixels) commonMask.keepCommon(other->mask);
         for (size_t i = 1; i < std::min<size_t>(planes.size(), 4); ++i)
-            std::memcpy(planes[i].valid.data(), valid.data(), BitMask::bytesFor(valid.size()));
+            std::memcpy(planes[i].mask.data(), commonMask.data(), BitMask::bytesFor(commonMask.size()));
         sharpen(method, weights, range,
                 {planes[0].pixels, planes[1].pixels, planes[2].pixels, infrared.pixels, pan.pixels}, planes[0].type,
-                valid);
+                commonMask);
     }
 
     void needPan() const {
@@ -223,12 +223,12 @@ private:
     // The range of output values, without the NoData value.
     static OutputRange rangeFor(rstPixelType type, const Variant& noData) {
         OutputRange range;
-        range.scale = range.highest = rangeOf(type).greatest;
-        range.lowest = 0;
+        range.scale = range.maximum = rangeOf(type).maximum;
+        range.minimum = 0;
         for (size_t i = 0; i < countOf(noData); ++i) {
             const std::optional<double> value = noDataOf(noData, static_cast<int32_t>(i));
-            if (value && *value == range.lowest) ++range.lowest;
-            if (value && *value == range.highest) --range.highest;
+            if (value && *value == range.minimum) ++range.minimum;
+            if (value && *value == range.maximum) --range.maximum;
         }
         return range;
     }
@@ -265,7 +265,8 @@ private:
     rstPixelType type_ = PT_U8;
     OutputRange range_;
     std::mutex looking_;
-    std::shared_ptr<const PixelSource> seen_[2];  // the sources of the other rasters at the last call of GetRevision
+    std::shared_ptr<const PixelSource>
+        lastSources_[2];  // the sources of the other rasters at the last call of GetRevision
 };
 REGISTER_CLASS(PansharpeningFilter);
 

@@ -46,7 +46,7 @@ public:
     }
 
     OpenPixels Over(const OpenPixels& source, rstResamplingTypes method) override {
-        OpenPixels all = source;
+        OpenPixels filteredPixels = source;
         std::vector<OpenPixels> counts;
         bool isOfHost = false;
         const bool needsEdges =
@@ -57,20 +57,20 @@ public:
             // The exception is a background filter: it needs the edges of the whole raster, not those of blocks.
             if (isOfHost && !needsEdges && member.query<IStatsHistogramFilter>()) return nullptr;
             if (member.query<IStatsHistogramFilter>()) {
-                counts.push_back(blocksThrough(member.get(), all));
+                counts.push_back(blocksThrough(member.get(), filteredPixels));
                 continue;
             }
             const auto own = member.query<IFilterOver>();
-            OpenPixels next = own ? own->Over(all, method) : nullptr;
+            OpenPixels next = own ? own->Over(filteredPixels, method) : nullptr;
             // An IPixelFilter3 needs a call of PrepareRaster before each block, so the chain runs block by block.
             if (!next && member.query<IPixelFilter3>()) return nullptr;
             // Only the host's filter gets blocks. Other members may need the whole source.
             isOfHost = isOfHost || !next;
-            all = next ? std::move(next) : blocksThrough(member.get(), all);
+            filteredPixels = next ? std::move(next) : blocksThrough(member.get(), filteredPixels);
         }
-        if (counts.empty()) return all;
+        if (counts.empty()) return filteredPixels;
         if (counts.size() == members.size()) return nullptr;  // for filters that only count, blocks are as good
-        return std::make_shared<CountedPixels>(std::move(all), std::move(counts));
+        return std::make_shared<CountedPixels>(std::move(filteredPixels), std::move(counts));
     }
 
 private:

@@ -37,7 +37,7 @@ public:
             else
                 for (Curve& curve : curves) a("Curve", curve);
         }
-        double stretched(const Curve& curve, double value) const {
+        double stretchedValue(const Curve& curve, double value) const {
             if (value == 0) return value;
             return std::floor(1 / (std::pow(curve.centre / value, curve.exponent) + 1) * (maximum - minimum) + 0.5);
         }
@@ -62,7 +62,7 @@ public:
     HRESULT StretchValue(double* value) override {
         if (!value) return E_INVALIDARG;
         if (state.curves.empty()) return E_UNEXPECTED;
-        *value = state.stretched(state.curves[0], *value);
+        *value = state.stretchedValue(state.curves[0], *value);
         return S_OK;
     }
     HRESULT GetRange(double* minimum, double* maximum) override {
@@ -78,8 +78,8 @@ public:
     }
 
 protected:
-    Kept kept() const override { return Kept::role; }
-    std::optional<HRESULT> idle(int32_t bands, rstPixelType type) override {
+    Kept keptMeaning() const override { return Kept::role; }
+    std::optional<HRESULT> resultIfIdle(int32_t bands, rstPixelType type) override {
         if (state.curves.size() < static_cast<size_t>(bands)) fail(E_UNEXPECTED, "There are more bands than curves.");
         if (!isReal(type) || type == PT_S8) fail(E_NOTIMPL, "Pixels of this type can't be stretched.");
         return {};
@@ -88,7 +88,7 @@ protected:
         visitPlane(plane, [&, curve = state.curves[static_cast<size_t>(band)]](auto view) {
             using T = typename decltype(view)::Value;
             mapValues(view, Which::valid,
-                      [&](T value) { return lowBits<T>(state.stretched(curve, static_cast<double>(value))); });
+                      [&](T value) { return lowBits<T>(state.stretchedValue(curve, static_cast<double>(value))); });
         });
     }
 };

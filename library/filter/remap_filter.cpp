@@ -43,7 +43,7 @@ public:
     HRESULT putref_Properties(IPropertySet* properties) override { return properties_ = Ref(properties), changed(); }
 
 protected:
-    Kept kept() const override {
+    Kept keptMeaning() const override {
         const auto isSingle = [](const ValueClass& one) { return one.minimum == one.maximum; };
         const auto makesOthers = [&](const ValueClass& one) {
             return !std::isnan(one.value) && !(isSingle(one) && one.value == one.minimum);
@@ -56,7 +56,7 @@ protected:
             keepUnmatched_ && isSingle(*changing) && std::none_of(changing + 1, classes_.end(), makesOthers);
         return isMark ? Kept::scale : Kept::role;
     }
-    std::optional<HRESULT> idle(int32_t, rstPixelType) override {
+    std::optional<HRESULT> resultIfIdle(int32_t, rstPixelType) override {
         return classes_.empty() ? std::optional(S_FALSE) : std::nullopt;
     }
     void filterPlane(const Plane& plane, int32_t) override {
@@ -67,7 +67,7 @@ protected:
             std::vector<double> measures(plane.size());
             (wantsPhase(properties_.get()) ? ComputePhase : ComputeAmplitude)(plane.pixels, measures.data(), plane.type,
                                                                               plane.size());
-            remap(PlaneView<double>{measures.data(), plane.valid, plane.width, plane.height}, finder);
+            remap(PlaneView<double>{measures.data(), plane.mask, plane.width, plane.height}, finder);
         } else {
             fail(E_NOTIMPL, "Pixels of this type can't be remapped.");
         }
@@ -81,7 +81,7 @@ private:
             const int32_t found = finder.find(static_cast<double>(value));
             const double to = found < 0 ? 0 : classes_[static_cast<size_t>(found)].value;
             valid = found < 0 ? keep : !std::isnan(to);
-            return found < 0 || !valid ? value : stored<T, Rounding::cut>(to);
+            return found < 0 || !valid ? value : pixelValue<T, Rounding::cut>(to);
         });
     }
 

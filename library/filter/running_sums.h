@@ -11,13 +11,13 @@ template<class Value, class Sum> class RunningSums {
 public:
     RunningSums(int32_t width, const FilterWindow& window)
         : width_(static_cast<size_t>(width)),
-          along_(width_, static_cast<size_t>(window.columns)),
+          rowFold_(width_, static_cast<size_t>(window.columns)),
           rows_(width_ * static_cast<size_t>(window.rows)),
-          columns_(along_.stride()) {}
+          columns_(rowFold_.stride()) {}
 
     // Adds a row and subtracts the one that leaves the window. NoData pixels count as 0.
     void take(const Value* values, const uint8_t* valid) {
-        vectorized([=, width = width_, old = rows_.data() + at_, sums = columns_.data()] {
+        vectorized([=, width = width_, old = rows_.data() + rowIndex_, sums = columns_.data()] {
 #pragma GCC ivdep
             for (size_t x = 0; x < width; ++x) {
                 const auto value = static_cast<Value>(valid[x] ? values[x] : 0);
@@ -25,21 +25,21 @@ public:
                 old[x] = value;
             }
         });
-        at_ = at_ + width_ < rows_.size() ? at_ + width_ : 0;
+        rowIndex_ = rowIndex_ + width_ < rows_.size() ? rowIndex_ + width_ : 0;
     }
     // One sum for each position of the window that ends in the last row.
     const Sum* sums() {
         const Sum* result = nullptr;
-        vectorized([this, out = &result] { *out = along_.fold(columns_.data()); });
+        vectorized([this, out = &result] { *out = rowFold_.fold(columns_.data()); });
         return result;
     }
 
 private:
     const size_t width_;
-    LineFold<Sum, Plus> along_;
+    LineFold<Sum, Plus> rowFold_;
     AlignedVector<Value> rows_;
     AlignedVector<Sum> columns_;  // sums of the columns under the window
-    size_t at_ = 0;
+    size_t rowIndex_ = 0;
 };
 
 }  // namespace vexa

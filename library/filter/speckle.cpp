@@ -55,7 +55,7 @@ struct Parts {
 };
 
 Parts partsOf(const double* cells, const double* weights, size_t width, size_t height) {
-    const FilterWindow three = FilterWindow::centred(3, 3);
+    const FilterWindow three = FilterWindow::centredOn(3, 3);
     Parts parts{std::vector<double>(width * height), std::vector<double>(width * height)};
     RowMoments row(width - 2);
     for (size_t first = 0; first + 3 * width <= parts.means.size(); first += width) {
@@ -74,22 +74,24 @@ Parts partsOf(const double* cells, const double* weights, size_t width, size_t h
 struct SpeckleWindow {
     const double* cells;  // the upper left cell
     size_t stride;        // distance between rows
-    BitMask valid;
-    size_t first;  // index of the first cell in `valid`
+    BitMask validCells;
+    size_t firstCell;  // index of the first cell in `validCells`
     int32_t columns, rows;
-    bool whole;  // no cell is NoData
+    bool isComplete;  // no cell is NoData
     double centre, mean, variance;
     const Parts* parts;  // for the refined Lee filter only
 
     template<class Work> void forEach(Work&& work) const {
         for (int32_t r = 0; r < rows; ++r) {
             const double* row = cells + static_cast<size_t>(r) * stride;
-            const size_t start = first + static_cast<size_t>(r) * stride;
+            const size_t start = firstCell + static_cast<size_t>(r) * stride;
             for (int32_t c = 0; c < columns; ++c)
-                if (whole || valid.isValid(start + static_cast<size_t>(c))) work(row[c], r, c);
+                if (isComplete || validCells.isValid(start + static_cast<size_t>(c))) work(row[c], r, c);
         }
     }
-    double at(int32_t r, int32_t c) const { return cells[static_cast<size_t>(r) * stride + static_cast<size_t>(c)]; }
+    double valueAt(int32_t r, int32_t c) const {
+        return cells[static_cast<size_t>(r) * stride + static_cast<size_t>(c)];
+    }
 };
 
 double SpeckleLee(const SpeckleWindow& w, const SpeckleSuppression& s) {
@@ -155,7 +157,7 @@ using Means = std::array<std::array<double, 3>, 3>;
 // The window is covered by nine overlapping subwindows of 3 x 3 pixels.
 template<class Work> void forEachPart(const SpeckleWindow& w, Work&& work) {
     for (size_t i = 0; i < 3; ++i)
-        for (size_t j = 0; j < 3; ++j) work(i, j, w.first + 2 * i * w.stride + 2 * j);
+        for (size_t j = 0; j < 3; ++j) work(i, j, w.firstCell + 2 * i * w.stride + 2 * j);
 }
 
 Means SubwindowMeans(const SpeckleWindow& w) {
@@ -209,7 +211,7 @@ const Side& sideOf(const Means& m) {
 
 double SpeckleRefinedLee(const SpeckleWindow& w, const SpeckleSuppression&) {
     double mean = w.mean, variance = w.variance;
-    if (w.whole) {
+    if (w.isComplete) {
         const Side& side = sideOf(SubwindowMeans(w));
         double sum = 0, squares = 0;
         w.forEach([&](double cell, int32_t r, int32_t c) { sum += side[static_cast<size_t>(7 * r + c)] * cell; });
@@ -242,37 +244,37 @@ template<class T> void suppress(const PlaneView<T>& view, bool complex, const Sp
     const ValueRange range{static_cast<double>(std::numeric_limits<T>::lowest()),
                            static_cast<double>(std::numeric_limits<T>::max())};
     const auto put = [&](T& pixel, double value) {
-        pixel = stored<T, Rounding::cut>(std::clamp(value, range.least, range.greatest));
+        pixel = pixelValue<T, Rounding::cut>(std::clamp(value, range.minimum, range.maximum));
     };
 
     // Estimates use the original pixels, never earlier estimates.
     std::vector<double> intensities(view.size()), weights;
-    if (!view.valid.allValid()) weights.resize(view.size());
+    if (!view.mask.allValid()) weights.resize(view.size());
     for (size_t i = 0; i < view.size(); ++i) {
-        if (!weights.empty() && !(weights[i] = view.valid.isValid(i))) continue;
+        if (!weights.empty() && !(weights[i] = view.mask.isValid(i))) continue;
         const auto real = static_cast<double>(view.pixels[complex ? 2 * i : i]),
                    imaginary = complex ? static_cast<double>(view.pixels[2 * i + 1]) : 0;
         intensities[i] = complex || settings.amplitudes ? real * real + imaginary * imaginary : real;
     }
 
     const auto width = static_cast<size_t>(view.width);
-    const double* const known = weights.empty() ? nullptr : weights.data();
+    const double* const knownWeights = weights.empty() ? nullptr : weights.data();
     Parts parts;
     if (settings.method == SpeckleMethodRefinedLee)
-        parts = partsOf(intensities.data(), known, width, static_cast<size_t>(view.height));
+        parts = partsOf(intensities.data(), knownWeights, width, static_cast<size_t>(view.height));
     const double cellsOfWindow = static_cast<double>(window.columns) * window.rows;
     RowMoments row(width - static_cast<size_t>(window.columns) + 1);
     for (int32_t y = 0; y + window.rows <= view.height; ++y) {
         const size_t start = view.index(0, y);
-        measure(&intensities[start], known ? known + start : nullptr, width, window, row);
+        measure(&intensities[start], knownWeights ? knownWeights + start : nullptr, width, window, row);
         for (size_t x = 0; x < row.means.size(); ++x) {
-            const size_t first = start + x, centre = view.index(window.column, y + window.row) + x;
+            const size_t firstCell = start + x, centre = view.index(window.column, y + window.row) + x;
             // Skips NoData, and pixels without a variance to compare with.
-            if (!view.valid.isValid(centre) || std::isnan(row.variances[x])) continue;
-            const SpeckleWindow cells{&intensities[first],
+            if (!view.mask.isValid(centre) || std::isnan(row.variances[x])) continue;
+            const SpeckleWindow cells{&intensities[firstCell],
                                       width,
-                                      view.valid,
-                                      first,
+                                      view.mask,
+                                      firstCell,
                                       window.columns,
                                       window.rows,
                                       row.counts[x] == cellsOfWindow,
@@ -280,19 +282,20 @@ template<class T> void suppress(const PlaneView<T>& view, bool complex, const Sp
                                       row.means[x],
                                       row.variances[x],
                                       &parts};
-            const double estimated = estimate(cells, settings);
-            if (std::isnan(estimated)) continue;
+            const double estimatedIntensity = estimate(cells, settings);
+            if (std::isnan(estimatedIntensity)) continue;
             if (!complex) {
-                put(view.pixels[centre], settings.amplitudes ? std::sqrt(std::max(estimated, 0.0)) : estimated);
+                put(view.pixels[centre],
+                    settings.amplitudes ? std::sqrt(std::max(estimatedIntensity, 0.0)) : estimatedIntensity);
                 continue;
             }
-            T *real = &view.pixels[2 * centre], *imaginary = real + 1;
+            T *realPart = &view.pixels[2 * centre], *imaginary = realPart + 1;
             const double modulus = std::sqrt(cells.centre),
-                         amplitude = estimated > 0 ? std::sqrt(estimated) : estimated;
-            const bool hasPhase = estimated > 0 && modulus > 0;
-            const double cosine = hasPhase ? static_cast<double>(*real) / modulus : 1,
+                         amplitude = estimatedIntensity > 0 ? std::sqrt(estimatedIntensity) : estimatedIntensity;
+            const bool hasPhase = estimatedIntensity > 0 && modulus > 0;
+            const double cosine = hasPhase ? static_cast<double>(*realPart) / modulus : 1,
                          sine = hasPhase ? static_cast<double>(*imaginary) / modulus : 0;
-            put(*real, amplitude * cosine);
+            put(*realPart, amplitude * cosine);
             put(*imaginary, amplitude * sine);
         }
     }

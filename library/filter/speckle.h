@@ -12,7 +12,7 @@ namespace vexa {
 struct SpeckleSuppression {
     int32_t method = SpeckleMethodLee;  // unknown methods mean Lee
     int32_t noise = MultiplicativeNoise;
-    FilterWindow window = FilterWindow::centred(7, 7);
+    FilterWindow window = FilterWindow::centredOn(7, 7);
     double additiveVariance = 0.25, additiveMean = 0, multiplicativeMean = 1;
     int32_t looks = 1;
     double damping = 1;

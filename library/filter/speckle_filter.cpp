@@ -22,8 +22,8 @@ public:
     }
     // The refined Lee filter always has a 7 x 7 window. The size set here is kept for the other methods.
     HRESULT SetSize(int32_t columns, int32_t rows) override {
-        settings_.window = FilterWindow::centred(columns, rows);
-        window = settings_.method == SpeckleMethodRefinedLee ? FilterWindow::centred(7, 7) : settings_.window;
+        settings_.window = FilterWindow::centredOn(columns, rows);
+        window = settings_.method == SpeckleMethodRefinedLee ? FilterWindow::centredOn(7, 7) : settings_.window;
         return changed();
     }
     HRESULT GetSize(int32_t* columns, int32_t* rows) override { return BasicFilter::GetSize(columns, rows); }

@@ -11,7 +11,7 @@ namespace {
 
 // The result for the centre of a single window.
 Pixel middle(rstPixelType type, int32_t width, const Pixels& pixels, SpeckleSuppression settings) {
-    settings.window = FilterWindow::centred(width, static_cast<int32_t>(pixels.size()) / width);
+    settings.window = FilterWindow::centredOn(width, static_cast<int32_t>(pixels.size()) / width);
     const Ref<IPixelBlock> block = newBlock(type, width, {pixels});
     suppressSpeckle(planeOf(block.get(), 0), settings);
     return pixelsOf(block.get())[pixels.size() / 2];
@@ -136,7 +136,7 @@ TEST(Speckle, CalmsAnEvenFieldAndKeepsItsMean) {
     for (int32_t method = 0; method < 6; ++method) {
         const Ref<IPixelBlock> block = newBlock(PT_F32, 150, {field});
         suppressSpeckle(planeOf(block.get(), 0),
-                        {method, MultiplicativeNoise, FilterWindow::centred(7, 7), 0.25, 0, 1, 4});
+                        {method, MultiplicativeNoise, FilterWindow::centredOn(7, 7), 0.25, 0, 1, 4});
         const Pixels calmed = pixelsOf(block.get());
         const auto [newMean, newVariance] = moments(calmed);
         EXPECT_NEAR(newMean / mean, 1,

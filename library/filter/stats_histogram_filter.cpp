@@ -22,7 +22,7 @@ Ref<IPixelBlock> phasesOf(const Ref<IPixelBlock>& block) {
     const std::vector<Plane> from = planesOf(block.get()), to = planesOf(phases.get());
     for (size_t i = 0; i < from.size(); ++i) {
         ComputePhase(from[i].pixels, static_cast<double*>(to[i].pixels), from[i].type, from[i].size());
-        std::memcpy(to[i].valid.data(), from[i].valid.data(), BitMask::bytesFor(from[i].size()));
+        std::memcpy(to[i].mask.data(), from[i].mask.data(), BitMask::bytesFor(from[i].size()));
     }
     return phases;
 }

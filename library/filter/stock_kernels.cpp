@@ -5,7 +5,7 @@ namespace vexa {
 namespace {
 
 // The outer product of a row with itself: a separable, symmetric kernel.
-template<int32_t size> constexpr StockKernel squared(const int (&row)[size]) {
+template<int32_t size> constexpr StockKernel outerSquare(const int (&row)[size]) {
     StockKernel kernel{size, {}};
     for (int32_t i = 0; i < size * size; ++i) kernel.cells[i] = row[i / size] * row[i % size];
     return kernel;
@@ -27,7 +27,7 @@ constinit const StockKernel StockConvolutionKernels[26] = {
     {3, {0, -1, -2, 1, 0, -1, 2, 1, 0}},
     {3, {-2, -1, 0, -1, 0, 1, 0, 1, 2}},
     {3, {ninth, ninth, ninth, ninth, ninth, ninth, ninth, ninth, ninth}},  // smoothing
-    squared({1, 2, 1}),
+    outerSquare({1, 2, 1}),
     {5, {1, 1, 1, 1, 1, 1, 4, 4, 4, 1, 1, 4, 12, 4, 1, 1, 4, 4, 4, 1, 1, 1, 1, 1, 1}},
     {3, {-1, -1, -1, -1, 9, -1, -1, -1, -1}},  // sharpening
     {5, {-1, -3, -4, -3, -1, -3, 0, 6, 0, -3, -4, 6, 21, 6, -4, -3, 0, 6, 0, -3, -1, -3, -4, -3, -1}},
@@ -38,10 +38,10 @@ constinit const StockKernel StockConvolutionKernels[26] = {
     {3, {0, -0.25, 0, -0.25, 2, -0.25, 0, -0.25, 0}},  // mild and strong sharpening
     {3, {-0.25, -0.25, -0.25, -0.25, 3, -0.25, -0.25, -0.25, -0.25}},
     {3, {-0.627, 0.352, -0.627, 0.352, 2.923, 0.352, -0.627, 0.352, -0.627}},
-    squared({1, 2, 1}),  // smoothing, from weak to strong
-    squared({1, 4, 6, 4, 1}),
-    squared({1, 6, 15, 20, 15, 6, 1}),
-    squared({1, 8, 28, 56, 70, 56, 28, 8, 1}),
+    outerSquare({1, 2, 1}),  // smoothing, from weak to strong
+    outerSquare({1, 4, 6, 4, 1}),
+    outerSquare({1, 6, 15, 20, 15, 6, 1}),
+    outerSquare({1, 8, 28, 56, 70, 56, 28, 8, 1}),
 };
 
 }  // namespace vexa

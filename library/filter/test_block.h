@@ -39,7 +39,7 @@ inline void write(IPixelBlock* block, int32_t plane, const Pixels& pixels) {
             using T = typename decltype(view)::Value;
             view.pixels[i * static_cast<size_t>(view.elements)] = static_cast<T>(pixels[i].value);
             if (view.elements == 2) view.pixels[2 * i + 1] = static_cast<T>(pixels[i].imaginary);
-            view.valid.put(i, pixels[i].valid);
+            view.mask.put(i, pixels[i].valid);
         }
     });
 }
@@ -59,7 +59,7 @@ inline Pixels pixelsOf(IPixelBlock* block, int32_t plane = 0) {
     visitPlane(planeOf(block, plane), [&](auto view) {
         for (size_t i = 0; i < view.size(); ++i) {
             const auto* pixel = view.pixels + i * static_cast<size_t>(view.elements);
-            pixels.emplace_back(static_cast<double>(pixel[0]), view.valid.isValid(i),
+            pixels.emplace_back(static_cast<double>(pixel[0]), view.mask.isValid(i),
                                 view.elements == 2 ? static_cast<double>(pixel[1]) : 0);
         }
     });

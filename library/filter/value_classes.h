@@ -20,7 +20,7 @@ class ValueClasses {
 public:
     explicit ValueClasses(std::span<const ValueClass> classes) {
         struct Bound {
-            double at;
+            double value;
             bool begins;
             int32_t index;
         };
@@ -33,16 +33,16 @@ public:
             const double end = maximum > minimum ? maximum : std::nextafter(minimum, infinity);
             if (end > minimum) bounds.push_back({end, false, static_cast<int32_t>(i)});
         }
-        std::sort(bounds.begin(), bounds.end(), [](const Bound& a, const Bound& b) { return a.at < b.at; });
-        std::set<int32_t> open;
+        std::sort(bounds.begin(), bounds.end(), [](const Bound& a, const Bound& b) { return a.value < b.value; });
+        std::set<int32_t> openClasses;
         for (size_t i = 0; i < bounds.size();) {
-            const double at = bounds[i].at;
-            for (; i < bounds.size() && bounds[i].at == at; ++i) {
-                if (bounds[i].begins) open.insert(bounds[i].index);
-                else open.erase(bounds[i].index);
+            const double at = bounds[i].value;
+            for (; i < bounds.size() && bounds[i].value == at; ++i) {
+                if (bounds[i].begins) openClasses.insert(bounds[i].index);
+                else openClasses.erase(bounds[i].index);
             }
             starts_.push_back(at);
-            classes_.push_back(open.empty() ? -1 : *open.begin());
+            classes_.push_back(openClasses.empty() ? -1 : *openClasses.begin());
         }
     }
 

@@ -54,18 +54,18 @@ TEST(MapValues, LooksUpLargePlanesAsItComputesSmallOnes) {
                 };
                 for (size_t i = 0; i < view.size(); ++i) {
                     view.pixels[i] = static_cast<T>(i * 7919);
-                    view.valid.put(i, i < 10000 || i % 11 > 3);
+                    view.mask.put(i, i < 10000 || i % 11 > 3);
                 }
                 const auto other = planeOf(block.get(), 1).as<T>();
                 std::copy(view.pixels, view.pixels + view.size(), other.pixels);
-                std::memcpy(other.valid.data(), view.valid.data(), BitMask::bytesFor(view.size()));
+                std::memcpy(other.mask.data(), view.mask.data(), BitMask::bytesFor(view.size()));
                 mapValues(view, which, map);
                 for (size_t i = 0; i < view.size(); ++i) {
                     bool valid = true;
-                    const bool was = other.valid.isValid(i);
+                    const bool was = other.mask.isValid(i);
                     const T expected = which == Which::all || was ? map(other.pixels[i], valid) : other.pixels[i];
                     ASSERT_EQ(view.pixels[i], expected);
-                    ASSERT_EQ(view.valid.isValid(i), was && valid);
+                    ASSERT_EQ(view.mask.isValid(i), was && valid);
                 }
             });
         }

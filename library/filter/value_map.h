@@ -25,11 +25,11 @@ template<class T> T lowBits(double value) {
                                                                       : 0));
 }
 
-template<class T, class Map> void mapEach(const PlaneView<T>& view, Which which, Map&& map) {
+template<class T, class Map> void mapEach(const PlaneView<T>& view, Which appliesTo, Map&& map) {
     // A function without the second parameter can't invalidate pixels, so the loop doesn't need the mask.
     constexpr bool drops = std::is_invocable_v<Map, T, bool&>;
     if constexpr (!drops)
-        if (which == Which::all || view.valid.allValid()) {
+        if (appliesTo == Which::all || view.mask.allValid()) {
             T* pixels = view.pixels;
             T* const end = pixels + view.size();
             for (; pixels + 4 <= end;
@@ -44,8 +44,8 @@ template<class T, class Map> void mapEach(const PlaneView<T>& view, Which which,
             return;
         }
     for (size_t first = 0; first < view.size(); first += 64) {
-        const uint64_t word = view.valid.word(first);
-        if (which == Which::valid && word == 0) continue;
+        const uint64_t word = view.mask.word(first);
+        if (appliesTo == Which::valid && word == 0) continue;
         T* pixels = view.pixels + first;
         const auto mapped = [&](size_t i) {
             bool valid = true;
@@ -53,20 +53,21 @@ template<class T, class Map> void mapEach(const PlaneView<T>& view, Which which,
             else pixels[i] = map(pixels[i]);
             return valid;
         };
-        uint64_t kept = 0;
-        if (first + 64 <= view.size() && (which == Which::all || word == ~uint64_t{0})) {
-            for (size_t i = 0; i < 64; ++i) kept = kept << 1 | mapped(i);
+        uint64_t keptBits = 0;
+        if (first + 64 <= view.size() && (appliesTo == Which::all || word == ~uint64_t{0})) {
+            for (size_t i = 0; i < 64; ++i) keptBits = keptBits << 1 | mapped(i);
         } else {
             const size_t count = std::min<size_t>(64, view.size() - first);
             for (size_t i = 0; i < count; ++i)
-                if ((which == Which::valid && !((word << i) >> 63)) || mapped(i)) kept |= uint64_t{1} << (63 - i);
+                if ((appliesTo == Which::valid && !((word << i) >> 63)) || mapped(i))
+                    keptBits |= uint64_t{1} << (63 - i);
         }
         if constexpr (drops)
-            if (word & ~kept) view.valid.putWord(first, word & kept);
+            if (word & ~keptBits) view.mask.putWord(first, word & keptBits);
     }
 }
 
-template<class T, class Map> void mapValues(const PlaneView<T>& view, Which which, Map&& map) {
+template<class T, class Map> void mapValues(const PlaneView<T>& view, Which appliesTo, Map&& map) {
     if constexpr (sizeof(T) <= 2) {
         using Index = std::make_unsigned_t<T>;
         constexpr size_t count = size_t{1} << (8 * sizeof(T));
@@ -81,18 +82,18 @@ template<class T, class Map> void mapValues(const PlaneView<T>& view, Which whic
                 stays[i] = valid;
                 allStay &= valid;
             }
-            const T* const to = values.data();
+            const T* const mappedValues = values.data();
             const uint8_t* const stay = stays.data();
-            if (allStay) mapEach(view, which, [=](T value) { return to[static_cast<Index>(value)]; });
+            if (allStay) mapEach(view, appliesTo, [=](T value) { return mappedValues[static_cast<Index>(value)]; });
             else
-                mapEach(view, which, [=](T value, bool& valid) {
+                mapEach(view, appliesTo, [=](T value, bool& valid) {
                     valid = stay[static_cast<Index>(value)];
-                    return to[static_cast<Index>(value)];
+                    return mappedValues[static_cast<Index>(value)];
                 });
             return;
         }
     }
-    mapEach(view, which, map);
+    mapEach(view, appliesTo, map);
 }
 
 }  // namespace vexa

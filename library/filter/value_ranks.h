@@ -19,13 +19,13 @@ public:
         if constexpr (sizeof(T) <= 2) {  // for small types, every possible value has a rank
             constexpr int32_t least = std::numeric_limits<T>::min(), greatest = std::numeric_limits<T>::max();
             for (int32_t value = least; value <= greatest; ++value) values_.push_back(static_cast<T>(value));
-            plane.valid.forEachRun(true, 0, plane.size(), [&](size_t first, size_t end) {
+            plane.mask.forEachRun(true, 0, plane.size(), [&](size_t first, size_t end) {
                 for (size_t i = first; i < end; ++i) ranks_[i] = static_cast<uint32_t>(plane.pixels[i] - least);
             });
         } else {
             std::vector<std::pair<OrderKey<T>, uint32_t>> order;
             order.reserve(plane.size());
-            plane.valid.forEachRun(true, 0, plane.size(), [&](size_t first, size_t end) {
+            plane.mask.forEachRun(true, 0, plane.size(), [&](size_t first, size_t end) {
                 for (size_t i = first; i < end; ++i)  // adding 0 turns -0 into 0
                     order.emplace_back(keyOf(static_cast<T>(plane.pixels[i] + T{0})), static_cast<uint32_t>(i));
             });
@@ -45,7 +45,7 @@ private:
     // Radix sort by 16 bits at a time, the lowest first. Sorting by comparisons takes far longer.
     template<class Key> static void sortByKey(std::vector<std::pair<Key, uint32_t>>& order) {
         constexpr size_t digits = 1 << 16, last = sizeof(Key) * 8 - 16;
-        std::vector<std::pair<Key, uint32_t>> sorted(order.size());
+        std::vector<std::pair<Key, uint32_t>> newOrder(order.size());
         std::vector<uint32_t> places(digits);
         for (size_t shift = 0; shift <= last; shift += 16) {
             const size_t sign = shift == last && std::is_signed_v<Key> ? digits / 2 : 0;
@@ -55,8 +55,8 @@ private:
             std::fill(places.begin(), places.end(), 0);
             for (const auto& [key, pixel] : order) ++places[digitOf(key)];
             std::exclusive_scan(places.begin(), places.end(), places.begin(), uint32_t{0});
-            for (const auto& one : order) sorted[places[digitOf(one.first)]++] = one;
-            order.swap(sorted);
+            for (const auto& one : order) newOrder[places[digitOf(one.first)]++] = one;
+            order.swap(newOrder);
         }
     }
 

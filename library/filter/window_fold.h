@@ -17,12 +17,12 @@ public:
     WindowFold(int32_t width, const FilterWindow& window)
         : rows_(static_cast<size_t>(window.rows)),
           count_(wholeVectors(static_cast<size_t>(width))),
-          along_(static_cast<size_t>(width), static_cast<size_t>(window.columns)),
-          block_(along_.stride() * rows_),
-          head_(along_.stride()),
-          line_(along_.stride()) {}
+          rowFold_(static_cast<size_t>(width), static_cast<size_t>(window.columns)),
+          block_(rowFold_.stride() * rows_),
+          head_(rowFold_.stride()),
+          line_(rowFold_.stride()) {}
 
-    V* next() { return row(at_); }
+    V* nextRow() { return row(rowIndex_); }
 
     // Adds the row. Returns the results for all windows that end in this row; null until there are enough rows.
     const V* fold() {
@@ -32,30 +32,31 @@ public:
     }
     // The same for callers that are `vectorized` already.
     const V* foldInline() {
-        const size_t i = at_;
-        at_ = i + 1 < rows_ ? i + 1 : 0;
-        whole_ |= at_ == 0;
+        const size_t i = rowIndex_;
+        rowIndex_ = i + 1 < rows_ ? i + 1 : 0;
+        hasFullBlock_ |= rowIndex_ == 0;
         if (rows_ <= few) {
-            if (!whole_) return nullptr;
-            return along_.fold(foldFew<Operation>(line_.data(), count_, row(0), rows_, along_.stride()));
+            if (!hasFullBlock_) return nullptr;
+            return rowFold_.fold(foldFew<Operation>(line_.data(), count_, row(0), rows_, rowFold_.stride()));
         }
         // Rows are grouped in blocks of the window's height. A window consists of the end of one block and the
         // beginning of the next.
         if (i == 0) std::copy_n(row(0), count_, head_.data());
         else foldLines<Operation>(head_.data(), count_, head_.data(), row(i));
-        if (!whole_) return nullptr;
-        if (at_ > 0) return along_.fold(foldLines<Operation>(line_.data(), count_, row(at_), head_.data()));
+        if (!hasFullBlock_) return nullptr;
+        if (rowIndex_ > 0)
+            return rowFold_.fold(foldLines<Operation>(line_.data(), count_, row(rowIndex_), head_.data()));
         for (size_t r = rows_ - 1; r > 1; --r) foldLines<Operation>(row(r - 1), count_, row(r - 1), row(r));
-        return along_.fold(head_.data());
+        return rowFold_.fold(head_.data());
     }
 
 private:
-    V* row(size_t i) { return block_.data() + i * along_.stride(); }
+    V* row(size_t i) { return block_.data() + i * rowFold_.stride(); }
 
     const size_t rows_, count_;
-    size_t at_ = 0;       // index of the next row in its block
-    bool whole_ = false;  // at least one block is complete
-    LineFold<V, Operation> along_;
+    size_t rowIndex_ = 0;        // index of the next row in its block
+    bool hasFullBlock_ = false;  // at least one block is complete
+    LineFold<V, Operation> rowFold_;
     AlignedVector<V> block_, head_, line_;
 };
 

@@ -13,10 +13,10 @@
 
 namespace vexa {
 
-// The rows under a window, in any order. `valid` has all bits set for valid keys and none for others; null when all are
+// The rows under a window, in any order. `validKeys` has all bits set for valid keys and none for others; null when all are
 // valid.
 template<class Key> struct KeyRows {
-    const Key *keys, *valid;
+    const Key *keys, *validKeys;
     size_t stride;
 };
 
@@ -31,10 +31,10 @@ template<class T> class WindowMedian {
     using Key = OrderKey<T>;
 
 public:
-    static constexpr int64_t most = 150;  // greatest number of pixels in a window; above it, counting is faster
+    static constexpr int64_t maxPixels = 150;  // greatest number of pixels in a window; above it, counting is faster
 
     WindowMedian(size_t rows, size_t columns)
-        : rows_(rows), columns_(columns), kept_((rows * columns | 1) / 2 + 2), places_(kept_) {}
+        : rows_(rows), columns_(columns), keptPlaces_((rows * columns | 1) / 2 + 2), places_(keptPlaces_) {}
 
     // Computes `positions` medians, rounded up to whole vectors. Of an even number of values, the lower middle one is
     // returned.
@@ -48,7 +48,7 @@ private:
     template<size_t n, bool holes = false>
     static void findInSquares(const KeyRows<Key>& rows, T* medians, size_t positions) {
         if constexpr (!holes)
-            if (rows.valid) return findInSquares<n, true>(rows, medians, positions);
+            if (rows.validKeys) return findInSquares<n, true>(rows, medians, positions);
         vectorized([=, count = wholeVectors(positions)] {
 #pragma GCC ivdep
             for (size_t x = 0; x < count; ++x) {
@@ -56,7 +56,7 @@ private:
                 forEach<n * n>([&](size_t i) {
                     const size_t at = i / n * rows.stride + x + i % n;
                     places[i] = rows.keys[at];
-                    if constexpr (holes) fill(places[i], rows.valid[at], filler);
+                    if constexpr (holes) fill(places[i], rows.validKeys[at], filler);
                 });
                 medians[x] = valueOf<T>(squareMedian<n>(places));
             }
@@ -72,26 +72,26 @@ private:
 
     void findInAny(const KeyRows<Key>& rows, T* medians, size_t positions) {
         Keys* places = &places_[0].keys;
-        vectorized([=, kept = kept_, rowCount = rows_, columns = columns_] {
+        vectorized([=, kept = keptPlaces_, rowCount = rows_, columns = columns_] {
             const Keys least = Keys{} + std::numeric_limits<Key>::lowest();
             for (size_t x = 0; x < positions; x += sizeof(Keys) / sizeof(Key)) {
                 const size_t pixels = rowCount * columns;
                 Keys filler = pixels % 2 ? least : ~least;
-                size_t filled = 0, left = kept;
-                if (pixels % 2 == 0) places[filled++] = least;
+                size_t filledPlaces = 0, left = kept;
+                if (pixels % 2 == 0) places[filledPlaces++] = least;
                 for (size_t r = 0; r < rowCount; ++r)
                     for (size_t c = 0; c < columns; ++c) {
                         const size_t at = r * rows.stride + x + c;
                         Keys keys, valid;
                         std::memcpy(&keys, rows.keys + at, sizeof keys);
-                        if (rows.valid) {
-                            std::memcpy(&valid, rows.valid + at, sizeof valid);
+                        if (rows.validKeys) {
+                            std::memcpy(&valid, rows.validKeys + at, sizeof valid);
                             fill(keys, valid, filler);
                         }
                         // Of more than half of all values, neither the least nor the greatest can be the median. They
                         // are dropped to make room for the next value.
-                        if (filled == kept) drop(places, left--);
-                        places[filled < kept ? filled++ : 0] = keys;
+                        if (filledPlaces == kept) drop(places, left--);
+                        places[filledPlaces < kept ? filledPlaces++ : 0] = keys;
                     }
                 if (pixels > 1) drop(places, left);
                 const Keys median = places[pixels > 1];
@@ -106,25 +106,25 @@ private:
     }
     // Moves the least of `count` values to the first place and the greatest to the last.
     static void drop(Keys* places, size_t count) {
-        Keys least = places[0], greatest = places[count - 1];
-        order(least, greatest);
+        Keys lowest = places[0], highest = places[count - 1];
+        order(lowest, highest);
         for (size_t i = 1; i < count / 2; ++i) {
             Keys low = places[i], high = places[count - 1 - i];
             order(low, high);
-            order(least, low);
-            order(high, greatest);
+            order(lowest, low);
+            order(high, highest);
             places[i] = low;
             places[count - 1 - i] = high;
         }
         if (count % 2) {
-            order(least, places[count / 2]);
-            order(places[count / 2], greatest);
+            order(lowest, places[count / 2]);
+            order(places[count / 2], highest);
         }
-        places[0] = least;
-        places[count - 1] = greatest;
+        places[0] = lowest;
+        places[count - 1] = highest;
     }
 
-    const size_t rows_, columns_, kept_;
+    const size_t rows_, columns_, keptPlaces_;
     AlignedVector<Place> places_;
 };
 

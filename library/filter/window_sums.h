@@ -20,14 +20,15 @@ public:
     static constexpr size_t padding = 128;
 
     Rows(int32_t count, size_t width)
-        : each_((width + padding) / std::size(Line{}.numbers) + 1), lines_(static_cast<size_t>(count) * each_) {}
-    Sum* operator[](int32_t row) { return lines_[static_cast<size_t>(row) * each_].numbers; }
+        : linesPerRow_((width + padding) / std::size(Line{}.numbers) + 1),
+          lines_(static_cast<size_t>(count) * linesPerRow_) {}
+    Sum* operator[](int32_t row) { return lines_[static_cast<size_t>(row) * linesPerRow_].numbers; }
 
 private:
     struct alignas(64) Line {
         Sum numbers[64 / sizeof(Sum)];
     };
-    size_t each_;
+    size_t linesPerRow_;
     std::vector<Line> lines_;
 };
 
@@ -48,14 +49,14 @@ template<class Sum> std::vector<Tap<Sum>> tapsOf(const std::vector<double>& weig
     };
     std::vector<Tap<Sum>> taps;
     for (int32_t i = 0; i < count + columns; ++i) {
-        const Sum upper = weight(i), lower = weight(i - columns);
-        if (upper == 0 && lower == 0) continue;
+        const Sum upperWeight = weight(i), lowerWeight = weight(i - columns);
+        if (upperWeight == 0 && lowerWeight == 0) continue;
         taps.push_back({i % columns,
                         i / columns,
-                        {upper, lower},
-                        lower == 0   ? Tap<Sum>::Upper
-                        : upper == 0 ? Tap<Sum>::Lower
-                                     : Tap<Sum>::Both});
+                        {upperWeight, lowerWeight},
+                        lowerWeight == 0   ? Tap<Sum>::Upper
+                        : upperWeight == 0 ? Tap<Sum>::Lower
+                                           : Tap<Sum>::Both});
     }
     taps.emplace_back();
     return taps;
@@ -90,17 +91,17 @@ inline void addUpIn(const Tap<Sum>* taps, Sum bias, size_t first, size_t count, 
                 for (size_t i = 0; i < together; ++i)
                     *reinterpret_cast<Sums*>(results[row] + x + lanes * i) = sums[row][i];
             } else {
-                constexpr Result greatest = std::numeric_limits<Result>::max();
+                constexpr Result largestResult = std::numeric_limits<Result>::max();
                 Result spare[block];  // the memory behind the last result may hold other pixels
-                const bool whole = x + block <= count;
-                Result* const target = whole ? results[row] + x : spare;
+                const bool isFullBlock = x + block <= count;
+                Result* const target = isFullBlock ? results[row] + x : spare;
                 for (size_t i = 0; i < together; ++i) {
                     Results some = __builtin_convertvector(sums[row][i], Results);
-                    some = some > greatest ? Results{} + greatest : some;
-                    some = some < -greatest ? Results{} - greatest : some;
+                    some = some > largestResult ? Results{} + largestResult : some;
+                    some = some < -largestResult ? Results{} - largestResult : some;
                     *reinterpret_cast<Results*>(target + lanes * i) = some;
                 }
-                if (!whole) std::copy_n(spare, count - x, results[row] + x);
+                if (!isFullBlock) std::copy_n(spare, count - x, results[row] + x);
             }
         }
     }

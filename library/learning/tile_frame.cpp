@@ -16,17 +16,17 @@ namespace {
 
 // Calls work(plane, first, count) for each run of pixels outside of the polygon.
 template<class Work> void forEachOutside(const Shape& polygon, std::span<const Plane> planes, Work&& work) {
-    PolygonRasterizer inside = pixelsIn(polygon, planes[0].width, planes[0].height);
+    PolygonRasterizer insidePixels = pixelsIn(polygon, planes[0].width, planes[0].height);
     for (const Plane& plane : planes) {
-        size_t done = 0;
+        size_t finishedPixels = 0;
         const auto leave = [&](size_t end) {
-            if (end > done) work(plane, done, end - done);
+            if (end > finishedPixels) work(plane, finishedPixels, end - finishedPixels);
         };
-        inside.restart();
-        for (PolygonRasterizer::Run run; inside.next(run);) {
+        insidePixels.restart();
+        for (PolygonRasterizer::Run run; insidePixels.nextRun(run);) {
             const size_t row = static_cast<size_t>(run.row) * static_cast<size_t>(plane.width);
-            leave(row + static_cast<size_t>(run.first));
-            done = row + static_cast<size_t>(run.last) + 1;
+            leave(row + static_cast<size_t>(run.firstColumn));
+            finishedPixels = row + static_cast<size_t>(run.lastColumn) + 1;
         }
         leave(plane.size());
     }
@@ -34,7 +34,7 @@ template<class Work> void forEachOutside(const Shape& polygon, std::span<const P
 
 }  // namespace
 
-TileFrame TileFrame::around(const GridGeometry& cells, Coord centre, int32_t width, int32_t height, double angle) {
+TileFrame TileFrame::frameAround(const GridGeometry& cells, Coord centre, int32_t width, int32_t height, double angle) {
     const Coord middle = cells.cellsAt(centre);
     TileFrame tile{cells, middle.x - width / 2.0, middle.y - height / 2.0, width, height, angle};
     // An upright tile is aligned with the cells, as resampling between them would blur the pixels.
@@ -94,10 +94,10 @@ Ref<IPixelBlock> readTile(IRaster* raster, const TileFrame& tile, rstResamplingT
 
 std::vector<Shape> partsOf(const Shape& shape) {
     const bool isPolygon = shape.kind == ShapeKind::polygon;
-    const auto around = isPolygon ? ringsAround(shape) : std::vector<std::vector<size_t>>(shape.partCount());
+    const auto enclosingRings = isPolygon ? ringsAround(shape) : std::vector<std::vector<size_t>>(shape.partCount());
     std::vector<Shape> parts;
     for (size_t i = 0; i < shape.partCount(); ++i) {
-        if (around[i].size() % 2 == 1) continue;
+        if (enclosingRings[i].size() % 2 == 1) continue;
         parts.emplace_back().kind = shape.kind;
         parts.back().addPart(shape.part(i));
     }
@@ -121,7 +121,7 @@ void blackenAround(const Shape& polygon, std::span<const Plane> planes) {
 
 void hideAround(const Shape& polygon, std::span<const Plane> planes) {
     forEachOutside(polygon, planes,
-                   [](const Plane& plane, size_t first, size_t count) { plane.valid.fill(first, count, false); });
+                   [](const Plane& plane, size_t first, size_t count) { plane.mask.fill(first, count, false); });
 }
 
 }  // namespace vexa

@@ -21,7 +21,8 @@ struct TileFrame {
     double angle = 0;  // in degrees, counterclockwise
 
     // Without rotation the frame is aligned with the cells nearest to the centre.
-    static TileFrame around(const GridGeometry& cells, Coord centre, int32_t width, int32_t height, double angle = 0);
+    static TileFrame frameAround(const GridGeometry& cells, Coord centre, int32_t width, int32_t height,
+                                 double angle = 0);
 
     Box2 extent() const;  // before rotation
     Shape footprint() const;

@@ -21,10 +21,10 @@ struct TileGrid {
     GridGeometry cells;
     int32_t width = 1, height = 1;  // size of a tile in cells; the last tiles may be smaller
 
-    CellWindow all() const;                     // all tiles
+    CellWindow allTiles() const;                // all tiles
     CellWindow window(const Box2& area) const;  // tiles with a cell in the area; half a cell doesn't count
-    static std::vector<TilePlace> listed(const CellWindow& tiles);  // row by row
-    std::vector<TilePlace> touched(const Shape& polygon) const;     // tiles that the polygon touches, row by row
+    static std::vector<TilePlace> placesIn(const CellWindow& tiles);    // row by row
+    std::vector<TilePlace> placesTouching(const Shape& polygon) const;  // tiles that the polygon touches, row by row
     CellWindow cellsOf(TilePlace tile) const;
     Box2 extentOf(TilePlace tile) const { return cells.extentOf(cellsOf(tile)); }
 };

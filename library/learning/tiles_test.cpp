@@ -16,8 +16,8 @@ namespace {
 TEST(TileGrid, NoTileIsLost) {
     for (int32_t columns = 250; columns < 1100; columns += 25) {
         const TileGrid tiles{{500000.1, 5500000.3, 0.1, 0.1, columns + 1, 769}, 256, 256};
-        EXPECT_EQ(tiles.window(tiles.cells.extent()), tiles.all());
-        EXPECT_EQ(tiles.all().columns, (columns + 256) / 256);
+        EXPECT_EQ(tiles.window(tiles.cells.extent()), tiles.allTiles());
+        EXPECT_EQ(tiles.allTiles().columns, (columns + 256) / 256);
     }
     const TileGrid tiles{{0, 100, 1, 1, 100, 100}, 10, 10};
     EXPECT_EQ(tiles.window({-50, 85.2, 20.3, 95}), (CellWindow{0, 0, 2, 2}));
@@ -27,7 +27,7 @@ TEST(TileGrid, NoTileIsLost) {
     Shape band;  // a thin diagonal strip
     band.kind = ShapeKind::polygon;
     band.addPart(std::vector<Coord>{{1, 98}, {98, 1}, {98.1, 1.1}, {1.1, 98.1}});
-    const std::vector<TilePlace> touched = tiles.touched(band);
+    const std::vector<TilePlace> touched = tiles.placesTouching(band);
     EXPECT_GE(touched.size(), 10u);
     EXPECT_LE(touched.size(), 19u);
     for (int32_t i = 0; i < 10; ++i) EXPECT_NE(std::ranges::find(touched, TilePlace{i, i}), touched.end()) << i;
@@ -58,7 +58,7 @@ TEST_F(TileFrames, TurnedTilesShowWhatLiesBelowThem) {
         return Coord{planeOf(chip.get(), 0).as<float>().at(x, y), planeOf(chip.get(), 1).as<float>().at(x, y)};
     };
     EXPECT_EQ(at(readTile(raster.get(), {cells, 60, 70, 32, 32}), 3, 4), (Coord{63, 74}));
-    const TileFrame centred = TileFrame::around(cells, {1152, 4828}, 32, 32);  // begins at column 60 and row 70
+    const TileFrame centred = TileFrame::frameAround(cells, {1152, 4828}, 32, 32);  // begins at column 60 and row 70
     EXPECT_EQ(at(readTile(raster.get(), centred), 3, 4), (Coord{63, 74}));
 
     for (const double angle : {30.0, 90.0, 200.0}) {

@@ -11,7 +11,7 @@ namespace vexa {
 namespace {
 
 constexpr int32_t half = 16, pointsAcross = 7;
-constexpr size_t fewest = 8;
+constexpr size_t minPairs = 8;
 
 // The square root of the gradient's magnitude at each pixel. Without the root, a few strong edges would outweigh all
 // others.
@@ -38,7 +38,7 @@ std::optional<BandShift> findBandShift(const GrayImage& reference, const GrayIma
         level.band = edgesOf(level.band);
     }
 
-    BandShift found;
+    BandShift shift;
     for (size_t i = levels.size(); i-- > 0;) {
         const auto& [here, there] = levels[i];
         const bool isFirst = i + 1 == levels.size();
@@ -49,7 +49,7 @@ std::optional<BandShift> findBandShift(const GrayImage& reference, const GrayIma
             for (int32_t column = 0; column < pointsAcross; ++column) {
                 const int32_t x = here.columns * (2 * column + 1) / (2 * pointsAcross),
                               y = here.rows * (2 * row + 1) / (2 * pointsAcross);
-                const Coord at = found.transform({double(x), double(y)});
+                const Coord at = shift.transform({double(x), double(y)});
                 const int64_t left = std::llround(at.x) - half - radius, top = std::llround(at.y) - half - radius;
                 const int32_t side = 2 * (half + radius) + 1;
                 const Spot spot = findPattern(here.part({x - half, y - half, 2 * half + 1, 2 * half + 1}),
@@ -59,7 +59,7 @@ std::optional<BandShift> findBandShift(const GrayImage& reference, const GrayIma
                 double score = spot.correlation;
                 if (i == 0) {
                     const auto exact = LeastSquaresMatch(here, {double(x), double(y)}, there, place,
-                                                         {.half = half, .shape = found.transform});
+                                                         {.half = half, .shape = shift.transform});
                     if (!exact || exact->correlation < 0.3) continue;
                     place = {exact->column, exact->row};
                     score = exact->correlation;
@@ -68,24 +68,24 @@ std::optional<BandShift> findBandShift(const GrayImage& reference, const GrayIma
                 scores.push_back(score);
             }
         const auto fit = robustFit<PerspectiveModel>(pairs, isFirst ? 2 : 1.5);
-        if (!fit || fit->count < fewest) return std::nullopt;
+        if (!fit || fit->count < minPairs) return std::nullopt;
         std::vector<Coord> from, to;
-        std::vector<double> kept;
+        std::vector<double> keptScores;
         for (size_t k = 0; k < pairs.size(); ++k)
             if (fit->fits[k]) {
                 from.push_back(pairs[k].from);
                 to.push_back(pairs[k].to);
-                kept.push_back(scores[k]);
+                keptScores.push_back(scores[k]);
             }
-        found.transform = fitAffine(from, to);
-        found.correlation = upperMedian(kept);
+        shift.transform = fitAffine(from, to);
+        shift.correlation = upperMedian(keptScores);
         if (i > 0) {  // pixel x of this level lies at 2x + 1 in the next finer one
-            Affine& transform = found.transform;
+            Affine& transform = shift.transform;
             transform.c = 2 * transform.c + 1 - transform.a - transform.b;
             transform.f = 2 * transform.f + 1 - transform.d - transform.e;
         }
     }
-    return found;
+    return shift;
 }
 
 }  // namespace vexa

@@ -52,7 +52,7 @@ GrayImage cornerResponse(const GrayImage& image, const CornerOptions& options) {
 }
 
 std::vector<Corner> findCorners(const GrayImage& response, double threshold) {
-    std::vector<Corner> found;
+    std::vector<Corner> corners;
     for (int32_t y = 0; y < response.rows; ++y)
         for (int32_t x = 0; x < response.columns; ++x) {
             const float value = response.row(y)[x];
@@ -60,11 +60,11 @@ std::vector<Corner> findCorners(const GrayImage& response, double threshold) {
             bool isPeak = true;
             for (int32_t dy = -1; dy <= 1; ++dy)
                 for (int32_t dx = -1; dx <= 1; ++dx)
-                    if (dx || dy) isPeak = isPeak && !(response.at(x + dx, y + dy) >= value);
-            if (isPeak) found.push_back({x, y, value});
+                    if (dx || dy) isPeak = isPeak && !(response.valueAt(x + dx, y + dy) >= value);
+            if (isPeak) corners.push_back({x, y, value});
         }
-    std::ranges::stable_sort(found, std::ranges::greater{}, &Corner::response);
-    return found;
+    std::ranges::stable_sort(corners, std::ranges::greater{}, &Corner::response);
+    return corners;
 }
 
 }  // namespace vexa

@@ -11,7 +11,7 @@ constexpr int32_t half = 5;  // half the width of the pattern that is searched f
 constexpr double possible = 0.5, certain = 0.6;
 // A pattern counts as plain, such as the middle of a painted cross, if it has less than this share of the contrast in
 // its smallest overview.
-constexpr double plain = 0.15;
+constexpr double plainContrastShare = 0.15;
 constexpr int lanes = 8;
 
 // Number types of the score: for a single position of the pattern, and for `lanes` neighbouring positions at once.
@@ -27,14 +27,14 @@ struct Many {
 // An image whose holes are filled with 0, and a mask that is 1 where there is a pixel. An image without holes is used
 // as it is.
 struct Searched {
-    GrayImage filled, there;
+    GrayImage filledPixels, validity;
     const GrayImage& pixels;
 
-    explicit Searched(const GrayImage& image) : pixels(hasHoles(image) ? filled : image) {
+    explicit Searched(const GrayImage& image) : pixels(hasHoles(image) ? filledPixels : image) {
         if (&pixels == &image) return;
-        filled = there = image;
-        for (float& value : there.pixels) value = value == value ? 1 : 0;
-        for (float& value : filled.pixels) value = value == value ? value : 0;
+        filledPixels = validity = image;
+        for (float& value : validity.pixels) value = value == value ? 1 : 0;
+        for (float& value : filledPixels.pixels) value = value == value ? value : 0;
     }
     static bool hasHoles(const GrayImage& image) {
         int32_t holes = 0;
@@ -58,7 +58,7 @@ template<class Places> struct Sums {
 
 private:
     template<bool holes>
-    void addAll(const float* pattern, int32_t columns, int32_t rows, const float* image, const float* there,
+    void addAll(const float* pattern, int32_t columns, int32_t rows, const float* image, const float* validity,
                 size_t stride) {
         double pixels = 0, sum = 0, squares = 0;
         for (int32_t y = 0; y < rows; ++y, pattern += columns, image += stride)
@@ -71,7 +71,7 @@ private:
                 bb += other * other;
                 ab += other * value;
                 if constexpr (holes) {
-                    widen(there + static_cast<size_t>(y) * stride + x, counts);
+                    widen(validity + static_cast<size_t>(y) * stride + x, counts);
                     count += counts;
                     a += counts * value;
                     aa += counts * (value * value);
@@ -101,7 +101,7 @@ void scoreRow(const GrayImage& pattern, const Searched& image, int32_t column, i
               double* scores) {
     vectorized([=, a = pattern.pixels.data(), columns = pattern.columns, rows = pattern.rows,
                 b = image.pixels.row(row) + column, stride = static_cast<size_t>(image.pixels.columns),
-                there = image.there.pixels.empty() ? nullptr : image.there.row(row) + column] {
+                there = image.validity.pixels.empty() ? nullptr : image.validity.row(row) + column] {
         const size_t pixels = static_cast<size_t>(columns) * static_cast<size_t>(rows);
         if (count < lanes) {
             for (int32_t i = 0; i < count; ++i) {
@@ -122,14 +122,14 @@ void scoreRow(const GrayImage& pattern, const Searched& image, int32_t column, i
 }
 
 // The best spots with a score above `certain`. Spots within `half` pixels of a better one are dropped.
-std::vector<Spot> peaksOf(std::vector<Spot> found, size_t most) {
+std::vector<Spot> peaksOf(std::vector<Spot> spots, size_t most) {
     std::vector<Spot> peaks;
-    while (peaks.size() < most && !found.empty()) {
-        const Spot best = *std::max_element(found.begin(), found.end(),
+    while (peaks.size() < most && !spots.empty()) {
+        const Spot best = *std::max_element(spots.begin(), spots.end(),
                                             [](const Spot& a, const Spot& b) { return a.correlation < b.correlation; });
         if (!(best.correlation > certain)) break;
         peaks.push_back(best);
-        std::erase_if(found, [&](const Spot& spot) {
+        std::erase_if(spots, [&](const Spot& spot) {
             return std::abs(spot.column - best.column) <= half && std::abs(spot.row - best.row) <= half;
         });
     }
@@ -147,17 +147,17 @@ bool fits(const GrayImage& pattern, const GrayImage& image) {
 // The area that is searched: a rectangle around a place, rotated into a direction.
 struct SearchArea {
     Coord middle, direction{1, 0};
-    int32_t along = 0, across = 0;
+    int32_t halfLength = 0, halfWidth = 0;
 };
 
 std::vector<Spot> searchWithin(const GrayImage& pattern, const GrayImage& image, const SearchArea& area) {
-    std::vector<Spot> found;
-    if (!fits(pattern, image)) return found;
+    std::vector<Spot> spots;
+    if (!fits(pattern, image)) return spots;
     const auto [c, s] = area.direction;
     std::vector<double> scores(static_cast<size_t>(image.columns));
-    if (!std::isfinite(area.middle.x + area.middle.y)) return found;
-    const Searched searched(image);
-    const double reach = std::hypot(area.along, area.across) + 1;
+    if (!std::isfinite(area.middle.x + area.middle.y)) return spots;
+    const Searched searchedImage(image);
+    const double reach = std::hypot(area.halfLength, area.halfWidth) + 1;
     const auto cut = [&](double at, int32_t count) {
         return static_cast<int32_t>(std::clamp<double>(at, half, std::max(count - half, half)));
     };
@@ -165,23 +165,24 @@ std::vector<Spot> searchWithin(const GrayImage& pattern, const GrayImage& image,
     for (int32_t y = cut(area.middle.y - reach, image.rows); y < cut(area.middle.y + reach, image.rows); ++y) {
         const auto isInside = [&](int32_t x) {
             const double dx = x - area.middle.x, dy = area.middle.y - y;
-            return std::abs(dx * c + dy * s) <= area.along + 0.5 && std::abs(dy * c - dx * s) <= area.across + 0.5;
+            return std::abs(dx * c + dy * s) <= area.halfLength + 0.5 &&
+                   std::abs(dy * c - dx * s) <= area.halfWidth + 0.5;
         };
         int32_t first = left, end = right;
         while (first < end && !isInside(first)) ++first;
         while (end > first && !isInside(end - 1)) --end;
         if (first == end) continue;
-        scoreRow(pattern, searched, first - half, y - half, end - first, scores.data());
+        scoreRow(pattern, searchedImage, first - half, y - half, end - first, scores.data());
         for (int32_t x = first; x < end; ++x)
             if (const double score = scores[static_cast<size_t>(x - first)]; score > possible)
-                found.push_back({static_cast<double>(x), static_cast<double>(y), score});
+                spots.push_back({static_cast<double>(x), static_cast<double>(y), score});
     }
-    return found;
+    return spots;
 }
 
 // Searches from coarse to fine, from the smallest overviews of both images to the images themselves. `line` is null
 // when the whole image is searched.
-std::vector<Spot> search(const GrayImage& chip, const GrayImage& image, const SearchArea* line, size_t most) {
+std::vector<Spot> search(const GrayImage& chip, const GrayImage& image, const SearchArea* line, size_t maxCount) {
     const int32_t chipSide = std::min(chip.columns, chip.rows), side = std::min(image.columns, image.rows);
     if (chipSide <= 2 * half) return {};
     const int shrunk = side > 500 && chipSide >= 44 ? 2 : side > 125 && chipSide >= 22 ? 1 : 0;
@@ -198,33 +199,34 @@ std::vector<Spot> search(const GrayImage& chip, const GrayImage& image, const Se
         steps.push_back({Downsample2x(steps.back().image), middleOf(smaller, column, row), column, row});
     }
 
-    const GrayImage& smallest = steps.back().image;
-    const auto diagonal = static_cast<int32_t>(std::hypot(smallest.columns, smallest.rows));
-    SearchArea area{{smallest.columns / 2.0, smallest.rows / 2.0}, {1, 0}, diagonal, diagonal};
+    const GrayImage& smallestImage = steps.back().image;
+    const auto diagonal = static_cast<int32_t>(std::hypot(smallestImage.columns, smallestImage.rows));
+    SearchArea area{{smallestImage.columns / 2.0, smallestImage.rows / 2.0}, {1, 0}, diagonal, diagonal};
     if (line) {
         area = {line->middle, line->direction, diagonal / 2, 5 - shrunk};
         for (int i = 0; i < shrunk; ++i) area.middle = {(area.middle.x - 1) / 2, (area.middle.y - 1) / 2};
     }
-    std::vector<Spot> found = peaksOf(searchWithin(steps.back().pattern, smallest, area), most);
+    std::vector<Spot> spots = peaksOf(searchWithin(steps.back().pattern, smallestImage, area), maxCount);
 
-    const double least = plain * spreadOf(steps.back().pattern);
+    const double least = plainContrastShare * spreadOf(steps.back().pattern);
     for (; steps.size() > 1; steps.pop_back()) {
-        const Step &here = steps.back(), &finer = steps[steps.size() - 2];
-        const bool isPlain = spreadOf(finer.pattern) < least;
-        std::vector<Spot> refined;
-        for (const Spot& spot : found) {
-            const Coord there{2 * (spot.column - here.column) + finer.column, 2 * (spot.row - here.row) + finer.row};
+        const Step &here = steps.back(), &finerStep = steps[steps.size() - 2];
+        const bool isPlain = spreadOf(finerStep.pattern) < least;
+        std::vector<Spot> refinedSpots;
+        for (const Spot& spot : spots) {
+            const Coord there{2 * (spot.column - here.column) + finerStep.column,
+                              2 * (spot.row - here.row) + finerStep.row};
             if (isPlain) {
-                refined.push_back({there.x, there.y, spot.correlation});
+                refinedSpots.push_back({there.x, there.y, spot.correlation});
                 continue;
             }
             const SearchArea around{there, area.direction, half, half};
-            const auto nearest = peaksOf(searchWithin(finer.pattern, finer.image, around), 1);
-            refined.insert(refined.end(), nearest.begin(), nearest.end());
+            const auto nearest = peaksOf(searchWithin(finerStep.pattern, finerStep.image, around), 1);
+            refinedSpots.insert(refinedSpots.end(), nearest.begin(), nearest.end());
         }
-        found = peaksOf(std::move(refined), most);
+        spots = peaksOf(std::move(refinedSpots), maxCount);
     }
-    return found;
+    return spots;
 }
 
 }  // namespace
@@ -250,13 +252,13 @@ double correlation(const GrayImage& a, const GrayImage& b) {
 GrayImage correlations(const GrayImage& pattern, const GrayImage& image) {
     if (!fits(pattern, image)) return {};
     const Searched searched(image);
-    GrayImage found(image.columns - pattern.columns + 1, image.rows - pattern.rows + 1);
-    std::vector<double> scores(static_cast<size_t>(found.columns));
-    for (int32_t y = 0; y < found.rows; ++y) {
-        scoreRow(pattern, searched, 0, y, found.columns, scores.data());
-        std::transform(scores.begin(), scores.end(), found.row(y), [](double s) { return static_cast<float>(s); });
+    GrayImage scoreImage(image.columns - pattern.columns + 1, image.rows - pattern.rows + 1);
+    std::vector<double> scores(static_cast<size_t>(scoreImage.columns));
+    for (int32_t y = 0; y < scoreImage.rows; ++y) {
+        scoreRow(pattern, searched, 0, y, scoreImage.columns, scores.data());
+        std::transform(scores.begin(), scores.end(), scoreImage.row(y), [](double s) { return static_cast<float>(s); });
     }
-    return found;
+    return scoreImage;
 }
 
 Spot findPattern(const GrayImage& pattern, const GrayImage& image) {
@@ -286,21 +288,21 @@ std::vector<Spot> SearchAlongDirectionLocal(const GrayImage& chip, const GrayIma
 }
 
 GrayImage Downsample2x(const GrayImage& image) {
-    GrayImage small(image.columns / 2, image.rows / 2);
-    for (int32_t y = 0; y < small.rows; ++y)
-        for (int32_t x = 0; x < small.columns; ++x) {
+    GrayImage smallImage(image.columns / 2, image.rows / 2);
+    for (int32_t y = 0; y < smallImage.rows; ++y)
+        for (int32_t x = 0; x < smallImage.columns; ++x) {
             float sum = 0, weights = 0;
             for (int32_t r = 0; r < 3; ++r)
                 for (int32_t c = 0; c < 3; ++c) {
-                    const float value = image.at(2 * x + c, 2 * y + r),
+                    const float value = image.valueAt(2 * x + c, 2 * y + r),
                                 weight = (r == 1 ? 2.0f : 1) * (c == 1 ? 2.0f : 1);
                     if (std::isnan(value)) continue;
                     sum += value * weight;
                     weights += weight;
                 }
-            small.row(y)[x] = weights > 0 ? sum / weights : GrayImage::hole;
+            smallImage.row(y)[x] = weights > 0 ? sum / weights : GrayImage::hole;
         }
-    return small;
+    return smallImage;
 }
 
 }  // namespace vexa

@@ -16,7 +16,7 @@ constexpr int32_t half = 10;  // half the width of the compared squares, without
 struct Open {
     Coord place;
     double distance = std::numeric_limits<double>::infinity();
-    PlacePair nearest{};
+    PlacePair nearestMatch{};
 };
 
 GrayImage squareAround(const GrayImage& image, Coord place) {
@@ -27,7 +27,7 @@ GrayImage squareAround(const GrayImage& image, Coord place) {
 // sides.
 GrayImage shownAround(const GrayImage& image, const Affine& transform, Coord place, int32_t reach) {
     const int32_t side = 2 * (half + reach) + 1;
-    GrayImage shown(side, side);
+    GrayImage shownImage(side, side);
     for (int32_t y = 0; y < side; ++y)
         for (int32_t x = 0; x < side; ++x) {
             const Coord at = transform({place.x + x - half - reach, place.y + y - half - reach});
@@ -36,10 +36,10 @@ GrayImage shownAround(const GrayImage& image, const Affine& transform, Coord pla
             const auto dx = static_cast<float>(at.x - left), dy = static_cast<float>(at.y - top);
             const float *upper = image.row(static_cast<int32_t>(top)) + static_cast<int32_t>(left),
                         *lower = upper + image.columns;
-            shown.row(y)[x] =
+            shownImage.row(y)[x] =
                 (upper[0] * (1 - dx) + upper[1] * dx) * (1 - dy) + (lower[0] * (1 - dx) + lower[1] * dx) * dy;
         }
-    return shown;
+    return shownImage;
 }
 
 // The affine transformation from the first image to the second, from the matches that agree on the rotation.
@@ -68,41 +68,43 @@ std::vector<bool> FindDominantRotation(std::span<const double> angles) {
     return lies;
 }
 
-std::vector<FeatureMatch> expandMatches(std::span<const FeatureMatch> known, std::span<const Feature> corners,
+std::vector<FeatureMatch> expandMatches(std::span<const FeatureMatch> knownMatches, std::span<const Feature> corners,
                                         const GrayImage& from, const GrayImage& to, const ExpansionOptions& options) {
-    const std::optional<Affine> transform = affineOfMatches(known);
-    if (!transform) return {known.begin(), known.end()};
-    std::vector<Open> open;
-    for (const Feature& corner : corners) open.push_back({{corner.column, corner.row}});
+    const std::optional<Affine> transform = affineOfMatches(knownMatches);
+    if (!transform) return {knownMatches.begin(), knownMatches.end()};
+    std::vector<Open> openCorners;
+    for (const Feature& corner : corners) openCorners.push_back({{corner.column, corner.row}});
     const auto learn = [&](const PlacePair& match) {
-        for (Open& one : open)
+        for (Open& one : openCorners)
             if (const double d = std::hypot(one.place.x - match.from.x, one.place.y - match.from.y); d < one.distance) {
                 one.distance = d;
-                one.nearest = match;
+                one.nearestMatch = match;
             }
     };
-    for (const auto& [a, b, distance] : known) learn({{a.column, a.row}, {b.column, b.row}});
+    for (const auto& [a, b, distance] : knownMatches) learn({{a.column, a.row}, {b.column, b.row}});
 
     std::vector<FeatureMatch> matches;
-    while (!open.empty()) {
-        const auto next = std::ranges::min_element(open, {}, &Open::distance);
-        const Open here = std::exchange(*next, open.back());
-        open.pop_back();
-        Affine local = *transform;
-        const Coord told = local(here.nearest.from);
-        local.c += here.nearest.to.x - told.x;
-        local.f += here.nearest.to.y - told.y;
+    while (!openCorners.empty()) {
+        const auto next = std::ranges::min_element(openCorners, {}, &Open::distance);
+        const Open corner = std::exchange(*next, openCorners.back());
+        openCorners.pop_back();
+        Affine localTransform = *transform;
+        const Coord told = localTransform(corner.nearestMatch.from);
+        localTransform.c += corner.nearestMatch.to.x - told.x;
+        localTransform.f += corner.nearestMatch.to.y - told.y;
         // The search radius grows with the distance to the known match, as relief displaces distant points more.
-        const auto reach = static_cast<int32_t>(std::min(3 + here.distance / 4, double(options.searchRadius)));
-        const Spot found = findPattern(squareAround(from, here.place), shownAround(to, local, here.place, reach));
-        if (!(found.correlation >= options.alike)) continue;
-        const Coord estimate = local({here.place.x + found.column - reach, here.place.y + found.row - reach});
-        const auto exact = LeastSquaresMatch(from, here.place, to, estimate, {.half = half, .shape = local});
-        if (!exact || exact->correlation < options.alike) continue;
-        matches.push_back({{.column = here.place.x, .row = here.place.y},
+        const auto reach = static_cast<int32_t>(std::min(3 + corner.distance / 4, double(options.searchRadius)));
+        const Spot found =
+            findPattern(squareAround(from, corner.place), shownAround(to, localTransform, corner.place, reach));
+        if (!(found.correlation >= options.minCorrelation)) continue;
+        const Coord estimate =
+            localTransform({corner.place.x + found.column - reach, corner.place.y + found.row - reach});
+        const auto exact = LeastSquaresMatch(from, corner.place, to, estimate, {.half = half, .shape = localTransform});
+        if (!exact || exact->correlation < options.minCorrelation) continue;
+        matches.push_back({{.column = corner.place.x, .row = corner.place.y},
                            {.column = exact->column, .row = exact->row},
                            1 - exact->correlation});
-        learn({here.place, {exact->column, exact->row}});
+        learn({corner.place, {exact->column, exact->row}});
     }
     return matches;
 }

@@ -9,14 +9,14 @@
 namespace vexa {
 
 struct ExpansionOptions {
-    double alike = 0.75;  // the least correlation of a match
+    double minCorrelation = 0.75;  // the least correlation of a match
     // The widest search around a predicted place, in pixels; near a known match it is narrower.
     int32_t searchRadius = 64;
 };
 
 // The distance of a match is 1 - correlation. The features have no ids, as they belong to no stored set. When the known
 // matches don't settle an affine transformation, they are returned as they are.
-std::vector<FeatureMatch> expandMatches(std::span<const FeatureMatch> known, std::span<const Feature> corners,
+std::vector<FeatureMatch> expandMatches(std::span<const FeatureMatch> knownMatches, std::span<const Feature> corners,
                                         const GrayImage& from, const GrayImage& to,
                                         const ExpansionOptions& options = {});
 

@@ -79,7 +79,7 @@ std::vector<uint8_t> WriteFeaturePoints(const FeatureSet& set) {
     return bytes;
 }
 
-FeatureSet ReadFeaturePoints(std::span<const uint8_t> bytes, int32_t most) {
+FeatureSet ReadFeaturePoints(std::span<const uint8_t> bytes, int32_t maxCount) {
     Reader reader{bytes};
     if (reader.get<uint32_t>() != magic || reader.name() != tag) fail(E_FAIL, "These are no stored features.");
     reader.get<uint16_t>();  // the version: there is only one
@@ -91,7 +91,7 @@ FeatureSet ReadFeaturePoints(std::span<const uint8_t> bytes, int32_t most) {
     if (count <= 0) return set;
     // Features of other methods are matched at once by the method that found them, and never stored.
     if (correlator != siftCorrelator) fail(E_FAIL, "Stored features of \"" + correlator + "\" can't be matched.");
-    if (most > 0) count = std::min(count, most);
+    if (maxCount > 0) count = std::min(count, maxCount);
 
     const auto size = reader.get<uint32_t>();
     if (size < head) fail(E_FAIL, "The stored features are damaged.");

@@ -8,8 +8,8 @@ namespace vexa {
 
 std::vector<uint8_t> WriteFeaturePoints(const FeatureSet& set);
 
-// Reads the first `most` features, or all. A stored set without features gives an empty one. Raises E_FAIL for anything
+// Reads the first `maxCount` features, or all. A stored set without features gives an empty one. Raises E_FAIL for anything
 // that isn't a stored set.
-FeatureSet ReadFeaturePoints(std::span<const uint8_t> bytes, int32_t most = 0);
+FeatureSet ReadFeaturePoints(std::span<const uint8_t> bytes, int32_t maxCount = 0);
 
 }  // namespace vexa

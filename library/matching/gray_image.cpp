@@ -9,14 +9,14 @@
 namespace vexa {
 
 GrayImage GrayImage::part(const CellWindow& window) const {
-    GrayImage found(static_cast<int32_t>(window.columns), static_cast<int32_t>(window.rows));
-    const CellWindow inside = window.common({0, 0, columns, rows});
+    GrayImage partImage(static_cast<int32_t>(window.columns), static_cast<int32_t>(window.rows));
+    const CellWindow inside = window.intersection({0, 0, columns, rows});
     for (int64_t y = 0; y < inside.rows; ++y) {
         const float* from = row(static_cast<int32_t>(inside.row + y)) + inside.column;
         std::copy_n(from, std::max<int64_t>(inside.columns, 0),
-                    found.row(static_cast<int32_t>(inside.row - window.row + y)) + (inside.column - window.column));
+                    partImage.row(static_cast<int32_t>(inside.row - window.row + y)) + (inside.column - window.column));
     }
-    return found;
+    return partImage;
 }
 
 GrayImage readGray(const PixelSource& source, int32_t band, const CellArea& area, int32_t columns, int32_t rows,

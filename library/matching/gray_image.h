@@ -23,7 +23,7 @@ struct GrayImage {
     float* row(int32_t y) { return pixels.data() + static_cast<size_t>(y) * static_cast<size_t>(columns); }
     const float* row(int32_t y) const { return pixels.data() + static_cast<size_t>(y) * static_cast<size_t>(columns); }
     bool contains(int64_t x, int64_t y) const { return x >= 0 && y >= 0 && x < columns && y < rows; }
-    float at(int64_t x, int64_t y) const {  // outside the image: a hole
+    float valueAt(int64_t x, int64_t y) const {  // outside the image: a hole
         return contains(x, y) ? row(static_cast<int32_t>(y))[x] : hole;
     }
     // Cuts out a window. Pixels beyond the edge are holes, so that the middle of the window is the same place

@@ -24,18 +24,18 @@ Sample sampleAt(const GrayImage& image, double x, double y) {
                     (t - 1) * t * t / 2},
               slope{((4 - 3 * t) * t - 1) / 2, (9 * t - 10) * t / 2, ((8 - 9 * t) * t + 1) / 2, (3 * t - 2) * t / 2} {}
     };
-    const Weights across(x - left), down(y - top);
+    const Weights columnWeights(x - left), rowWeights(y - top);
     Sample sample{};
     for (int r = 0; r < 4; ++r) {
         const float* at = image.row(static_cast<int32_t>(top) - 1 + r) + static_cast<int32_t>(left) - 1;
         double value = 0, slope = 0;
         for (int c = 0; c < 4; ++c) {
-            value += at[c] * across.value[c];
-            slope += at[c] * across.slope[c];
+            value += at[c] * columnWeights.value[c];
+            slope += at[c] * columnWeights.slope[c];
         }
-        sample.value += value * down.value[r];
-        sample.dx += slope * down.value[r];
-        sample.dy += value * down.slope[r];
+        sample.value += value * rowWeights.value[r];
+        sample.dx += slope * rowWeights.value[r];
+        sample.dy += value * rowWeights.slope[r];
     }
     return sample;
 }
@@ -93,7 +93,7 @@ std::optional<Spot> settle(const Piece& piece, const GrayImage& to, Coord start,
     for (int round = 0; round < rounds; ++round) {
         Eigen::Matrix<double, 8, 8> matrix = Eigen::Matrix<double, 8, 8>::Zero();
         Eigen::Matrix<double, 8, 1> values = Eigen::Matrix<double, 8, 1>::Zero(), row;
-        size_t seen = 0;
+        size_t visibleCount = 0;
         for (const Piece::Pixel& pixel : piece.pixels) {
             const Sample there = sampled(pixel);
             if (std::isnan(there.value)) continue;
@@ -101,9 +101,9 @@ std::optional<Spot> settle(const Piece& piece, const GrayImage& to, Coord start,
             row << dx, dx * pixel.x, dx * pixel.y, dy, dy * pixel.x, dy * pixel.y, -1, -pixel.value;
             matrix.selfadjointView<Eigen::Lower>().rankUpdate(row);
             values += row * (w(6) + w(7) * pixel.value - (there.value - piece.mean) / piece.spread);
-            ++seen;
+            ++visibleCount;
         }
-        if (seen * 2 < piece.image.pixels.size()) return std::nullopt;
+        if (visibleCount * 2 < piece.image.pixels.size()) return std::nullopt;
         Eigen::VectorXd step;
         try {
             step = solveSymmetric(matrix.selfadjointView<Eigen::Lower>(), values);
@@ -111,7 +111,7 @@ std::optional<Spot> settle(const Piece& piece, const GrayImage& to, Coord start,
             return std::nullopt;  // for example a straight edge, along which the piece may lie anywhere
         }
         w += step;
-        if (!(std::hypot(w(0) - start.x, w(3) - start.y) <= options.farthest)) return std::nullopt;
+        if (!(std::hypot(w(0) - start.x, w(3) - start.y) <= options.maxDistance)) return std::nullopt;
         if (std::hypot(step(0), step(3)) >= options.tolerance) continue;
 
         GrayImage shown(piece.image.columns, piece.image.rows);
@@ -128,13 +128,13 @@ std::optional<Spot> LeastSquaresMatch(const GrayImage& from, Coord place, const 
                                       const LeastSquaresOptions& options) {
     const auto piece = pieceOf(from, place, std::max(options.half, 1));
     if (!piece) return std::nullopt;
-    std::optional<Spot> best;
+    std::optional<Spot> bestSpot;
     for (int32_t y = -options.rings; y <= options.rings; ++y)
         for (int32_t x = -options.rings; x <= options.rings; ++x)
             if (const auto spot = settle(*piece, to, {estimate.x + 3 * x, estimate.y + 3 * y}, options);
-                spot && (!best || spot->correlation > best->correlation))
-                best = spot;
-    return best;
+                spot && (!bestSpot || spot->correlation > bestSpot->correlation))
+                bestSpot = spot;
+    return bestSpot;
 }
 
 }  // namespace vexa

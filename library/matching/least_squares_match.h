@@ -13,7 +13,7 @@ namespace vexa {
 struct LeastSquaresOptions {
     int32_t half = 10;        // half the piece's width, without the pixel in the middle
     double tolerance = 0.01;  // in pixels; the first smaller step ends the iteration
-    double farthest = 4;      // in pixels from the start; what lies further away is something else
+    double maxDistance = 4;   // in pixels from the start; what lies further away is something else
     Affine shape;             // the approximate rotation and scale from one image to the other; its shift isn't used
     int32_t rings = 0;        // rings of further starts around the estimate, 3 pixels apart
 };

@@ -23,14 +23,14 @@ using Integers = VectorOf<int32_t, sizeof(int32_t) * lanes>::type;
 typedef uint64_t Two __attribute__((may_alias, aligned(4)));  // reads two numbers of 32 bits at once
 
 struct Nearest {
-    int32_t distance = INT32_MAX, next = INT32_MAX;  // squared distances of the nearest and the next nearest
+    int32_t distance = INT32_MAX, nextDistance = INT32_MAX;  // squared distances of the nearest and the next nearest
     size_t index = SIZE_MAX;
 
     void meet(int32_t other, size_t place) {
         if (other < distance) *this = {other, distance, place};
-        else next = std::min(next, other);
+        else nextDistance = std::min(nextDistance, other);
     }
-    bool isClear(double ratio) const { return distance <= ratio * next; }
+    bool isClear(double ratio) const { return distance <= ratio * nextDistance; }
 };
 
 // The first principal components of descriptors. Their distance is never more than that of the whole descriptors, so
@@ -48,10 +48,10 @@ Eigen::MatrixXf componentsOf(const FeatureSet& set) {
 
 struct Descriptors {
     size_t count;
-    std::vector<int16_t> values;     // in 16 bits, of which processors multiply many at once
-    std::vector<int32_t> whole;      // squared lengths of the descriptors
-    std::vector<float> shortValues;  // the first components of `lanes` descriptors, then their second ones ...
-    std::vector<float> squares;      // squared lengths of the components, rounded down
+    std::vector<int16_t> values;          // in 16 bits, of which processors multiply many at once
+    std::vector<int32_t> squaredLengths;  // squared lengths of the descriptors
+    std::vector<float> shortValues;       // the first components of `lanes` descriptors, then their second ones ...
+    std::vector<float> squares;           // squared lengths of the components, rounded down
 
     Descriptors(const FeatureSet& set, const Eigen::MatrixXf& components)
         : count(set.features.size()), values(set.descriptors.begin(), set.descriptors.end()) {
@@ -59,7 +59,7 @@ struct Descriptors {
         shortValues.resize(room * numbers);
         squares.resize(room);
         for (size_t i = 0; i < values.size(); i += length)
-            whole.push_back(std::inner_product(&values[i], &values[i] + length, &values[i], 0));
+            squaredLengths.push_back(std::inner_product(&values[i], &values[i] + length, &values[i], 0));
         if (numbers == 0) return;
         for (size_t i = 0; i < count; ++i) {
             const Eigen::VectorXf first =
@@ -76,15 +76,15 @@ struct Descriptors {
 void findNearest(const Descriptors& from, const Descriptors& to, size_t numbers, std::vector<Nearest>& ofFrom,
                  std::vector<Nearest>& ofTo) {
     // For each descriptor of `to`, the distance from which on a pair no longer matters.
-    std::vector<float> farthest(to.squares.size(), -1);
-    if (!ofTo.empty()) std::fill_n(farthest.begin(), to.count, std::numeric_limits<float>::max());
+    std::vector<float> maxDistances(to.squares.size(), -1);
+    if (!ofTo.empty()) std::fill_n(maxDistances.begin(), to.count, std::numeric_limits<float>::max());
     RasterStatusHelper status;
     for (size_t first = 0; first < to.count; first += tile, status.FireSteps())
         vectorized([=, end = std::min(first + tile, to.count), count = from.count, a = from.values.data(),
                     b = to.values.data(), shortA = from.shortValues.data(), shortB = to.shortValues.data(),
-                    squaresA = from.squares.data(), squaresB = to.squares.data(), wholeA = from.whole.data(),
-                    wholeB = to.whole.data(), ofFrom = ofFrom.data(), ofTo = ofTo.empty() ? nullptr : ofTo.data(),
-                    farthest = farthest.data()] {
+                    squaresA = from.squares.data(), squaresB = to.squares.data(), wholeA = from.squaredLengths.data(),
+                    wholeB = to.squaredLengths.data(), ofFrom = ofFrom.data(),
+                    ofTo = ofTo.empty() ? nullptr : ofTo.data(), farthest = maxDistances.data()] {
             for (size_t i = 0; i < count; i += side)
                 for (size_t k = first; k < end; k += lanes) {
                     const float* const ours = shortA + i / lanes * lanes * numbers + i % lanes;
@@ -100,14 +100,14 @@ void findNearest(const Descriptors& from, const Descriptors& to, size_t numbers,
                                               2 * products[s],
                                      limits = *reinterpret_cast<const Floats*>(farthest + k);
                         // Tests the signs of differences, as not all processors compare whole vectors at once.
-                        int32_t below[lanes];
-                        *reinterpret_cast<Integers*>(below) =
-                            (Integers)(bounds - limits) | (Integers)(bounds - static_cast<float>(nearest.next));
-                        const auto* const two = reinterpret_cast<const Two*>(below);
+                        int32_t signsOfDifferences[lanes];
+                        *reinterpret_cast<Integers*>(signsOfDifferences) =
+                            (Integers)(bounds - limits) | (Integers)(bounds - static_cast<float>(nearest.nextDistance));
+                        const auto* const two = reinterpret_cast<const Two*>(signsOfDifferences);
                         const uint64_t any = two[0] | two[1] | two[2] | two[3] | two[4] | two[5] | two[6] | two[7];
                         if (!(any & 0x80000000'80000000)) continue;
                         for (size_t l = 0; l < lanes && k + l < end; ++l) {
-                            if (below[l] >= 0) continue;
+                            if (signsOfDifferences[l] >= 0) continue;
                             const int16_t *const one = a + (i + s) * length, *const other = b + (k + l) * length;
                             int32_t product = 0;
                             for (size_t n = 0; n < length; ++n) product += one[n] * other[n];
@@ -115,7 +115,7 @@ void findNearest(const Descriptors& from, const Descriptors& to, size_t numbers,
                             nearest.meet(distance, k + l);
                             if (!ofTo) continue;
                             ofTo[k + l].meet(distance, i + s);
-                            farthest[k + l] = static_cast<float>(ofTo[k + l].next);
+                            farthest[k + l] = static_cast<float>(ofTo[k + l].nextDistance);
                         }
                     }
                 }
@@ -125,7 +125,7 @@ void findNearest(const Descriptors& from, const Descriptors& to, size_t numbers,
 // Drops matches that lie at the same pixel in both photos, such as letters that a camera writes into them, and matches
 // beside these: a letter may be matched with another one of its line.
 void dropStandingMatches(std::vector<FeatureMatch>& matches, double photoWidth) {
-    const double leastMove = std::max(2.0, photoWidth / 1000), beside = photoWidth / 8;
+    const double leastMove = std::max(2.0, photoWidth / 1000), minDistance = photoWidth / 8;
     const auto apart = [](const Feature& a, const Feature& b) {
         return std::hypot(a.column - b.column, a.row - b.row);
     };
@@ -137,7 +137,7 @@ void dropStandingMatches(std::vector<FeatureMatch>& matches, double photoWidth) 
     });
     std::erase_if(matches, [&](const FeatureMatch& match) {
         const auto isNear = [&](const Feature& end) {
-            return std::ranges::any_of(still, [&](const Feature& one) { return apart(one, end) < beside; });
+            return std::ranges::any_of(still, [&](const Feature& one) { return apart(one, end) < minDistance; });
         };
         return isNear(match.from) && isNear(match.to);
     });

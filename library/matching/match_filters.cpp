@@ -23,19 +23,19 @@ Row rowOf(const Record& r) {
 // Centres the coordinates on their means and scales them to a similar size: all rows by one factor, all columns by
 // another.
 bool normalize(std::vector<Record>& records) {
-    Record mean{}, least, most;
-    least.fill(std::numeric_limits<double>::infinity());
-    most.fill(-std::numeric_limits<double>::infinity());
+    Record mean{}, lowest, highest;
+    lowest.fill(std::numeric_limits<double>::infinity());
+    highest.fill(-std::numeric_limits<double>::infinity());
     for (const Record& record : records)
         for (size_t i = 0; i < 4; ++i) {
             mean[i] += record[i] / static_cast<double>(records.size());
-            least[i] = std::min(least[i], record[i]);
-            most[i] = std::max(most[i], record[i]);
+            lowest[i] = std::min(lowest[i], record[i]);
+            highest[i] = std::max(highest[i], record[i]);
         }
     for (size_t i = 0; i < 2; ++i)
-        if (!(most[i] > least[i])) return false;
+        if (!(highest[i] > lowest[i])) return false;
     for (Record& record : records)
-        for (size_t i = 0; i < 4; ++i) record[i] = (record[i] - mean[i]) / (most[i % 2] - least[i % 2]);
+        for (size_t i = 0; i < 4; ++i) record[i] = (record[i] - mean[i]) / (highest[i % 2] - lowest[i % 2]);
     return true;
 }
 
@@ -55,7 +55,7 @@ std::vector<bool> outliersOf(std::vector<Record> records, double factor) {
         values += rows.back() * record[3];
     }
     const auto missOf = [&](size_t i) { return std::abs(records[i][3] - rows[i].dot(coefficients)); };
-    const size_t half = records.size() - records.size() / 2, most = 1 + records.size() / 1000;
+    const size_t half = records.size() - records.size() / 2, maxRemoved = 1 + records.size() / 1000;
     std::vector<double> misses(records.size());
     while (left.size() > half) {
         // Over flat ground many solutions fit equally well. The solver takes the one with the smallest norm.
@@ -63,7 +63,7 @@ std::vector<bool> outliersOf(std::vector<Record> records, double factor) {
         solver.setThreshold(1e-10);
         coefficients = solver.compute(matrix).solve(values);
         for (const size_t i : left) misses[i] = missOf(i);
-        const auto gone = left.end() - static_cast<ptrdiff_t>(std::min(most, left.size() - half));
+        const auto gone = left.end() - static_cast<ptrdiff_t>(std::min(maxRemoved, left.size() - half));
         std::nth_element(left.begin(), gone, left.end(), [&](size_t a, size_t b) { return misses[a] < misses[b]; });
         for (auto i = gone; i != left.end(); ++i) {
             matrix -= rows[*i] * rows[*i].transpose();

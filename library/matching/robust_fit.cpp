@@ -50,11 +50,12 @@ double EpipolarModel::distance(const PlacePair& pair) const {
 }
 
 std::optional<EpipolarModel> EpipolarModel::fitted(std::span<const PlacePair> pairs) {
-    const Eigen::Matrix3d near = normalizing(pairs, &PlacePair::from), nearTarget = normalizing(pairs, &PlacePair::to);
+    const Eigen::Matrix3d toUnitSquare = normalizing(pairs, &PlacePair::from),
+                          targetToUnitSquare = normalizing(pairs, &PlacePair::to);
     Eigen::Matrix<double, 9, 9> sums = Eigen::Matrix<double, 9, 9>::Zero();
     for (const PlacePair& pair : pairs) {
-        const Eigen::Vector3d p = near * Eigen::Vector3d(pair.from.x, pair.from.y, 1),
-                              q = nearTarget * Eigen::Vector3d(pair.to.x, pair.to.y, 1);
+        const Eigen::Vector3d p = toUnitSquare * Eigen::Vector3d(pair.from.x, pair.from.y, 1),
+                              q = targetToUnitSquare * Eigen::Vector3d(pair.to.x, pair.to.y, 1);
         Eigen::Matrix<double, 9, 1> row;
         row << q.x() * p, q.y() * p, p;
         sums += row * row.transpose();
@@ -69,8 +70,8 @@ std::optional<EpipolarModel> EpipolarModel::fitted(std::span<const PlacePair> pa
     Eigen::Vector3d sizes = parts.singularValues();
     if (!(sizes(0) > 0)) return std::nullopt;
     sizes(2) = 0;
-    const Eigen::Matrix3d m =
-        nearTarget.transpose() * parts.matrixU() * sizes.asDiagonal() * parts.matrixV().transpose() * near;
+    const Eigen::Matrix3d m = targetToUnitSquare.transpose() * parts.matrixU() * sizes.asDiagonal() *
+                              parts.matrixV().transpose() * toUnitSquare;
     EpipolarModel model;
     for (int i = 0; i < 9; ++i) model.m[static_cast<size_t>(i)] = m(i / 3, i % 3);
     return model;

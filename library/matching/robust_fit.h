@@ -47,67 +47,68 @@ template<class Model> struct RobustFit {
 };
 
 template<class Model>
-std::optional<RobustFit<Model>> robustFit(std::span<const typename Model::Observation> all, double tolerance,
+std::optional<RobustFit<Model>> robustFit(std::span<const typename Model::Observation> observations, double tolerance,
                                           int rounds = 2000) {
     using Observation = typename Model::Observation;
-    if (all.size() < Model::needed) return std::nullopt;
-    std::optional<Model> best;
-    size_t most = 0;
-    double least = 0;  // the sum of squared errors, which decides between models with equal counts
+    if (observations.size() < Model::needed) return std::nullopt;
+    std::optional<Model> bestModel;
+    size_t mostFits = 0;
+    double leastError = 0;  // the sum of squared errors, which decides between models with equal counts
     const auto judge = [&](const Model& model) {
         size_t count = 0;
         double sum = 0;
-        for (const Observation& one : all)
+        for (const Observation& one : observations)
             if (const double d = model.distance(one); d <= tolerance) {
                 ++count;
                 sum += d * d;
             }
-        if (count < std::max(most, Model::needed) || (count == most && sum >= least)) return false;
-        best = model;
-        most = count;
-        least = sum;
+        if (count < std::max(mostFits, Model::needed) || (count == mostFits && sum >= leastError)) return false;
+        bestModel = model;
+        mostFits = count;
+        leastError = sum;
         return true;
     };
 
     std::mt19937 random(5489);  // gives the same numbers everywhere, as standard distributions don't
-    std::vector<Observation> chosen(Model::needed);
+    std::vector<Observation> sample(Model::needed);
     std::vector<size_t> places(Model::needed);
     for (int round = 0; round < rounds; ++round) {
         for (size_t i = 0; i < places.size();) {
-            places[i] = random() % all.size();
+            places[i] = random() % observations.size();
             if (std::find(places.begin(), places.begin() + static_cast<ptrdiff_t>(i), places[i]) ==
                 places.begin() + static_cast<ptrdiff_t>(i)) {
-                chosen[i] = all[places[i]];
+                sample[i] = observations[places[i]];
                 ++i;
             }
         }
-        bool better = false;
-        if constexpr (requires { Model::through(chosen); }) {
-            for (const Model& model : Model::through(chosen)) better = judge(model) || better;
-        } else if (const std::optional<Model> model = Model::fitted(chosen)) {
-            better = judge(*model);
+        bool isBetter = false;
+        if constexpr (requires { Model::through(sample); }) {
+            for (const Model& model : Model::through(sample)) isBetter = judge(model) || isBetter;
+        } else if (const std::optional<Model> model = Model::fitted(sample)) {
+            isBetter = judge(*model);
         }
-        if (!better) continue;
+        if (!isBetter) continue;
         // Draws samples until the chance that each of them had a wrong observation is below one in a thousand.
-        const double clean = std::pow(static_cast<double>(most) / static_cast<double>(all.size()), Model::needed);
+        const double clean =
+            std::pow(static_cast<double>(mostFits) / static_cast<double>(observations.size()), Model::needed);
         if (clean >= 1) break;
         rounds = std::min(rounds, static_cast<int>(std::min(std::log(0.001) / std::log1p(-clean), 1e6)) + 1);
     }
-    if (!best) return std::nullopt;
+    if (!bestModel) return std::nullopt;
 
     const auto obeying = [&] {
         std::vector<Observation> those;
-        for (const Observation& one : all)
-            if (best->distance(one) <= tolerance) those.push_back(one);
+        for (const Observation& one : observations)
+            if (bestModel->distance(one) <= tolerance) those.push_back(one);
         return those;
     };
-    if constexpr (requires { Model::fitted(chosen); })
+    if constexpr (requires { Model::fitted(sample); })
         for (int round = 0; round < 3; ++round) {
             const std::optional<Model> refined = Model::fitted(obeying());
             if (!refined || !judge(*refined)) break;
         }
-    RobustFit<Model> fit{*best, {}, most};
-    for (const Observation& one : all) fit.fits.push_back(best->distance(one) <= tolerance);
+    RobustFit<Model> fit{*bestModel, {}, mostFits};
+    for (const Observation& one : observations) fit.fits.push_back(bestModel->distance(one) <= tolerance);
     return fit;
 }
 

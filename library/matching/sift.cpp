@@ -47,16 +47,19 @@ bool nearHole(const GrayImage& image, const SiftPoint& point) {
 struct Parts {
     static constexpr int32_t side = 128;
     int32_t columns, rows;
-    int64_t across = std::max(1, (columns + side / 2) / side), down = std::max(1, (rows + side / 2) / side);
+    int64_t columnCount = std::max(1, (columns + side / 2) / side), rowCount = std::max(1, (rows + side / 2) / side);
 
-    size_t count() const { return static_cast<size_t>(across * down); }
-    size_t each(int64_t limit) const { return static_cast<size_t>(std::max<int64_t>(limit / down / across, 1)); }
+    size_t count() const { return static_cast<size_t>(columnCount * rowCount); }
+    size_t limitPerPart(int64_t limit) const {
+        return static_cast<size_t>(std::max<int64_t>(limit / rowCount / columnCount, 1));
+    }
     size_t of(const SiftPoint& point) const {
         const auto partOf = [](float at, int32_t size, int64_t count) {
             return std::clamp<int64_t>(static_cast<int64_t>(at / static_cast<float>(size) * static_cast<float>(count)),
                                        0, count - 1);
         };
-        return static_cast<size_t>(partOf(point.row, rows, down) * across + partOf(point.column, columns, across));
+        return static_cast<size_t>(partOf(point.row, rows, rowCount) * columnCount +
+                                   partOf(point.column, columns, columnCount));
     }
 };
 
@@ -67,17 +70,17 @@ public:
     Strongest(int32_t columns, int32_t rows, int32_t limit)
         : parts_{columns, rows},
           limit_(static_cast<size_t>(limit)),
-          each_(parts_.each(limit)),
+          limitPerPart_(parts_.limitPerPart(limit)),
           peaks_(parts_.count()) {}
 
     bool mayStay(const SiftPoint& point) const {
         const std::vector<float>& peaks = peaks_[parts_.of(point)];
-        return count_ <= limit_ || peaks.size() < each_ || point.peak > peaks.front();
+        return count_ <= limit_ || peaks.size() < limitPerPart_ || point.peak > peaks.front();
     }
     void add(const SiftPoint& point) {
         std::vector<float>& peaks = peaks_[parts_.of(point)];  // a heap with the weakest in front
         ++count_;
-        if (peaks.size() == each_) {
+        if (peaks.size() == limitPerPart_) {
             if (point.peak <= peaks.front()) return;
             std::pop_heap(peaks.begin(), peaks.end(), std::greater());
             peaks.back() = point.peak;
@@ -89,32 +92,32 @@ public:
 
 private:
     const Parts parts_;
-    const size_t limit_, each_;
+    const size_t limit_, limitPerPart_;
     size_t count_ = 0;
     std::vector<std::vector<float>> peaks_;
 };
 
 void search(const GrayImage& image, int64_t left, int64_t top, const SiftOptions& options, Strongest* strongest,
             Points& found) {
-    const bool doubled = options.skipLevels < 2,
+    const bool isDoubled = options.skipLevels < 2,
                holes = std::any_of(
                    image.pixels.begin(), image.pixels.end(), [](float value) { return std::isnan(value); });
-    const int32_t factor = doubled ? 2 : 1, first = std::max(options.skipLevels - 2, 0);
+    const int32_t factor = isDoubled ? 2 : 1, firstLayer = std::max(options.skipLevels - 2, 0);
     SiftOctave octave{image.columns * factor, image.rows * factor};
-    const float already = doubled ? 1 : 0.5f;  // the blur that a camera's image is expected to have
+    const float already = isDoubled ? 1 : 0.5f;  // the blur that a camera's image is expected to have
     octave.smoothing = std::sqrt(SiftOctave::firstScale * SiftOctave::firstScale - already * already);
     octave.peakThreshold = static_cast<float>(options.peakThreshold);
     octave.allDirections = options.extraKeypoints != 0;
     octave.source = [&](int32_t y, float* pixels) {
-        if (doubled) doubleRow(image, y, pixels);
+        if (isDoubled) doubleRow(image, y, pixels);
         else std::transform(image.row(y), image.row(y) + image.columns, pixels, filled);
     };
 
-    GrayImage current, next;
-    float size = doubled ? 0.5f : 1;  // the width of the octave's pixels, in pixels of the image
-    const float start = doubled ? -0.25f : 0;
+    GrayImage currentImage, nextImage;
+    float size = isDoubled ? 0.5f : 1;  // the width of the octave's pixels, in pixels of the image
+    const float start = isDoubled ? -0.25f : 0;
     for (int32_t i = 0; std::min(octave.columns, octave.rows) > 2 * SiftOctave::border; ++i, size *= 2) {
-        next = GrayImage(octave.columns / 2, octave.rows / 2);
+        nextImage = GrayImage(octave.columns / 2, octave.rows / 2);
         const auto place = [&](SiftPoint& point) {
             point.column = point.column * size + start;
             point.row = point.row * size + start;
@@ -125,26 +128,28 @@ void search(const GrayImage& image, int64_t left, int64_t top, const SiftOptions
             point.row += static_cast<float>(top);
         };
         if (strongest)
-            octave.wanted = [&](SiftPoint point) {
+            octave.needsDescriptor = [&](SiftPoint point) {
                 place(point);
                 move(point);
                 return strongest->mayStay(point);
             };
         octave.search(
             [&](SiftPoint point) {
-                if (i < first) return;
+                if (i < firstLayer) return;
                 place(point);
                 if (holes && nearHole(image, point)) return;
                 move(point);
                 if (strongest) strongest->add(point);
                 found.push_back(point);
             },
-            &next);
-        current = std::move(next);
-        octave.columns = current.columns;
-        octave.rows = current.rows;
+            &nextImage);
+        currentImage = std::move(nextImage);
+        octave.columns = currentImage.columns;
+        octave.rows = currentImage.rows;
         octave.smoothing = 0;
-        octave.source = [&](int32_t y, float* pixels) { std::copy_n(current.row(y), current.columns, pixels); };
+        octave.source = [&](int32_t y, float* pixels) {
+            std::copy_n(currentImage.row(y), currentImage.columns, pixels);
+        };
     }
 }
 
@@ -157,7 +162,7 @@ bool isStronger(const Points& points, size_t a, size_t b) {
 void thin(const Points& points, double radius, double scale, Order& order) {
     Order byPeak = order;
     std::sort(byPeak.begin(), byPeak.end(), [&](size_t a, size_t b) { return isStronger(points, a, b); });
-    std::map<std::pair<int64_t, int64_t>, Order> kept;  // points that stay, by squares as wide as the radius
+    std::map<std::pair<int64_t, int64_t>, Order> keptPoints;  // points that stay, by squares as wide as the radius
     std::vector<bool> stays(points.size());
     for (const size_t i : byPeak) {
         const SiftPoint& point = points[i];
@@ -170,18 +175,18 @@ void thin(const Points& points, double radius, double scale, Order& order) {
         bool hidden = false;
         for (int64_t r = row - 1; r <= row + 1; ++r)
             for (int64_t c = column - 1; c <= column + 1; ++c)
-                if (const auto there = kept.find({c, r}); there != kept.end())
+                if (const auto there = keptPoints.find({c, r}); there != keptPoints.end())
                     hidden = hidden || std::any_of(there->second.begin(), there->second.end(), hides);
         if (hidden) continue;
         stays[i] = true;
-        kept[{column, row}].push_back(i);
+        keptPoints[{column, row}].push_back(i);
     }
     std::erase_if(order, [&](size_t i) { return !stays[i]; });
 }
 
 // How many points stay when the largest are kept: at least `limit`, and all others in the size class of the last one.
 // Each class reaches 1.5 times as far as the one before.
-size_t largest(const Points& points, const Order& order, size_t limit, float firstClass) {
+size_t countOfLargest(const Points& points, const Order& order, size_t limit, float firstClass) {
     if (order.size() <= limit) return order.size();
     const float least = points[order[limit - 1]].scale;
     float size = firstClass;
@@ -197,7 +202,7 @@ void keepStrongest(const Points& points, int32_t columns, int32_t rows, int64_t 
     const Parts all{columns, rows};
     std::vector<Order> parts(all.count());
     for (size_t i = first; i < order.size(); ++i) parts[all.of(points[order[i]])].push_back(order[i]);
-    const size_t each = all.each(limit);
+    const size_t each = all.limitPerPart(limit);
     std::vector<bool> stays(points.size());
     for (size_t i = 0; i < first; ++i) stays[order[i]] = true;
     for (Order& part : parts) {
@@ -214,7 +219,7 @@ void reduce(const Points& points, int32_t columns, int32_t rows, const SiftOptio
     if (options.reduction == none) return;
     size_t large = 0;
     if (options.reduction != peak && options.limit > 0)
-        large = largest(points, order, static_cast<size_t>(options.limit), options.skipLevels < 2 ? 0.5f : 1);
+        large = countOfLargest(points, order, static_cast<size_t>(options.limit), options.skipLevels < 2 ? 0.5f : 1);
     const int32_t strong = options.reduction == peak ? options.limit : options.secondLimit;
     if (options.reduction != scale && strong > 0) keepStrongest(points, columns, rows, strong, large, order);
     else if (large > 0) order.resize(large);
@@ -250,7 +255,7 @@ void SiftOptions::reduceTo(std::string_view method, std::string_view limits) {
     if (reduction != Reduction::scaleThenPeak) limit = secondLimit = 0;
 }
 
-FeatureSet extractSift(int32_t columns, int32_t rows, const std::function<GrayImage(const CellWindow&)>& read,
+FeatureSet extractSift(int32_t columns, int32_t rows, const std::function<GrayImage(const CellWindow&)>& readPart,
                        const SiftOptions& options) {
     if (columns < 1 || rows < 1) fail(E_FAIL, "The image has no pixels.");
     int64_t width = columns, height = rows;
@@ -264,8 +269,8 @@ FeatureSet extractSift(int32_t columns, int32_t rows, const std::function<GrayIm
         strongest.emplace(columns, rows, options.limit);
     for (int64_t top = 0; top < rows; top += height)
         for (int64_t left = 0; left < columns; left += width)
-            search(read({left, top, std::min(width, columns - left), std::min(height, rows - top)}), left, top, options,
-                   strongest ? &*strongest : nullptr, points);
+            search(readPart({left, top, std::min(width, columns - left), std::min(height, rows - top)}), left, top,
+                   options, strongest ? &*strongest : nullptr, points);
 
     Order order(points.size());
     std::iota(order.begin(), order.end(), size_t{0});

@@ -32,8 +32,8 @@ struct SiftOptions {
     void reduceTo(std::string_view method, std::string_view limits);
 };
 
-// Returns the largest features first. `read` gives a window of the image.
-FeatureSet extractSift(int32_t columns, int32_t rows, const std::function<GrayImage(const CellWindow&)>& read,
+// Returns the largest features first. `readPart` gives a window of the image.
+FeatureSet extractSift(int32_t columns, int32_t rows, const std::function<GrayImage(const CellWindow&)>& readPart,
                        const SiftOptions& options = {});
 FeatureSet extractSift(const GrayImage& image, const SiftOptions& options = {});
 

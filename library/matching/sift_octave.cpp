@@ -27,8 +27,8 @@ using Floats = VectorOf<float, sizeof(float) * lanes>::type;
 inline const Floats& load(const float* at) { return *reinterpret_cast<const Floats*>(at); }
 inline void store(float* at, const Floats& values) { *reinterpret_cast<Floats*>(at) = values; }
 
-inline float more(float a, float b) { return a > b ? a : b; }
-inline float less(float a, float b) { return a < b ? a : b; }
+inline float larger(float a, float b) { return a > b ? a : b; }
+inline float smaller(float a, float b) { return a < b ? a : b; }
 
 // Rows beyond the edge mirror those inside.
 int32_t mirrored(int32_t i, int32_t count) {
@@ -85,8 +85,8 @@ public:
         memory_.resize(stride * keptRows * (levels + 1) + lanes);
         for (size_t i = 0; i <= levels; ++i) planes_[i] = {memory_.data() + lanes + i * stride * keptRows, stride};
         scratch_.resize(stride + 2 * 4 * lanes);
-        for (auto& plane : most_) plane.resize(stride);
-        for (auto& plane : least_) plane.resize(stride);
+        for (auto& plane : highest_) plane.resize(stride);
+        for (auto& plane : lowest_) plane.resize(stride);
         marks_.resize(stride);
 
         if (octave.smoothing > 0) bells_[0] = bell(octave.smoothing);
@@ -95,14 +95,15 @@ public:
             bells_[level] = bell(scale * std::sqrt(layerStep * layerStep - 1));
     }
 
-    void run(const std::function<void(const SiftPoint&)>& found, GrayImage* next) {
+    void run(const std::function<void(const SiftPoint&)>& usePoint, GrayImage* nextOctave) {
         RasterStatusHelper status;
         for (int32_t y = 0; y < rows_; ++y) {
             if (y % 32 == 0) status.FireSteps();
             for (int level = 0; level < levels; ++level) advance(level, y + moves + 1 + (isShown(level) ? reach : 0));
-            if (next && y % 2 == 0 && y / 2 < next->rows)
-                for (int32_t x = 0; x < next->columns; ++x) next->row(y / 2)[x] = this->level(layers)[y][2 * x];
-            if (y >= SiftOctave::border && y < rows_ - SiftOctave::border) searchRow(y, found);
+            if (nextOctave && y % 2 == 0 && y / 2 < nextOctave->rows)
+                for (int32_t x = 0; x < nextOctave->columns; ++x)
+                    nextOctave->row(y / 2)[x] = this->level(layers)[y][2 * x];
+            if (y >= SiftOctave::border && y < rows_ - SiftOctave::border) searchRow(y, usePoint);
         }
     }
 
@@ -115,29 +116,30 @@ private:
     // Computes the rows of a level up to `last`.
     void advance(int level, int32_t last) {
         last = std::min(last, rows_ - 1);
-        int32_t& done = done_[static_cast<size_t>(level + 1)];
-        for (; done <= last; ++done) {
+        int32_t& finishedRows = finishedRows_[static_cast<size_t>(level + 1)];
+        for (; finishedRows <= last; ++finishedRows) {
             if (level < 0) {
-                octave_.source(done, this->level(level)[done]);
+                octave_.source(finishedRows, this->level(level)[finishedRows]);
                 continue;
             }
             const std::vector<float>& weights = bells_[static_cast<size_t>(level)];
             const auto radius = static_cast<int32_t>(weights.size()) - 1;
-            advance(level - 1, done + std::max(radius, 0));
-            if (radius < 1) std::copy_n(this->level(level - 1)[done], columns_, this->level(level)[done]);
-            else smooth(this->level(level - 1), done, weights, this->level(level)[done]);
+            advance(level - 1, finishedRows + std::max(radius, 0));
+            if (radius < 1)
+                std::copy_n(this->level(level - 1)[finishedRows], columns_, this->level(level)[finishedRows]);
+            else smooth(this->level(level - 1), finishedRows, weights, this->level(level)[finishedRows]);
         }
     }
 
     void smooth(const Rows& from, int32_t y, const std::vector<float>& weights, float* to) {
         const auto radius = static_cast<int32_t>(weights.size()) - 1;
-        std::array<const float*, 2 * keptRows / 4> near;  // one row above, one below, and so on
+        std::array<const float*, 2 * keptRows / 4> nearRows;  // one row above, one below, and so on
         for (int32_t k = 0; k <= radius; ++k) {
-            near[static_cast<size_t>(2 * k)] = from[mirrored(y - k, rows_)];
-            near[static_cast<size_t>(2 * k + 1)] = from[mirrored(y + k, rows_)];
+            nearRows[static_cast<size_t>(2 * k)] = from[mirrored(y - k, rows_)];
+            nearRows[static_cast<size_t>(2 * k + 1)] = from[mirrored(y + k, rows_)];
         }
         float* const middle = scratch_.data() + 2 * lanes;
-        vectorized([rows = near.data(), weights = weights.data(), columns = columns_, radius, middle] {
+        vectorized([rows = nearRows.data(), weights = weights.data(), columns = columns_, radius, middle] {
             for (int32_t i = 0; i < columns; i += lanes) {
                 Floats sum = weights[0] * load(rows[0] + i);
                 for (int32_t k = 1; k <= radius; ++k)
@@ -170,8 +172,8 @@ private:
             for (int k = 0; k < 3; ++k) at[static_cast<size_t>(3 * i + k)] = level(i)[y + k - 1];
         std::array<float*, layers> most, least;
         for (size_t i = 0; i < layers; ++i) {
-            most[i] = most_[i].data() + lanes;
-            least[i] = least_[i].data() + lanes;
+            most[i] = highest_[i].data() + lanes;
+            least[i] = lowest_[i].data() + lanes;
         }
         vectorized([=, columns = columns_] {
 #pragma GCC ivdep
@@ -180,12 +182,12 @@ private:
                 for (int d = 0; d < layers + 2; ++d) {
                     const float a = at[3 * d + 3][i] - at[3 * d][i], b = at[3 * d + 4][i] - at[3 * d + 1][i],
                                 c = at[3 * d + 5][i] - at[3 * d + 2][i];
-                    high[d] = more(more(a, b), c);
-                    low[d] = less(less(a, b), c);
+                    high[d] = larger(larger(a, b), c);
+                    low[d] = smaller(smaller(a, b), c);
                 }
                 for (int d = 0; d < layers; ++d) {
-                    most[d][i] = more(more(high[d], high[d + 1]), high[d + 2]);
-                    least[d][i] = less(less(low[d], low[d + 1]), low[d + 2]);
+                    most[d][i] = larger(larger(high[d], high[d + 1]), high[d + 2]);
+                    least[d][i] = smaller(smaller(low[d], low[d + 1]), low[d + 2]);
                 }
             }
         });
@@ -210,7 +212,7 @@ private:
 
     // Finds the exact place of a spot between pixels and layers, where a quadratic through its neighbours peaks (Brown
     // and Lowe 2002).
-    void settle(int layer, int32_t y, int32_t x, const std::function<void(const SiftPoint&)>& found) {
+    void settle(int layer, int32_t y, int32_t x, const std::function<void(const SiftPoint&)>& usePoint) {
         const int32_t firstRow = y;
         double shift[3] = {}, slope[3] = {}, xx = 0, yy = 0, xy = 0;
         for (int round = 0;; ++round) {
@@ -246,7 +248,7 @@ private:
         // Rejects spots on edges, whose place along the edge isn't defined.
         const double trace = xx + yy, area = xx * yy - xy * xy;
         if (std::abs(peak) < octave_.peakThreshold || !(area > 0) || trace * trace * 10 >= 121 * area) return;
-        if (!seen_.insert({y, x, layer}).second) return;  // two pixels led to the same spot
+        if (!foundSpots_.insert({y, x, layer}).second) return;  // two pixels led to the same spot
 
         SiftPoint point;
         point.column = static_cast<float>(x + shift[0]);
@@ -264,8 +266,9 @@ private:
             float turn = (static_cast<float>(i) + 0.5f * (left - right) / (left - 2 * here + right)) / bins;
             turn = turn < 0 ? turn + 1 : turn >= 1 ? turn - 1 : turn;
             point.orientation = turn * 2 * std::numbers::pi_v<float>;
-            if (!octave_.wanted || octave_.wanted(point)) describe(level(layer), turn * directions, point);
-            found(point);
+            if (!octave_.needsDescriptor || octave_.needsDescriptor(point))
+                describe(level(layer), turn * directions, point);
+            usePoint(point);
         }
     }
 
@@ -303,7 +306,7 @@ private:
         using Cell = VectorOf<float, sizeof(float) * directions>::type;
         using Bits = VectorOf<int32_t, sizeof(int32_t) * directions>::type;
         const float size = cellSize * point.scale, angle = point.orientation;
-        const float across = std::cos(angle) / size, along = std::sin(angle) / size;
+        const float cosine = std::cos(angle) / size, sine = std::sin(angle) / size;
         const auto x = static_cast<int32_t>(std::lround(point.column)),
                    y = static_cast<int32_t>(std::lround(point.row));
         const int32_t radius = std::min(
@@ -320,7 +323,7 @@ private:
         float sums[cells + 2][cells + 2][directions] = {};
         vectorized([=, column = point.column, line = point.row, weights = &weights[0][0], sums = &sums[0][0][0]] {
             float steep[2 * reach], turns[2 * reach], cellColumn[2 * reach], cellRow[2 * reach];
-            const Cell which{0, 1, 2, 3, 4, 5, 6, 7};
+            const Cell directionIndex{0, 1, 2, 3, 4, 5, 6, 7};
             const auto dropSigns = [](Cell& values) { values = (Cell)((Bits)values & 0x7FFFFFFF); };
             const int32_t count = right - left + 1;
             for (int32_t row = top; row <= bottom; ++row) {
@@ -329,8 +332,8 @@ private:
                 const float* shares = weights + left - x + radius;
                 for (int32_t i = 0; i < count; ++i) {
                     const float dx = static_cast<float>(left + i) - column;
-                    cellColumn[i] = dx * across - dy * along + (cells + 1) / 2.0f;
-                    cellRow[i] = dx * along + dy * across + (cells + 1) / 2.0f;
+                    cellColumn[i] = dx * cosine - dy * sine + (cells + 1) / 2.0f;
+                    cellRow[i] = dx * sine + dy * cosine + (cells + 1) / 2.0f;
                     steep[i] *= share * shares[i];
                     turns[i] = turns[i] < turn ? turns[i] - turn + directions : turns[i] - turn;
                 }
@@ -341,7 +344,7 @@ private:
                     const float right = c - static_cast<float>(intoColumn), below = r - static_cast<float>(intoRow);
                     // Each gradient counts for the two directions next to its own. The arithmetic has no comparisons,
                     // as the compiler doesn't vectorise them here.
-                    Cell away = turns[i] - which;
+                    Cell away = turns[i] - directionIndex;
                     dropSigns(away);
                     away -= 4;
                     dropSigns(away);
@@ -382,11 +385,11 @@ private:
     const int32_t columns_, rows_;
     std::vector<float> memory_, scratch_;
     std::array<Rows, levels + 1> planes_;
-    std::array<int32_t, levels + 1> done_{};
+    std::array<int32_t, levels + 1> finishedRows_{};
     std::array<std::vector<float>, levels> bells_;
-    std::array<std::vector<float>, layers> most_, least_;
+    std::array<std::vector<float>, layers> highest_, lowest_;
     std::vector<uint8_t> marks_;
-    std::set<std::tuple<int32_t, int32_t, int>> seen_;
+    std::set<std::tuple<int32_t, int32_t, int>> foundSpots_;
 };
 
 }  // namespace

@@ -42,7 +42,8 @@ SourceBands movedBy(const Ref<IGeodataXform>& xform, const SourceBands& image) {
     };
     const RasterPlace place = placeOf(parts, {});
     std::vector<BandOfRaster> bands;
-    for (int32_t i = 0; i < image.count; ++i) bands.push_back({SourceBands{image.source, image.first + i, 1}, {}, {}});
+    for (int32_t i = 0; i < image.count; ++i)
+        bands.push_back({SourceBands{image.source, image.firstBand + i, 1}, {}, {}});
     return {std::make_shared<RasterView>(View{place.grid(), place.reference, xform}, std::move(bands), shape->type()),
             1, image.count};
 }
@@ -54,14 +55,15 @@ CatalogItem imageIn(const Ref<IRow>& row, int32_t field) {
     check(row->get_OID(&image.id));
     check(row->get_Value(field, value.out()));
     const auto kept = value.object<IKeptInRow>();
-    const Blob packed = kept ? kept->bytes() : Blob();
-    ItemRecord item = kept ? ItemRecord::unpack(packed) : ItemRecord();
+    const Blob packedItem = kept ? kept->bytes() : Blob();
+    ItemRecord item = kept ? ItemRecord::unpack(packedItem) : ItemRecord();
     item.findFrom(ItemPlace::of(row.get()).catalog);
     if (kept && item.showsImageItself()) {  // otherwise only its dataset knows its pixels
         image.scales = scalesOf(item.descriptions);
         for (const BandInfo& band : item.raster.bands) image.colorRoles.push_back(band.colorRole);
         const auto xform = UnpackObject(item.xform).query<IGeodataXform>();
-        image.pixels = {sharedItemSource(std::move(item), packed), 1, static_cast<int32_t>(image.colorRoles.size())};
+        image.pixels = {sharedItemSource(std::move(item), packedItem), 1,
+                        static_cast<int32_t>(image.colorRoles.size())};
         if (xform) image.pixels = movedBy(xform, image.pixels);
         return image;
     }
@@ -81,7 +83,7 @@ bool clipToFootprint(CatalogItem& image) {
     const SourceShape shape = *image.pixels.source->shape();
     Shape area = shapeIn(image.footprint.get(), shape.reference);
     if (area.isEmpty()) return false;
-    const CellWindow part = shape.grid.window(extentOf(area)).common({0, 0, shape.grid.columns, shape.grid.rows});
+    const CellWindow part = shape.grid.window(extentOf(area)).intersection({0, 0, shape.grid.columns, shape.grid.rows});
     if (part.isEmpty()) return false;
     image.pixels.source = clippedSource(image.pixels.source, partOf(shape.grid, part), std::move(area));
     return true;
@@ -90,18 +92,18 @@ bool clipToFootprint(CatalogItem& image) {
 }  // namespace
 
 std::vector<CatalogItem> ImageCatalog::images() const {
-    std::vector<CatalogItem> all = items ? itemsOfSource() : rowsOfTable();
-    if (all.empty()) fail(E_FAIL, "The catalog has no image to show.");
-    if (all[0].pixels.count < 1) fail(E_FAIL, "The catalog's first image has no bands.");
-    const BandCount first(all[0].pixels.count, all[0].colorRoles);
+    std::vector<CatalogItem> images = items ? itemsOfSource() : rowsOfTable();
+    if (images.empty()) fail(E_FAIL, "The catalog has no image to show.");
+    if (images[0].pixels.count < 1) fail(E_FAIL, "The catalog's first image has no bands.");
+    const BandCount first(images[0].pixels.count, images[0].colorRoles);
     const int32_t count = first.colors;
-    std::erase_if(all, [&](const CatalogItem& image) {
+    std::erase_if(images, [&](const CatalogItem& image) {
         return !BandCount(image.pixels.count, image.colorRoles).isCompatibleWith(first);
     });
     const bool isWithout =
-        std::ranges::any_of(all, [&](const CatalogItem& image) { return image.pixels.count == count; });
+        std::ranges::any_of(images, [&](const CatalogItem& image) { return image.pixels.count == count; });
     const auto cut = [&](auto& list) { list.resize(std::min(list.size(), static_cast<size_t>(count))); };
-    for (CatalogItem& image : all)  // without the alpha band, transparent pixels are NoData
+    for (CatalogItem& image : images)  // without the alpha band, transparent pixels are NoData
         if (isWithout) {
             image.pixels.count = count;
             cut(image.colorRoles);
@@ -110,10 +112,10 @@ std::vector<CatalogItem> ImageCatalog::images() const {
     // If the images scale their values differently, all are converted to true values, so that the same ground has the
     // same value everywhere.
     const bool sameScales =
-        std::ranges::all_of(all, [&](const CatalogItem& image) { return image.scales == all[0].scales; });
-    for (CatalogItem& image : all)
+        std::ranges::all_of(images, [&](const CatalogItem& image) { return image.scales == images[0].scales; });
+    for (CatalogItem& image : images)
         if (!sameScales && !image.scales.empty()) image.pixels.source = trueValues(image.pixels.source, image.scales);
-    return all;
+    return images;
 }
 
 std::vector<CatalogItem> ImageCatalog::rowsOfTable() const {
@@ -138,8 +140,8 @@ std::vector<CatalogItem> ImageCatalog::rowsOfTable() const {
     }
     Ref<ICursor> rows;
     const std::string byId = order.field.empty() ? "" : "ORDER BY " + id.str();
-    check(table->Search(newQueryFilter(where, byId, fields).get(), rows.out()));
-    std::vector<CatalogItem> all;
+    check(table->Search(newQueryFilter(whereClause, byId, fields).get(), rows.out()));
+    std::vector<CatalogItem> images;
     std::vector<Variant> places;
     for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK;) {
         CatalogItem image = imageIn(row, field);
@@ -148,17 +150,17 @@ std::vector<CatalogItem> ImageCatalog::rowsOfTable() const {
         if (clips && !clipToFootprint(image)) continue;
         places.emplace_back(static_cast<double>(image.id));
         if (ordering >= 0) check(row->get_Value(ordering, places.back().out()));
-        all.push_back(std::move(image));
+        images.push_back(std::move(image));
     }
     std::vector<CatalogItem> inOrder;
-    for (const size_t place : order.sorted(places)) inOrder.push_back(std::move(all[place]));
+    for (const size_t place : order.sortedIndices(places)) inOrder.push_back(std::move(images[place]));
     return inOrder;
 }
 
 std::vector<CatalogItem> ImageCatalog::itemsOfSource() const {
     int32_t count = 0;
     check(items->get_Count(&count));
-    std::vector<CatalogItem> all;
+    std::vector<CatalogItem> images;
     for (int32_t i = 0; i < count; ++i) {
         int32_t id = 0;
         CatalogItem image;
@@ -169,9 +171,9 @@ std::vector<CatalogItem> ImageCatalog::itemsOfSource() const {
         image.pixels = pixelsOf(raster.get());
         image.colorRoles = colorRolesOf(raster.get());
         check(items->GetFootprint(id, image.footprint.out()));
-        all.push_back(std::move(image));
+        images.push_back(std::move(image));
     }
-    return all;
+    return images;
 }
 
 Ref<IRaster> ImageCatalog::raster(int64_t id) const {

@@ -26,7 +26,7 @@ class ImageCatalog {
 public:
     Ref<ITable> table;
     Ref<IMosaicItems> items;  // replaces the table
-    std::string where;        // selects rows of the table
+    std::string whereClause;  // selects rows of the table
     ImageOrder order;
     bool clips = false;  // clips each image to its footprint; images without one aren't shown
 

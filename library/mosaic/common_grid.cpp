@@ -12,14 +12,15 @@
 namespace vexa {
 namespace {
 
-bool hasCellsOf(const GridGeometry& grid, const GridGeometry& own, bool nearest) {
+bool hasCellsOf(const GridGeometry& grid, const GridGeometry& imageGrid, bool isNearest) {
     const auto alike = [](double size, double other, int32_t cells) {
         return std::abs(size / other - 1) * cells < 1e-3;
     };
     const auto whole = [](double at) { return std::abs(at - std::round(at)) < 1e-3; };
-    const Coord corner = grid.cellsAt({own.left, own.top});
-    return alike(own.cellWidth, grid.cellWidth, own.columns) && alike(own.cellHeight, grid.cellHeight, own.rows) &&
-           (nearest || (whole(corner.x) && whole(corner.y)));
+    const Coord corner = grid.cellsAt({imageGrid.left, imageGrid.top});
+    return alike(imageGrid.cellWidth, grid.cellWidth, imageGrid.columns) &&
+           alike(imageGrid.cellHeight, grid.cellHeight, imageGrid.rows) &&
+           (isNearest || (whole(corner.x) && whole(corner.y)));
 }
 
 double turnOf(const SpatialReference& reference) {
@@ -32,34 +33,34 @@ Box2 shifted(Box2 box, double by) { return box.xMin += by, box.xMax += by, box; 
 // by side if all together span less than half a turn.
 void bringIntoOneTurn(const SpatialReference& reference, std::span<const SourceBands> images, std::span<Box2> extents) {
     const double turn = turnOf(reference);
-    std::vector<size_t> free;
-    Box2 fixed;
+    std::vector<size_t> movableImages;
+    Box2 fixedExtent;
     for (size_t i = 0; i < images.size(); ++i) {
         if (extents[i].isEmpty()) continue;
-        if (moves(images[i].source->shape()->reference, reference)) free.push_back(i);
-        else fixed.add(extents[i]);
+        if (moves(images[i].source->shape()->reference, reference)) movableImages.push_back(i);
+        else fixedExtent.add(extents[i]);
     }
-    if (free.empty()) return;
-    const double left = fixed.isEmpty() || fixed.xMax <= turn / 2 ? -turn / 2 : fixed.xMax - turn;
-    const double middle = (fixed.isEmpty() ? extents[free.front()] : fixed).centre().x;
-    Box2 nearest = fixed;
-    std::vector<Box2> near;
-    for (const size_t i : free) {
-        Box2& own = extents[i];
-        own = shifted(own, -turn * std::floor((own.xMin - left) / turn));
-        Box2 both = fixed;
-        both.add(own);
+    if (movableImages.empty()) return;
+    const double left = fixedExtent.isEmpty() || fixedExtent.xMax <= turn / 2 ? -turn / 2 : fixedExtent.xMax - turn;
+    const double middle = (fixedExtent.isEmpty() ? extents[movableImages.front()] : fixedExtent).centre().x;
+    Box2 combinedExtent = fixedExtent;
+    std::vector<Box2> movedExtents;
+    for (const size_t i : movableImages) {
+        Box2& imageExtent = extents[i];
+        imageExtent = shifted(imageExtent, -turn * std::floor((imageExtent.xMin - left) / turn));
+        Box2 both = fixedExtent;
+        both.add(imageExtent);
         // An image that covers more than half a turn, and doesn't fit beside the others within one, gets the whole turn
         // as its extent.
-        if (both.width() > turn && own.width() > turn / 2) {
-            own.xMin = left;
-            own.xMax = left + turn;
+        if (both.width() > turn && imageExtent.width() > turn / 2) {
+            imageExtent.xMin = left;
+            imageExtent.xMax = left + turn;
         }
-        near.push_back(shifted(own, turn * std::round((middle - own.centre().x) / turn)));
-        nearest.add(near.back());
+        movedExtents.push_back(shifted(imageExtent, turn * std::round((middle - imageExtent.centre().x) / turn)));
+        combinedExtent.add(movedExtents.back());
     }
-    if (nearest.width() > turn / 2) return;
-    for (size_t i = 0; i < free.size(); ++i) extents[free[i]] = near[i];
+    if (combinedExtent.width() > turn / 2) return;
+    for (size_t i = 0; i < movableImages.size(); ++i) extents[movableImages[i]] = movedExtents[i];
 }
 
 SourceBands resampledInto(const GridGeometry& grid, const CellWindow& part, const SpatialReference& reference,
@@ -70,8 +71,8 @@ SourceBands resampledInto(const GridGeometry& grid, const CellWindow& part, cons
     const auto* const placed = dynamic_cast<const RasterView*>(image.source.get());
     const Ref<IGeodataXform> xform = placed ? placed->xform() : nullptr;
     std::vector<BandOfRaster> bands;
-    rstPixelType type = shape->bands.at(static_cast<size_t>(image.first - 1)).type;
-    for (int32_t band = image.first; band < image.first + image.count; ++band) {
+    rstPixelType type = shape->bands.at(static_cast<size_t>(image.firstBand - 1)).type;
+    for (int32_t band = image.firstBand; band < image.firstBand + image.count; ++band) {
         const Origin own = xform ? placed->originOf(band) : Origin{image.source, band};
         bands.push_back({SourceBands{own.source, own.band, 1}, std::nullopt, nullptr});
         type = typeHolding(type, shape->bands.at(static_cast<size_t>(band - 1)).type);
@@ -102,7 +103,7 @@ std::vector<Box2> extentsIn(const SpatialReference& reference, std::span<const S
     const bool isWork = std::ranges::any_of(images, [&](const SourceBands& image) {
         return image.source && moves(image.source->shape()->reference, reference);
     });
-    std::vector<Box2> all;
+    std::vector<Box2> imageExtents;
     inOrder((images.size() + atOnce - 1) / atOnce, isWork ? std::thread::hardware_concurrency() : 0,
             [&](size_t part) {
                 std::vector<Box2> extents;
@@ -115,9 +116,11 @@ std::vector<Box2> extentsIn(const SpatialReference& reference, std::span<const S
                 }
                 return extents;
             },
-            [&](size_t, std::vector<Box2> extents) { all.insert(all.end(), extents.begin(), extents.end()); });
-    if (isWork && reference.isGeographic()) bringIntoOneTurn(reference, images, all);
-    return all;
+            [&](size_t, std::vector<Box2> extents) {
+                imageExtents.insert(imageExtents.end(), extents.begin(), extents.end());
+            });
+    if (isWork && reference.isGeographic()) bringIntoOneTurn(reference, images, imageExtents);
+    return imageExtents;
 }
 
 std::pair<double, double> cellIn(const SourceBands& image, const SpatialReference& reference) {
@@ -129,39 +132,41 @@ std::pair<double, double> cellIn(const SourceBands& image, const SpatialReferenc
 std::optional<SourceShape> togetherElsewhere(const GridGeometry& grid, const SpatialReference& reference,
                                              std::span<const SourceBands> images, rstResamplingTypes method) {
     if (images.size() < 2 || !images[0].source) return {};
-    SourceShape all = *images[0].source->shape();
-    const GridGeometry first = all.grid;
-    if (!moves(all.reference, reference) && hasCellsOf(grid, first, method == ResampleNearest)) return {};
+    SourceShape commonShape = *images[0].source->shape();
+    const GridGeometry firstGrid = commonShape.grid;
+    if (!moves(commonShape.reference, reference) && hasCellsOf(grid, firstGrid, method == ResampleNearest)) return {};
     Box2 extent;
     for (const SourceBands& image : images) {
         const auto own = image.source ? image.source->shape() : nullptr;
-        if (!own || !own->reference.sameAs(all.reference) || !hasCellsOf(first, own->grid, false)) return {};
-        if (own->levels.size() < all.levels.size()) all.levels = own->levels;
+        if (!own || !own->reference.sameAs(commonShape.reference) || !hasCellsOf(firstGrid, own->grid, false))
+            return {};
+        if (own->levels.size() < commonShape.levels.size()) commonShape.levels = own->levels;
         extent.add(own->grid.extent());
     }
-    const double turn = turnOf(all.reference);
+    const double turn = turnOf(commonShape.reference);
     if (turn > 0 && extent.width() > turn / 2) return {};
-    all.grid = GridGeometry::fitted(extent, first.cellWidth, first.cellHeight);
-    all.bands = bandsOfAll(images);
-    return all;
+    commonShape.grid = GridGeometry::fitted(extent, firstGrid.cellWidth, firstGrid.cellHeight);
+    commonShape.bands = bandsOfAll(images);
+    return commonShape;
 }
 
 std::vector<ImageInGrid> broughtInto(const GridGeometry& grid, const SpatialReference& reference,
                                      std::span<const SourceBands> images, std::span<const Box2> extents,
                                      rstResamplingTypes method) {
-    std::vector<ImageInGrid> all;
+    std::vector<ImageInGrid> placedImages;
     for (size_t i = 0; i < images.size(); ++i) {
         const SourceBands& image = images[i];
         if (!image.source || extents[i].isEmpty()) continue;
         const auto shape = image.source->shape();
         const bool isThere =
             !moves(shape->reference, reference) && hasCellsOf(grid, shape->grid, method == ResampleNearest);
-        const CellWindow own = isThere ? windowOf(shape->grid, grid) : grid.window(extents[i]);
+        const CellWindow imageWindow = isThere ? windowOf(shape->grid, grid) : grid.window(extents[i]);
         const auto show = [&](const CellWindow& place, const Box2& extent) {
-            const CellWindow seen = place.common({0, 0, grid.columns, grid.rows});
+            const CellWindow seen = place.intersection({0, 0, grid.columns, grid.rows});
             if (seen.isEmpty()) return;
-            all.push_back(
-                {isThere && place == own ? image : resampledInto(grid, seen, reference, image, method), i, extent});
+            placedImages.push_back(
+                {isThere && place == imageWindow ? image : resampledInto(grid, seen, reference, image, method), i,
+                 extent});
         };
         // In a geographic grid an image may show up to three times: the grid may cut it at the date line and show the
         // rest at the other side, or the grid may span more than one turn. No cell gets the image twice, even if the
@@ -170,20 +175,20 @@ std::vector<ImageInGrid> broughtInto(const GridGeometry& grid, const SpatialRefe
         if (turn > 0) {
             const Box2 extent = shifted(extents[i], -turn);
             CellWindow place = grid.window(extent);
-            place.columns = std::min(place.columns, own.column - place.column);
+            place.columns = std::min(place.columns, imageWindow.column - place.column);
             show(place, extent);
         }
-        show(own, extents[i]);
+        show(imageWindow, extents[i]);
         if (turn > 0) {
             const Box2 extent = shifted(extents[i], turn);
             CellWindow place = grid.window(extent);
-            const int64_t hidden = std::max<int64_t>(own.column + own.columns - place.column, 0);
+            const int64_t hidden = std::max<int64_t>(imageWindow.column + imageWindow.columns - place.column, 0);
             place.column += hidden;
             place.columns -= hidden;
             show(place, extent);
         }
     }
-    return all;
+    return placedImages;
 }
 
 }  // namespace vexa

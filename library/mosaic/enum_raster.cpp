@@ -27,28 +27,28 @@ public:
     HRESULT Next(IRaster** raster) override {
         return guarded(raster, [&] {
             checkReady();
-            if (next_ == slices_->size()) return S_FALSE;
+            if (nextIndex_ == slices_->size()) return S_FALSE;
             Ref<IClone> copy;
             const auto original = state.raster.query<IClone>();
             if (!original) fail(E_NOINTERFACE, "The raster can't be copied.");
             check(original->Clone(copy.out()));
             const auto slice = copy.query<IMultidimensionalRaster>();
             if (!slice) fail(E_FAIL, "The raster's copy has no slices.");
-            check(slice->putref_MultidimensionalDefinition((*slices_)[next_].get()));
-            ++next_;
+            check(slice->putref_MultidimensionalDefinition((*slices_)[nextIndex_].get()));
+            ++nextIndex_;
             return give(raster, slice.query<IRaster>());
         });
     }
     HRESULT Reset() override {
         return guarded([&] {
             checkReady();
-            next_ = 0;
+            nextIndex_ = 0;
         });
     }
     HRESULT get_Raster(IMultidimensionalRaster** raster) override { return give(raster, state.raster); }
     HRESULT Init(IMultidimensionalRaster* raster) override {
         if (!raster) return E_INVALIDARG;
-        return guarded([&] { return read(Ref(raster)); });
+        return guarded([&] { return readSlices(Ref(raster)); });
     }
     HRESULT get_Count(int32_t* count) override {
         if (!count) return E_INVALIDARG;
@@ -64,7 +64,7 @@ public:
         return guarded([&] {
             const Ref<IArray> all = newArray();
             checkReady();
-            if (next_ == slices_->size()) return S_FALSE;
+            if (nextIndex_ == slices_->size()) return S_FALSE;
             for (Ref<IRaster> raster; check(Next(raster.out())) == S_OK;) check(all->Add(raster.get()));
             return give(rasters, all);
         });
@@ -77,13 +77,13 @@ public:
         if (!other) fail(E_INVALIDARG, "Only another enumeration of slices can be copied.");
         check(other->get_Raster(raster.out()));
         if (!raster) fail(E_INVALIDARG, "The enumeration has no raster.");
-        read(raster);
+        readSlices(raster);
     }
     void afterStateChange() {
         const State stored = std::exchange(state, {});
         if (!stored.raster) fail(E_INVALIDARG, "The enumeration has no raster.");
         if (stored.definition) check(stored.raster->putref_MultidimensionalDefinition(stored.definition.get()));
-        read(stored.raster);
+        readSlices(stored.raster);
     }
 
 private:
@@ -91,10 +91,10 @@ private:
         if (!slices_) fail(E_PENDING, "The enumeration has no raster yet.");
     }
     // S_FALSE for a raster without dimensions. Then, and after a failure, there is nothing to enumerate.
-    HRESULT read(const Ref<IMultidimensionalRaster>& raster) {
+    HRESULT readSlices(const Ref<IMultidimensionalRaster>& raster) {
         state = {};
         slices_.reset();
-        next_ = 0;
+        nextIndex_ = 0;
         Ref<IMultidimensionalInfo> info;
         Ref<IMultidimensionalDefinition> definition;
         Ref<IArray> slices;
@@ -117,7 +117,7 @@ private:
     }
 
     std::optional<std::vector<Ref<IMultidimensionalDefinition>>> slices_;
-    size_t next_ = 0;
+    size_t nextIndex_ = 0;
 };
 REGISTER_CLASS(EnumRaster);
 

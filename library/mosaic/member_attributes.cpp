@@ -30,7 +30,7 @@ bool isDimension(std::span<const double> values, size_t members) {
     return values.size() == members && std::ranges::none_of(values, [](double value) { return std::isnan(value); });
 }
 
-SliceDimension numbered(size_t members) {
+SliceDimension numberedDimension(size_t members) {
     std::vector<double> numbers(members);
     std::iota(numbers.begin(), numbers.end(), 1);
     return {"ID", std::move(numbers)};
@@ -66,25 +66,26 @@ std::string variableIn(IPropertySet* set, std::string_view key) {
 }
 
 Ref<IPropertySet> memberAttributes(IPropertySet* given, size_t members) {
-    const auto own = newPropertySet();
-    setProperty(own.get(), "Variable", Variant(variableIn(given)));
+    const auto newAttributes = newPropertySet();
+    setProperty(newAttributes.get(), "Variable", Variant(variableIn(given)));
     bool hasDimension = false;
     for (const auto& [name, value] : attributesIn(given)) {
         const MemberAttribute attribute{name, value};
-        Variant kept = value;
+        Variant storedValue = value;
         if (isTime(name) && value.type() == VT_UNKNOWN) {
             std::vector<double> times = attribute.numbers().value_or(std::vector<double>());
             for (const std::string& text : attribute.texts().value_or(std::vector<std::string>()))
                 if (double time; readDate(text, time)) times.push_back(time);
             if (times.size() != members) fail(E_INVALIDARG, "Invalid time values: " + name);
-            kept = Variant(newDoubleArray(times));
+            storedValue = Variant(newDoubleArray(times));
         }
-        setProperty(own.get(), name, kept);
-        const auto numbers = MemberAttribute{name, kept}.numbers();
+        setProperty(newAttributes.get(), name, storedValue);
+        const auto numbers = MemberAttribute{name, storedValue}.numbers();
         hasDimension |= numbers && numbers->size() == members;
     }
-    if (!hasDimension && members > 0) setProperty(own.get(), "ID", Variant(newDoubleArray(numbered(members).values)));
-    return own;
+    if (!hasDimension && members > 0)
+        setProperty(newAttributes.get(), "ID", Variant(newDoubleArray(numberedDimension(members).values)));
+    return newAttributes;
 }
 
 Ref<IPropertySet> attributesMoved(IPropertySet* attributes, size_t members, size_t place, int by) {
@@ -96,16 +97,17 @@ Ref<IPropertySet> attributesMoved(IPropertySet* attributes, size_t members, size
         else list.erase(at);
         return list;
     };
-    auto own = newPropertySet();
-    setProperty(own.get(), "Variable", property(attributes, "Variable"));
+    auto newAttributes = newPropertySet();
+    setProperty(newAttributes.get(), "Variable", property(attributes, "Variable"));
     for (const auto& [name, value] : attributesIn(attributes)) {
         const MemberAttribute attribute{name, value};
         if (const auto numbers = attribute.numbers())
-            setProperty(own.get(), name, newDoubleArray(moved(*numbers, NAN)));
-        else if (const auto texts = attribute.texts()) setProperty(own.get(), name, newStringArray(moved(*texts, "")));
-        else setProperty(own.get(), name, value);
+            setProperty(newAttributes.get(), name, newDoubleArray(moved(*numbers, NAN)));
+        else if (const auto texts = attribute.texts())
+            setProperty(newAttributes.get(), name, newStringArray(moved(*texts, "")));
+        else setProperty(newAttributes.get(), name, value);
     }
-    return own;
+    return newAttributes;
 }
 
 Slices slicesOf(IPropertySet* attributes, size_t members) {
@@ -113,25 +115,25 @@ Slices slicesOf(IPropertySet* attributes, size_t members) {
     for (const MemberAttribute& attribute : attributesIn(attributes))
         if (auto numbers = attribute.numbers(); numbers && isDimension(*numbers, members))
             slices.dimensions.push_back({attribute.name, std::move(*numbers)});
-    if (slices.dimensions.empty() && members > 0) slices.dimensions.push_back(numbered(members));
+    if (slices.dimensions.empty() && members > 0) slices.dimensions.push_back(numberedDimension(members));
     return slices;
 }
 
 Slices slicesAlong(IPropertySet* attributes, size_t members, std::string_view variableKey, std::string dimensions) {
     Slices slices{variableIn(attributes, variableKey), {}};
-    const std::vector<MemberAttribute> all = attributesIn(attributes);
+    const std::vector<MemberAttribute> attributeList = attributesIn(attributes);
     if (const Variant named = property(attributes, "Dimensions"); dimensions.empty() && named.type() == VT_BSTR)
         dimensions = named.text();
     for (const std::string_view name : {"ID", "OBJECTID", "OID"})
         if (dimensions.empty() && property(attributes, name).type() == VT_UNKNOWN) dimensions = name;
     if (dimensions.empty()) {
-        slices.dimensions.push_back(numbered(members));
+        slices.dimensions.push_back(numberedDimension(members));
         return slices;
     }
     for (const std::string& name : splitList(dimensions, ",")) {
-        const auto attribute =
-            std::ranges::find_if(all, [&](const MemberAttribute& one) { return equalNoCase(one.name, name); });
-        if (attribute == all.end()) fail(E_INVALIDARG, "Invalid dimension: " + name);
+        const auto attribute = std::ranges::find_if(
+            attributeList, [&](const MemberAttribute& one) { return equalNoCase(one.name, name); });
+        if (attribute == attributeList.end()) fail(E_INVALIDARG, "Invalid dimension: " + name);
         std::vector<double> values = attribute->numbers().value_or(std::vector<double>());
         for (const std::string& text : attribute->texts().value_or(std::vector<std::string>()))
             if (double number; readNumber(text, number)) values.push_back(number);
@@ -152,7 +154,7 @@ MosaicArguments argumentsIn(IJSONObject* object) {
     MosaicArguments arguments{{}, newPropertySet()};
     for (auto& [name, value] : jsonOf(object).items()) {
         const auto set = [&](const Variant& given) { setProperty(arguments.attributes.get(), name, given); };
-        const auto all = [&](auto is) { return std::ranges::all_of(value, is); };
+        const auto areAll = [&](auto is) { return std::ranges::all_of(value, is); };
         if (name.empty() || value.is_null() || value == "" || (value.is_array() && value.empty())) continue;
         if (isOneOf(name, {"raster", "rasters"}) && value.is_array()) {
             arguments.rasters = newArray();
@@ -161,9 +163,9 @@ MosaicArguments argumentsIn(IJSONObject* object) {
                     one.is_string() ? openDataset(one.get<std::string>()) : JsonElement(one, nullptr).object();
                 check(arguments.rasters->Add(raster.get()));
             }
-        } else if (value.is_array() && all([](const Json& one) { return one.is_number(); })) {
+        } else if (value.is_array() && areAll([](const Json& one) { return one.is_number(); })) {
             set(Variant(newDoubleArray(value.get<std::vector<double>>())));
-        } else if (value.is_array() && all([](const Json& one) { return one.is_string(); })) {
+        } else if (value.is_array() && areAll([](const Json& one) { return one.is_string(); })) {
             set(Variant(newStringArray(value.get<std::vector<std::string>>())));
         } else if (value.is_string()) {
             set(Variant(value.get<std::string>()));

@@ -20,10 +20,10 @@ public:
 
     Ref<IRasterColormap> of(const MosaicMember& member) const;
     // The colormap of the first or the last member that has one, depending on the mode.
-    Ref<IRasterColormap> any() const;
-    // Joins all colormaps and recodes the images to match. The joined colormap begins with `given`. Members without
+    Ref<IRasterColormap> anyColormap() const;
+    // Joins all colormaps and recodes the images to match. The joined colormap begins with `givenColormap`. Members without
     // colours keep their values; if all others have the same colormap, no image is recoded. Null without colours.
-    Ref<IRasterColormap> joinedInto(const Ref<IRasterColormap>& given, std::vector<SourceBands>& images,
+    Ref<IRasterColormap> joinedInto(const Ref<IRasterColormap>& givenColormap, std::vector<SourceBands>& images,
                                     rstPixelType type) const;
 
 private:

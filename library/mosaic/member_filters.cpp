@@ -26,23 +26,24 @@ public:
         shape_ = std::make_shared<const SourceShape>(std::move(shape));
     }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
-    Origin originOf(int32_t band) const override { return {image_.source, image_.first - 1 + band, Kept::role}; }
+    Origin originOf(int32_t band) const override { return {image_.source, image_.firstBand - 1 + band, Kept::role}; }
     uint64_t revision() const override { return image_.source->revision(); }
     bool isSerial() const override { return image_.source->isSerial(); }
     bool isCostly() const override { return true; }
 
 private:
-    void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const override {
+    void readCells(int32_t firstBand, const CellWindow& window, std::span<const Plane> planes) const override {
         const Ref<IPixelBlock> block = newPixelBlock({image_.count, static_cast<int32_t>(window.columns),
                                                       static_cast<int32_t>(window.rows), shape_->bands[0].type});
-        const std::vector<Plane> all = planesOf(block.get());
-        image_.read(asArea(window), all);
+        const std::vector<Plane> blockPlanes = planesOf(block.get());
+        image_.read(asArea(window), blockPlanes);
         {
             const std::lock_guard lock(correction_->mutex);
             const Ref<IPnt> corner = newPnt(static_cast<double>(window.column), static_cast<double>(window.row));
             check(correction_->object->CorrectNamedRasterBlock(member_.get(), corner.get(), block.get()));
         }
-        for (size_t i = 0; i < planes.size(); ++i) convertPlane(all.at(static_cast<size_t>(first - 1) + i), planes[i]);
+        for (size_t i = 0; i < planes.size(); ++i)
+            convertPlane(blockPlanes.at(static_cast<size_t>(firstBand - 1) + i), planes[i]);
     }
 
     const SourceBands image_;
@@ -57,35 +58,35 @@ public:
         : image_(image),
           corrections_(std::move(corrections)),
           row_(row),
-          turned_(turned),
+          longitudeShift_(turned),
           shape_(std::make_shared<const SourceShape>(image.shape())) {}
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
-    Origin originOf(int32_t band) const override { return {image_.source, image_.first - 1 + band, Kept::role}; }
+    Origin originOf(int32_t band) const override { return {image_.source, image_.firstBand - 1 + band, Kept::role}; }
     uint64_t revision() const override { return std::max(image_.source->revision(), corrections_->Revision()); }
     bool isSerial() const override { return image_.source->isSerial(); }
     bool isCostly() const override { return true; }
 
 private:
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
-        image_.source->read(image_.first - 1 + first, area, planes, resampling);
+        image_.source->read(image_.firstBand - 1 + firstBand, area, planes, resampling);
         std::shared_ptr<const PlaneCorrection> correction;
         check(corrections_->CorrectionOf(row_, &correction));
         if (!correction || planes.empty()) return;
         const GridGeometry& grid = shape_->grid;
-        const GridGeometry cells{grid.left - turned_ + area.column * grid.cellWidth,
+        const GridGeometry cells{grid.left - longitudeShift_ + area.column * grid.cellWidth,
                                  grid.top - area.row * grid.cellHeight,
                                  grid.cellWidth * (area.columns / planes[0].width),
                                  grid.cellHeight * (area.rows / planes[0].height),
                                  planes[0].width,
                                  planes[0].height};
-        correction->apply(first, cells, shape_->reference, planes);
+        correction->apply(firstBand, cells, shape_->reference, planes);
     }
 
     const SourceBands image_;
     const Ref<IItemCorrections> corrections_;
     const int64_t row_;
-    const double turned_;
+    const double longitudeShift_;
     const std::shared_ptr<const SourceShape> shape_;
 };
 
@@ -95,7 +96,7 @@ public:
     explicit RemaskedImage(const SourceBands& image)
         : image_(image), shape_(std::make_shared<const SourceShape>(image.shape())) {}
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
-    Origin originOf(int32_t band) const override { return {image_.source, image_.first - 1 + band}; }
+    Origin originOf(int32_t band) const override { return {image_.source, image_.firstBand - 1 + band}; }
     uint64_t revision() const override { return image_.source->revision(); }
     bool isSerial() const override { return image_.source->isSerial(); }
     bool isCostly() const override { return image_.source->isCostly(); }
@@ -110,10 +111,10 @@ public:
     AlphaMaskedImage(const SourceBands& image, int32_t opacity) : RemaskedImage(image), opacity_(opacity) {}
 
 private:
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
-        image_.source->read(image_.first - 1 + first, area, planes, resampling);
-        const int32_t plane = opacity_ - first;
+        image_.source->read(image_.firstBand - 1 + firstBand, area, planes, resampling);
+        const int32_t plane = opacity_ - firstBand;
         if (plane >= 0 && plane < static_cast<int32_t>(planes.size()))
             maskNoData(planes[static_cast<size_t>(plane)], 0);
     }
@@ -125,19 +126,19 @@ public:
     using RemaskedImage::RemaskedImage;
 
 private:
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
-        std::optional<OwnedPlanes> own;
-        if (planes.size() < shape_->bands.size()) own.emplace(planes[0].width, planes[0].height, shape_->bands);
-        const std::span<const Plane> all = own ? *own : planes;
-        image_.read(area, all, resampling);
-        const OwnedMask any = validInAny(all);
+        std::optional<OwnedPlanes> ownPlanes;
+        if (planes.size() < shape_->bands.size()) ownPlanes.emplace(planes[0].width, planes[0].height, shape_->bands);
+        const std::span<const Plane> allPlanes = ownPlanes ? *ownPlanes : planes;
+        image_.read(area, allPlanes, resampling);
+        const OwnedMask validAnywhere = validInAny(allPlanes);
         for (size_t i = 0; i < planes.size(); ++i) {
             const Plane& plane = planes[i];
-            const size_t band = static_cast<size_t>(first - 1) + i;
-            if (own) copyPart(all[band], 0, 0, plane, 0, 0, plane.width, plane.height);
+            const size_t band = static_cast<size_t>(firstBand - 1) + i;
+            if (ownPlanes) copyPart(allPlanes[band], 0, 0, plane, 0, 0, plane.width, plane.height);
             if (const auto& noData = shape_->bands[band].noData) fillInvalid(plane, *noData);
-            plane.valid.copy(0, any, 0, any.size());
+            plane.mask.copy(0, validAnywhere, 0, validAnywhere.size());
             fillInvalid(plane, 0);
         }
     }
@@ -161,7 +162,7 @@ std::vector<int32_t> colorRolesOf(IRaster* raster) {
 SourceBands throughFilter(const SourceBands& image, rstPixelType type, const Ref<IPixelFilter>& filter) {
     const auto shape = image.source->shape();
     std::vector<BandOfRaster> bands;
-    for (int32_t i = image.first; i < image.first + image.count; ++i)
+    for (int32_t i = image.firstBand; i < image.firstBand + image.count; ++i)
         bands.push_back({SourceBands{image.source, i, 1}, std::nullopt, nullptr, shape});
     const View view{shape->grid, shape->reference, nullptr, ResampleNearest};
     const auto plain = std::make_shared<RasterView>(view, std::move(bands), type);

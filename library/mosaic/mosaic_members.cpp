@@ -24,7 +24,7 @@ Ref<IRaster> withText(const Ref<IRaster>& raster) {
 
 }  // namespace
 
-MosaicMember MosaicMembers::taken(IRaster* raster) const {
+MosaicMember MosaicMembers::memberOf(IRaster* raster) const {
     if (!raster) fail(E_INVALIDARG, "There is no raster to take in.");
     MosaicMember member{Ref(raster), {}, queryAs<IPixelSource>(raster) != nullptr};
     if (const auto original = queryAs<IClone>(raster)) {
@@ -36,7 +36,7 @@ MosaicMember MosaicMembers::taken(IRaster* raster) const {
     member.pixels = pixelsOf(member.raster.get());
     member.colorRoles = colorRolesOf(member.raster.get());
     member.descriptions = descriptionsOf(*member.pixels.source);
-    if (member.pixels.count < 1 || (!all.empty() && member.pixels.count != bandCount()))
+    if (member.pixels.count < 1 || (!members.empty() && member.pixels.count != bandCount()))
         fail(E_INVALIDARG, "The raster has another number of bands than the members of the mosaic.");
     return member;
 }
@@ -46,23 +46,23 @@ void MosaicMembers::checkFree() const {
 }
 
 void MosaicMembers::readCatalog() {
-    if (!catalog.isGiven() || !all.empty()) return;
+    if (!catalog.isGiven() || !members.empty()) return;
     for (CatalogItem& image : catalog.images())
-        all.push_back(
+        members.push_back(
             {{}, std::move(image.pixels), false, std::move(image.footprint), image.id, std::move(image.colorRoles)});
 }
 
 bool MosaicMembers::follow() {
     // Also checks whether the files of other members have moved; the more members there are, the less often.
-    const int64_t start = hundredthsOfSecond(), usualRest = 1 + static_cast<int64_t>(all.size()) / 10;
+    const int64_t start = hundredthsOfSecond(), usualRest = 1 + static_cast<int64_t>(members.size()) / 10;
     const bool areDue = !catalog.isGiven() && start >= nextLook_;
     if (areDue) nextLook_ = start + usualRest;  // keeps other threads from checking at the same time
     bool isAny = false;
-    for (MosaicMember& member : all) {
+    for (MosaicMember& member : members) {
         if (!member.isHeld && !(areDue && member.raster.query<IPixelSource>())) continue;
         SourceBands now = pixelsOf(member.raster.get());
         const auto place = now.source->shape(), before = member.pixels.source->shape();
-        if (member.isHeld ? now.source == member.pixels.source && now.first == member.pixels.first
+        if (member.isHeld ? now.source == member.pixels.source && now.firstBand == member.pixels.firstBand
                           : place->grid == before->grid && place->reference == before->reference)
             continue;
         member.pixels = std::move(now);
@@ -78,13 +78,13 @@ Ref<IRaster> MosaicMembers::raster(const MosaicMember& member) const {
 
 std::vector<SourceBands> MosaicMembers::images() const {
     std::vector<SourceBands> images;
-    for (const MosaicMember& member : all) images.push_back(member.pixels);
+    for (const MosaicMember& member : members) images.push_back(member.pixels);
     // If the members scale their values differently, all are converted to true values, so that the same ground has the
     // same value everywhere.
     const auto hasSameScales = [&](const MosaicMember& member) {
-        return scalesOf(member.descriptions) == scalesOf(all[0].descriptions);
+        return scalesOf(member.descriptions) == scalesOf(members[0].descriptions);
     };
-    if (!catalog.isGiven() && !std::ranges::all_of(all, hasSameScales))
+    if (!catalog.isGiven() && !std::ranges::all_of(members, hasSameScales))
         for (SourceBands& image : images) image.source = trueValues(image.source);
     return images;
 }
@@ -93,9 +93,9 @@ std::vector<int32_t> MosaicMembers::colorRoles() const {
     const auto bandsOf = [](const MosaicMember& member) {
         return BandCount(static_cast<int32_t>(member.colorRoles.size()), member.colorRoles);
     };
-    std::vector<int32_t> roles = all.front().colorRoles;
-    if (std::ranges::any_of(all, [&](const MosaicMember& member) {
-            return bandsOf(member).differsInOpacityFrom(bandsOf(all.front()));
+    std::vector<int32_t> roles = members.front().colorRoles;
+    if (std::ranges::any_of(members, [&](const MosaicMember& member) {
+            return bandsOf(member).differsInOpacityFrom(bandsOf(members.front()));
         }))
         roles.back() = 0;
     return roles;
@@ -103,7 +103,7 @@ std::vector<int32_t> MosaicMembers::colorRoles() const {
 
 std::vector<Ref<IUnknown>> MosaicMembers::names() const {
     std::vector<Ref<IUnknown>> names;
-    for (const MosaicMember& member : all) {
+    for (const MosaicMember& member : members) {
         Ref<IRasterDataset> dataset;
         Ref<IName> name;
         if (const auto more = member.raster.query<IRaster2>()) check(more->get_RasterDataset(dataset.out()));
@@ -117,7 +117,7 @@ std::vector<Ref<IUnknown>> MosaicMembers::names() const {
 
 Ref<IArray> MosaicMembers::storable() const {
     const auto rasters = create<IArray>(classes::ArgumentArray);
-    for (const MosaicMember& member : all) check(rasters->Add(withText(member.raster).get()));
+    for (const MosaicMember& member : members) check(rasters->Add(withText(member.raster).get()));
     return rasters;
 }
 

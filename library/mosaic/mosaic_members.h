@@ -22,20 +22,20 @@ struct MosaicMember {
 
 struct MosaicMembers {
     ImageCatalog catalog;
-    std::vector<MosaicMember> all;
-    std::optional<std::vector<size_t>> shown;  // the members of a catalog that are shown to callers
+    std::vector<MosaicMember> members;
+    std::optional<std::vector<size_t>> shownMembers;  // the members of a catalog that are shown to callers
 
     // Makes a member of a host's raster: a copy for the mosaic alone, if the raster can be copied. Raises E_INVALIDARG
     // for another number of bands.
-    MosaicMember taken(IRaster* raster) const;
+    MosaicMember memberOf(IRaster* raster) const;
     void checkFree() const;  // raises when the members come from a catalog, as they can't be changed then
     void readCatalog();
-    void clear() { all.clear(), shown.reset(); }
+    void clear() { members.clear(), shownMembers.reset(); }
     bool follow();  // updates members that hosts have changed or whose files have moved; true if there were any
 
-    bool has(int32_t index) const { return index >= 0 && index < static_cast<int32_t>(all.size()); }
-    size_t shownCount() const { return shown ? shown->size() : all.size(); }
-    int32_t bandCount() const { return all.empty() ? 0 : all[0].pixels.count; }
+    bool has(int32_t index) const { return index >= 0 && index < static_cast<int32_t>(members.size()); }
+    size_t shownCount() const { return shownMembers ? shownMembers->size() : members.size(); }
+    int32_t bandCount() const { return members.empty() ? 0 : members[0].pixels.count; }
     Ref<IRaster> raster(const MosaicMember& member) const;  // opens it
     std::vector<SourceBands> images() const;
     // The colour that each band shows, as the first member tells it. A band that is alpha in one member and a colour in

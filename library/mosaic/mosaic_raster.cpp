@@ -72,11 +72,11 @@ public:
     HRESULT Insert(int32_t index, IRaster* raster) override {
         return guarded([&] {
             members_.checkFree();
-            const auto count = static_cast<int32_t>(members_.all.size());
+            const auto count = static_cast<int32_t>(members_.members.size());
             if (index < -1 || index > count) fail(E_INVALIDARG, "There is no such place among the members.");
             MosaicMember member = newMember(raster);
             const int32_t place = index < 0 ? count : index;
-            members_.all.insert(members_.all.begin() + place, std::move(member));
+            members_.members.insert(members_.members.begin() + place, std::move(member));
             membersMoved(static_cast<size_t>(place), 1);
         });
     }
@@ -85,16 +85,16 @@ public:
         return guarded([&] {
             members_.checkFree();
             if (!members_.has(index)) fail(E_INVALIDARG, "There is no such member.");
-            members_.all.erase(members_.all.begin() + index);
+            members_.members.erase(members_.members.begin() + index);
             membersMoved(static_cast<size_t>(index), -1);
         });
     }
     HRESULT Find(IRaster* raster, int32_t* index) override {
         if (!index) return E_POINTER;
-        const auto found = std::ranges::find_if(members_.all, [&](const MosaicMember& member) {
+        const auto found = std::ranges::find_if(members_.members, [&](const MosaicMember& member) {
             return raster && sameObject(member.raster.get(), raster);
         });
-        *index = found == members_.all.end() ? -1 : static_cast<int32_t>(found - members_.all.begin());
+        *index = found == members_.members.end() ? -1 : static_cast<int32_t>(found - members_.members.begin());
         return *index < 0 ? S_FALSE : S_OK;
     }
     HRESULT get_Raster(int32_t index, IRaster** raster) override {
@@ -102,7 +102,7 @@ public:
             members_.readCatalog();
             const auto place = static_cast<size_t>(index);
             if (index < 0 || place >= members_.shownCount()) return S_FALSE;
-            MosaicMember& member = members_.all[members_.shown ? (*members_.shown)[place] : place];
+            MosaicMember& member = members_.members[members_.shownMembers ? (*members_.shownMembers)[place] : place];
             if (members_.catalog.isGiven()) return give(raster, members_.catalog.raster(member.id));
             member.isHeld = member.raster.query<IPixelSource>() != nullptr;
             return give(raster, member.raster);
@@ -112,7 +112,7 @@ public:
         return guarded([&] {
             members_.checkFree();
             if (!members_.has(index)) fail(E_INVALIDARG, "There is no such member.");
-            members_.all[static_cast<size_t>(index)] = newMember(raster);
+            members_.members[static_cast<size_t>(index)] = newMember(raster);
             changed();
         });
     }
@@ -127,15 +127,15 @@ public:
     HRESULT Prepare(IEnvelope* area) override {
         if (!members_.catalog.isGiven()) return S_OK;
         catalogChanged();
-        return evaluated([&] {
+        return whenEvaluated([&] {
             if (!area) return;
             const std::vector<Box2> boxes = boxesIn(area, newReference(place_.reference).get(), place_.extent);
             const std::vector<Box2> extents = extentsIn(place_.reference, members_.images());
             std::vector<size_t> shown;
             for (size_t i = 0; i < extents.size(); ++i)
-                if (std::ranges::any_of(boxes, [&](const Box2& box) { return isArea(extents[i].common(box)); }))
+                if (std::ranges::any_of(boxes, [&](const Box2& box) { return isArea(extents[i].intersection(box)); }))
                     shown.push_back(i);
-            members_.shown = std::move(shown);
+            members_.shownMembers = std::move(shown);
         });
     }
 
@@ -150,8 +150,8 @@ public:
         members_.catalog.items = nullptr;
         return catalogChanged(), S_OK;
     }
-    HRESULT get_WhereClause(BSTR* clause) override { return give(clause, members_.catalog.where); }
-    HRESULT put_WhereClause(BSTR clause) override { return choose(members_.catalog.where, bstrToUtf8(clause)); }
+    HRESULT get_WhereClause(BSTR* clause) override { return give(clause, members_.catalog.whereClause); }
+    HRESULT put_WhereClause(BSTR clause) override { return choose(members_.catalog.whereClause, bstrToUtf8(clause)); }
     HRESULT get_OrderByField(BSTR* field) override { return give(field, members_.catalog.order.field); }
     HRESULT put_OrderByField(BSTR field) override { return choose(members_.catalog.order.field, bstrToUtf8(field)); }
     HRESULT get_Ascending(VARIANT_BOOL* ascending) override {
@@ -182,7 +182,7 @@ public:
     HRESULT put_ColormapMode(int32_t mode) override {
         return guarded([&] {
             if (mode == 0)
-                for (const MosaicMember& member : members_.all)
+                for (const MosaicMember& member : members_.members)
                     if (colors().of(member)) fail(E_INVALIDARG, "A member has colours.");
             colorMode_ = static_cast<ColorMode>(mode);
             changed();
@@ -192,11 +192,12 @@ public:
     // Implements the operation of both IMosaicRaster and IRaster2.
     HRESULT get_Colormap(IRasterColormap** colormap) override {
         return guarded(colormap, [&] {
-            if (colorMode_ == ColorMode::joined && check(evaluate()) == S_OK && joined_) return give(colormap, joined_);
+            if (colorMode_ == ColorMode::joined && check(evaluate()) == S_OK && joinedColormap_)
+                return give(colormap, joinedColormap_);
             check(BasicRaster::get_Colormap(colormap));
             members_.readCatalog();
             if (*colormap || members_.bandCount() != 1) return S_OK;
-            return give(colormap, colors().any());
+            return give(colormap, colors().anyColormap());
         });
     }
     HRESULT putref_Colormap(IRasterColormap* colormap) override {
@@ -228,20 +229,20 @@ public:
         return catalogChanged(), S_OK;
     }
     HRESULT DeriveCellSize(int32_t rule) override {
-        if (members_.all.empty() && !members_.catalog.isGiven()) return E_FAIL;
-        return evaluated([&] {
+        if (members_.members.empty() && !members_.catalog.isGiven()) return E_FAIL;
+        return whenEvaluated([&] {
             if (rule < 1 || rule > 3) fail(E_INVALIDARG, "There is no such rule for the size of cells.");
             double width = 0, height = 0;
             const auto join = [&](double& size, double own, bool isFirst) {
-                if (rule == 3) size += own / static_cast<double>(members_.all.size());
+                if (rule == 3) size += own / static_cast<double>(members_.members.size());
                 else size = isFirst ? own : rule == 1 ? std::min(size, own) : std::max(size, own);
             };
-            for (const MosaicMember& member : members_.all) {
+            for (const MosaicMember& member : members_.members) {
                 const auto [across, down] = cellIn(member.pixels, place_.reference);
-                join(width, across, &member == &members_.all.front());
-                join(height, down, &member == &members_.all.front());
+                join(width, across, &member == &members_.members.front());
+                join(height, down, &member == &members_.members.front());
             }
-            settings_ = settingsAt(RasterPlace::fitted(place_.reference, place_.extent, width, height));
+            settings_ = settingsAt(RasterPlace::fittedTo(place_.reference, place_.extent, width, height));
             changed();
         });
     }
@@ -292,7 +293,7 @@ public:
     // IRaster
     HRESULT Read(IPnt* topLeft, IPixelBlock* block) override {
         if (block && elementCount(shapeOf(block).type) > 1)
-            return evaluated([&] {
+            return whenEvaluated([&] {
                 if (elementCount(type()) > 1) return BasicRaster::Read(topLeft, block);
                 return readSlices(topLeft, block);
             });
@@ -358,12 +359,12 @@ public:
         if (!other) fail(E_INVALIDARG, "Only another mosaic can be copied.");
         members_.checkFree();
         other->members_.checkFree();
-        if (!members_.all.empty() && !other->members_.all.empty() &&
+        if (!members_.members.empty() && !other->members_.members.empty() &&
             members_.bandCount() != other->members_.bandCount())
             fail(E_INVALIDARG, "The raster has another number of bands than the members of the mosaic.");
-        for (MosaicMember& member : other->members_.all) {
+        for (MosaicMember& member : other->members_.members) {
             member.isHeld = member.raster.query<IPixelSource>() != nullptr;
-            members_.all.push_back(member);
+            members_.members.push_back(member);
         }
         changed();
         settings_ = other->settings_;
@@ -375,7 +376,7 @@ public:
         operating_ = other->operating_;
         colorMode_ = other->colorMode_;
         state.attributes = other->state.attributes;
-        for (size_t count = other->members_.all.size(); count < members_.all.size(); ++count)
+        for (size_t count = other->members_.members.size(); count < members_.members.size(); ++count)
             state.attributes = attributesMoved(state.attributes.get(), count, 0, 1);
         takeChoice(*other);
         Ref<IPixelFilter> filter;
@@ -391,9 +392,9 @@ protected:
     // SlicedMosaic
     size_t memberCount() override {
         members_.readCatalog();
-        return members_.all.size();
+        return members_.members.size();
     }
-    Ref<IRaster> member(size_t index) override { return members_.raster(members_.all.at(index)); }
+    Ref<IRaster> member(size_t index) override { return members_.raster(members_.members.at(index)); }
     IPropertySet* attributes() override { return state.attributes.get(); }
     ITable* catalog() override { return members_.catalog.table.get(); }
     void choiceChanged() override { changed(); }
@@ -416,20 +417,22 @@ private:
     }
     MosaicRasterState textState() { return {{}, members_.storable(), state.attributes, storedSettings()}; }
     Ref<IPropertySet> attributesWithSettings() {
-        const auto all = newPropertySet();
+        const auto attributes = newPropertySet();
         Variant names, values;
         if (state.attributes) {
             check(state.attributes->GetAllProperties(names.out(), values.out()));
-            check(all->SetProperties(names.get(), values.get()));
+            check(attributes->SetProperties(names.get(), values.get()));
         }
-        setProperty(all.get(), settingsInStream, Variant(storedSettings()));
-        return all;
+        setProperty(attributes.get(), settingsInStream, Variant(storedSettings()));
+        return attributes;
     }
     // An operator or a filter of a host that can't be stored makes the storing fail.
     Ref<IPropertySet> storedSettings() {
-        Ref<IPropertySet> all = propertiesOf(settings_);
-        if (!all) all = newPropertySet();
-        const auto put = [&](const char* name, const Variant& value) { check(all->SetProperty(Bstr(name), value)); };
+        Ref<IPropertySet> storedForm = propertiesOf(settings_);
+        if (!storedForm) storedForm = newPropertySet();
+        const auto put = [&](const char* name, const Variant& value) {
+            check(storedForm->SetProperty(Bstr(name), value));
+        };
         put("ColormapMode", Variant(static_cast<int32_t>(colorMode_)));
         put("BlendWidth", Variant(blendWidth_));
         put("BlendWidthUnit", Variant(blendUnit_));
@@ -445,26 +448,26 @@ private:
         if (overlap_ == Overlap::blend) {
             const Ref<IArray> footprints = newArray();
             const auto none = create<IGeometry>(classes::Polygon);  // lists lose a null when they are stored as text
-            for (const MosaicMember& member : members_.all) {
+            for (const MosaicMember& member : members_.members) {
                 const Ref<IGeometry> footprint = member.footprint.value_or(nullptr);
                 check(footprints->Add((footprint ? footprint : none).get()));
             }
             put("Footprints", Variant(Ref<IUnknown>(footprints)));
         }
-        return all;
+        return storedForm;
     }
-    void takeStored(IPropertySet* stored) {
-        settings_ = settingsIn(stored);
-        colorMode_ = static_cast<ColorMode>(property(stored, "ColormapMode").as<int32_t>());
-        check(put_BlendWidth(property(stored, "BlendWidth").as<double>()));
-        check(put_BlendWidthUnit(property(stored, "BlendWidthUnit").as<int32_t>()));
-        if (const Variant type = property(stored, "MosaicOperatorType"); !type.empty())
+    void takeStored(IPropertySet* storedForm) {
+        settings_ = settingsIn(storedForm);
+        colorMode_ = static_cast<ColorMode>(property(storedForm, "ColormapMode").as<int32_t>());
+        check(put_BlendWidth(property(storedForm, "BlendWidth").as<double>()));
+        check(put_BlendWidthUnit(property(storedForm, "BlendWidthUnit").as<int32_t>()));
+        if (const Variant type = property(storedForm, "MosaicOperatorType"); !type.empty())
             check(put_MosaicOperatorType(type.as<int32_t>()));
-        else check(putref_MosaicOperator(property(stored, "MosaicOperator").object<IMosaicOperator>().get()));
-        check(putref_PixelFilter(property(stored, "PixelFilter").object<IPixelFilter>().get()));
-        check(
-            putref_MultidimensionalDefinition(property(stored, "Slices").object<IMultidimensionalDefinition>().get()));
-        if (const auto footprints = property(stored, "Footprints").object<IArray>())
+        else check(putref_MosaicOperator(property(storedForm, "MosaicOperator").object<IMosaicOperator>().get()));
+        check(putref_PixelFilter(property(storedForm, "PixelFilter").object<IPixelFilter>().get()));
+        check(putref_MultidimensionalDefinition(
+            property(storedForm, "Slices").object<IMultidimensionalDefinition>().get()));
+        if (const auto footprints = property(storedForm, "Footprints").object<IArray>())
             for (const Ref<IGeometry>& footprint : objectsOf<IGeometry>(footprints.get()))
                 check(AddFootprint(footprint.get()));
     }
@@ -487,7 +490,7 @@ private:
         });
     }
     void changed() {
-        for (MosaicMember& member : members_.all)
+        for (MosaicMember& member : members_.members)
             if (!member.footprint && !footprints_.empty()) {
                 member.footprint = footprints_.front();
                 footprints_.erase(footprints_.begin());
@@ -499,13 +502,13 @@ private:
     }
     MemberColors colors() const { return {members_, colorMode_}; }
     MosaicMember newMember(IRaster* raster) const {
-        MosaicMember member = members_.taken(raster);
+        MosaicMember member = members_.memberOf(raster);
         if (colorMode_ == ColorMode::none && colors().of(member)) fail(E_INVALIDARG, "The raster has colours.");
         return member;
     }
     // Keeps the attributes of the others when a member was inserted (`by` is 1) or removed (-1).
     void membersMoved(size_t place, int by) {
-        const auto before = members_.all.size() - static_cast<size_t>(by);
+        const auto before = members_.members.size() - static_cast<size_t>(by);
         state.attributes = attributesMoved(state.attributes.get(), before, place, by);
         forgetSlices();
         changed();
@@ -521,19 +524,19 @@ private:
     }
     // Replaces all members; after an error the old ones are back.
     void replaceMembers(const std::vector<Ref<IUnknown>>& arguments, const Ref<IPropertySet>& attributes) {
-        std::vector<MosaicMember> before = std::exchange(members_.all, {});
+        std::vector<MosaicMember> before = std::exchange(members_.members, {});
         try {
             for (const Ref<IUnknown>& argument : arguments)
-                members_.all.push_back(newMember(rasterBehind(Variant(argument)).get()));
+                members_.members.push_back(newMember(rasterBehind(Variant(argument)).get()));
         } catch (...) {
-            members_.all = std::move(before);
+            members_.members = std::move(before);
             throw;
         }
         state.attributes = attributes;
         forgetSlices();
         members_.catalog.table = nullptr;
         members_.catalog.items = nullptr;
-        members_.shown.reset();
+        members_.shownMembers.reset();
         changed();
     }
     // The built-in operators are replaced by the mosaic's own rules, which don't depend on the window that is read.
@@ -549,7 +552,7 @@ private:
         const double cells = std::trunc((blendUnit_ == inMapUnits ? blendWidth_ / cellWidth : blendWidth_) + 0.8);
         if (const auto blend = operator_.query<IBlendMosaicker>())
             check(blend->put_BlendWidth(static_cast<int32_t>(std::min(cells, 1e9))));
-        const Ref<IRasterColormap> colormap = joined_ ? joined_ : colors().any();
+        const Ref<IRasterColormap> colormap = joinedColormap_ ? joinedColormap_ : colors().anyColormap();
         int32_t first = 0, last = 0;
         if (const auto byValue = colormap.query<IRasterColormap3>()) check(byValue->GetValueRange(&first, &last));
         // Colormaps that begin below 0 can be displayed, but no file can store them.
@@ -557,7 +560,7 @@ private:
         MosaicRule rule{ruleOfOperator(), cells, operator_, std::move(colors), {}, members_.colorRoles()};
         rule.operating = operating_;
         if (rule.overlap != Overlap::blend) return rule;
-        for (const MosaicMember& member : members_.all)
+        for (const MosaicMember& member : members_.members)
             rule.footprints.push_back(
                 member.footprint.value_or(nullptr) ? shapeIn(member.footprint->get(), place_.reference) : Shape());
         return rule;
@@ -566,15 +569,15 @@ private:
     HRESULT evaluate() override {
         return guarded([&] {
             const bool isFollowing = (members_.follow() || hasCorrectionChanged()) && isMade_;
-            const RasterPlace told = place_;
+            const RasterPlace oldPlace = place_;
             if (isFollowing) changed();
             if (isMade_) return S_OK;
             members_.readCatalog();
-            if (!members_.all.empty()) make();
+            if (!members_.members.empty()) make();
             else place_ = placeOf({}, settings_);
             if (!isComplete()) return E_PENDING;
             isMade_ = true;
-            if (isFollowing) keepGridOf(told);
+            if (isFollowing) keepGridOf(oldPlace);
             return S_OK;
         });
     }
@@ -603,16 +606,17 @@ private:
         parts.cellIn = [&](const SpatialReference& reference) { return cellIn(images[0], reference); };
         // If the mosaic has a transform, its place in the settings is the one after the transform. The members are put
         // together before it is applied, so that place is ignored here.
-        RasterSettings said = settings_.xform ? settings_.withoutPlace() : settings_;
-        if (said.extent && !(said.columns && said.rows)) {
+        RasterSettings gridSettings = settings_.xform ? settings_.withoutPlace() : settings_;
+        if (gridSettings.extent && !(gridSettings.columns && gridSettings.rows)) {
             // Columns and rows that nobody set follow from the cell size of the first member.
-            const SpatialReference reference = said.reference.value_or(parts.reference);
-            const Box2 area = areaIn(*said.extent, reference);
+            const SpatialReference reference = gridSettings.reference.value_or(parts.reference);
+            const Box2 area = areaIn(*gridSettings.extent, reference);
             const auto [width, height] = parts.cellIn(reference);
-            said = settingsAt(RasterPlace::fitted(reference, area, said.columns ? area.width() / *said.columns : width,
-                                                  said.rows ? area.height() / *said.rows : height));
+            gridSettings = settingsAt(RasterPlace::fittedTo(
+                reference, area, gridSettings.columns ? area.width() / *gridSettings.columns : width,
+                gridSettings.rows ? area.height() / *gridSettings.rows : height));
         }
-        const RasterPlace place = placeOf(parts, said);
+        const RasterPlace place = placeOf(parts, gridSettings);
         parts.extentsIn(place.reference);
         return {place, std::move(extents)};
     }
@@ -622,24 +626,24 @@ private:
         if (shape.bands.size() < 3 || shape.bands[0].type != PT_U8) return;
         const auto isLost = [](const SourceBand& one, const SourceBand& all) { return one.noData == 0 && !all.noData; };
         for (size_t i = 0; i < images.size(); ++i)
-            if (!opacityBand(members_.all[i]) && std::ranges::equal(images[i].shape().bands, shape.bands, isLost))
+            if (!opacityBand(members_.members[i]) && std::ranges::equal(images[i].shape().bands, shape.bands, isLost))
                 images[i] = withWholePixels(images[i]);
     }
     void joinColors(std::vector<SourceBands>& images, rstPixelType type) {
-        joined_ = nullptr;
+        joinedColormap_ = nullptr;
         if (colorMode_ != ColorMode::joined) return;
         Ref<IRasterColormap> given;
         check(BasicRaster::get_Colormap(given.out()));
-        joined_ = colors().joinedInto(given, images, type);
+        joinedColormap_ = colors().joinedInto(given, images, type);
     }
     // The row by which the colour correction knows each member; 0 if it doesn't know the member, or if there is no
     // correction.
     std::vector<int64_t> correctedRows() {
-        std::vector<int64_t> rows(members_.all.size());
+        std::vector<int64_t> rows(members_.members.size());
         unknownAt_.reset();
         if (!correction_ || !correction_->items) return rows;
         for (size_t i = 0; i < rows.size(); ++i)
-            if (members_.catalog.isGiven()) rows[i] = members_.all[i].id;
+            if (members_.catalog.isGiven()) rows[i] = members_.members[i].id;
             else check(correction_->items->RowOf(member(i).get(), &rows[i]));
         if (std::ranges::count(rows, 0) > 0) unknownAt_ = correction_->items->Revision();
         return rows;
@@ -647,7 +651,7 @@ private:
     void changePixels(std::vector<SourceBands>& images, rstPixelType type) {
         for (size_t i = 0; i < images.size(); ++i) {
             if (correction_ && !correction_->items) images[i] = correctedImage(images[i], type, correction_, member(i));
-            if (const int32_t opacity = opacityBand(members_.all[i]))
+            if (const int32_t opacity = opacityBand(members_.members[i]))
                 images[i] = withoutTransparent(images[i], opacity);
         }
     }
@@ -691,30 +695,31 @@ private:
         const rstPixelType type = settings_.type.value_or(shape.type());
         for (SourceBand& band : shape.bands) band.type = type;
         keepWholePixels(images, shape);
-        if (members_.all[0].raster) check(members_.all[0].raster->get_ResampleMethod(&defaultMethod_));
+        if (members_.members[0].raster) check(members_.members[0].raster->get_ResampleMethod(&defaultMethod_));
         place_ = place;
 
         joinColors(images, type);
         const std::vector<int64_t> rows = correctedRows();
         changePixels(images, type);
         hideOtherSlices(images);
-        MosaicRule how = rule(place.grid().cellWidth);
+        MosaicRule mosaicRule = rule(place.grid().cellWidth);
         const bool isCorrectedByItem = std::ranges::any_of(rows, [](int64_t row) { return row != 0; });
-        if (!isCorrectedByItem) joinTilesOfOneGrid(images, extents, how, shape);
+        if (!isCorrectedByItem) joinTilesOfOneGrid(images, extents, mosaicRule, shape);
 
-        std::vector<SourceBands> placed;
+        std::vector<SourceBands> placedImages;
         std::vector<Shape> footprints;
         for (const auto& [pixels, i, extent] : broughtInto(shape.grid, place.reference, images, extents, method())) {
             const double turned = extent.xMin - extents[i].xMin;
-            how.isOneGrid = how.isOneGrid && pixels.source == images[i].source;
-            placed.push_back(rows[i] > 0 ? correctedItem(pixels, correction_->items, rows[i], turned) : pixels);
-            if (!how.footprints.empty()) footprints.push_back(inTurnOf(extent, how.footprints[i], place.reference));
+            mosaicRule.isOneGrid = mosaicRule.isOneGrid && pixels.source == images[i].source;
+            placedImages.push_back(rows[i] > 0 ? correctedItem(pixels, correction_->items, rows[i], turned) : pixels);
+            if (!mosaicRule.footprints.empty())
+                footprints.push_back(inTurnOf(extent, mosaicRule.footprints[i], place.reference));
         }
-        how.footprints = std::move(footprints);
+        mosaicRule.footprints = std::move(footprints);
         CommonDescriptions told;  // images of a catalog have none here
-        for (const MosaicMember& member : members_.all) told.add(member.descriptions);
-        how.descriptions = told.descriptions(!joined_);
-        showBandsOf(std::make_shared<MosaicSource>(std::move(shape), std::move(placed), std::move(how)));
+        for (const MosaicMember& member : members_.members) told.add(member.descriptions);
+        mosaicRule.descriptions = told.descriptions(!joinedColormap_);
+        showBandsOf(std::make_shared<MosaicSource>(std::move(shape), std::move(placedImages), std::move(mosaicRule)));
     }
 
     MosaicMembers members_;
@@ -728,7 +733,7 @@ private:
     int32_t blendUnit_ = inPixels;
     ColorMode colorMode_ = ColorMode::first;
     std::vector<Ref<IGeometry>> footprints_;  // for members that are added later
-    Ref<IRasterColormap> joined_;             // the joined colormap of all members
+    Ref<IRasterColormap> joinedColormap_;     // the joined colormap of all members
     bool isMade_ = false;
     bool showsNothing_ = false;  // no member lies in the chosen slices
 };

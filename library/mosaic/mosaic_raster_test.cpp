@@ -181,7 +181,7 @@ TEST_F(MosaicRaster, SavesWhatItShowsHoweverItIsResampled) {
     const auto slope = [&](int code, const GridGeometry& grid) {
         const auto pixels =
             std::make_shared<MemorySource>(SourceShape{grid, SpatialReference::fromCode(code), {{PT_F32}}, {}});
-        pixels->plane(1).valid.setAll();
+        pixels->plane(1).mask.setAll();
         float* const values = pixels->plane(1).as<float>().pixels;
         for (int32_t i = 0; i < grid.columns * grid.rows; ++i)
             values[i] = static_cast<float>(i % grid.columns * i / 7 % 1000);
@@ -225,7 +225,7 @@ TEST_F(MosaicRaster, SavesWhatItShowsHoweverItIsResampled) {
             size_t differences = 0;
             for (size_t i = 0; i < a.size(); ++i)
                 differences +=
-                    a.valid.isValid(i) != b.valid.isValid(i) || (a.valid.isValid(i) && a.pixels[i] != b.pixels[i]);
+                    a.mask.isValid(i) != b.mask.isValid(i) || (a.mask.isValid(i) && a.pixels[i] != b.pixels[i]);
             EXPECT_EQ(differences, 0u) << name;
         }
     }
@@ -456,7 +456,7 @@ TEST_F(MosaicRaster, BlendsByFootprintsAndOperators) {
     check(properties->SetProperty(Bstr("BlendingZone"), Variant(2)));
     check(blend->put_Properties(properties.get()));
     const Ref<IPixelBlock> whole = newPixelBlock({1, 10, 1, PT_U8}), next = newPixelBlock({1, 6, 1, PT_U8});
-    planeOf(whole.get(), 0).valid.fill(6, 4, false);
+    planeOf(whole.get(), 0).mask.fill(6, 4, false);
     check(blend->Init(1, 10, 1));
     check(blend->put_Plane(0));
     check(blend.query<IMosaicOperator3>()->BeginSource(4, 0, next.get(), whole.get()));
@@ -483,11 +483,11 @@ TEST_F(MosaicRaster, IsSavedAsItShows) {
         const auto a = planeOf(expected.get(), 0).as<uint16_t>(), b = planeOf(found.get(), 0).as<uint16_t>();
         ASSERT_EQ(planeOf(found.get(), 0).type, PT_U16);
         for (size_t i = 0; i < a.size(); ++i) {
-            ASSERT_EQ(a.valid.isValid(i), b.valid.isValid(i)) << i;
-            ASSERT_EQ(a.valid.isValid(i) ? a.pixels[i] : 0, b.valid.isValid(i) ? b.pixels[i] : 0) << i;
+            ASSERT_EQ(a.mask.isValid(i), b.mask.isValid(i)) << i;
+            ASSERT_EQ(a.mask.isValid(i) ? a.pixels[i] : 0, b.mask.isValid(i) ? b.pixels[i] : 0) << i;
         }
         EXPECT_EQ(b.pixels[0], filtered ? 12 : 10);
-        EXPECT_FALSE(b.valid.isValid(13));
+        EXPECT_FALSE(b.mask.isValid(13));
     }
 
     const auto colors = create<IRasterColormap>(classes::RasterColormap);
@@ -887,7 +887,7 @@ TEST_F(MosaicRaster, EqualsAVirtualFileOfItsMembers) {
             const Ref<IPixelBlock> block = read(mosaic, x, y, w, h);
             const auto view = planesOf(block.get())[0].as<uint8_t>();
             for (size_t k = 0; k < pixels.size(); ++k)
-                ASSERT_EQ(view.valid.isValid(k) ? view.pixels[k] : 0, pixels[k]) << x << " " << y << ": " << k;
+                ASSERT_EQ(view.mask.isValid(k) ? view.pixels[k] : 0, pixels[k]) << x << " " << y << ": " << k;
         }
     }
 }

@@ -20,7 +20,7 @@ namespace vexa {
 namespace {
 
 const SourceBand& bandOf(const SourceBands& image, const SourceShape& shape, int32_t band) {
-    return shape.bands.at(static_cast<size_t>(image.first - 1 + band));
+    return shape.bands.at(static_cast<size_t>(image.firstBand - 1 + band));
 }
 
 // Gives the mosaic all pyramid levels, as each image is read at the resolution that is asked for, from its own pyramids
@@ -59,15 +59,15 @@ struct MosaicSource::Part {
         for (int32_t row = y; row < y + height; ++row) {
             const size_t from = static_cast<size_t>(row) * static_cast<size_t>(plane.width) + static_cast<size_t>(x),
                          end = from + static_cast<size_t>(width);
-            if (plane.valid.nextInvalid(from, end) < end) return false;
+            if (plane.mask.nextInvalid(from, end) < end) return false;
         }
         return true;
     }
-    void read(int32_t first, const CellArea& area, int32_t columns, int32_t rows, std::span<const Plane> planes,
-              Resampling resampling) const {
+    void readPart(int32_t first, const CellArea& area, int32_t columns, int32_t rows, std::span<const Plane> planes,
+                  Resampling resampling) const {
         const double stepX = area.columns / columns, stepY = area.rows / rows;
         image->pixels.source->read(
-            image->pixels.first - 1 + first,
+            image->pixels.firstBand - 1 + first,
             {area.column + x * stepX - static_cast<double>(image->place.column),
              area.row + y * stepY - static_cast<double>(image->place.row), width * stepX, height * stepY},
             planes, resampling);
@@ -76,23 +76,23 @@ struct MosaicSource::Part {
 
 std::vector<SourceBand> bandsOfAll(std::span<const SourceBands> images) {
     if (images.empty()) fail(E_INVALIDARG, "There is no image to make a mosaic of.");
-    std::vector<SourceBand> all;
+    std::vector<SourceBand> bands;
     for (const SourceBands& image : images) {
         const std::shared_ptr<const SourceShape> shape = image.source->shape();
-        if (&image != &images.front() && static_cast<size_t>(image.count) != all.size())
+        if (&image != &images.front() && static_cast<size_t>(image.count) != bands.size())
             fail(E_INVALIDARG, "The images of the mosaic have different numbers of bands.");
         for (int32_t i = 0; i < image.count; ++i) {
             const SourceBand& band = bandOf(image, *shape, i);
             if (&image == &images.front()) {
-                all.push_back(band);
+                bands.push_back(band);
                 continue;
             }
-            SourceBand& whole = all[static_cast<size_t>(i)];
+            SourceBand& whole = bands[static_cast<size_t>(i)];
             whole.type = typeHolding(whole.type, band.type);
             if (!sameNoData(whole.noData, band.noData)) whole.noData.reset();  // in the other image it is a valid value
         }
     }
-    return all;
+    return bands;
 }
 
 bool isPicture(const SourceShape& mosaic, std::span<const int32_t> colorRoles) {
@@ -124,13 +124,13 @@ MosaicSource::MosaicSource(SourceShape shape, std::vector<SourceBands> images, M
         const CellWindow& place = images_.back().place;
         commonLevels_ &= levelsAt(place, *ofImage, grid);
         if (images_.size() % groupSize == 1) groups_.push_back(place);
-        CellWindow& all = groups_.back();
-        const int64_t right = std::max(all.column + all.columns, place.column + place.columns),
-                      bottom = std::max(all.row + all.rows, place.row + place.rows);
-        all.column = std::min(all.column, place.column);
-        all.row = std::min(all.row, place.row);
-        all.columns = right - all.column;
-        all.rows = bottom - all.row;
+        CellWindow& groupWindow = groups_.back();
+        const int64_t right = std::max(groupWindow.column + groupWindow.columns, place.column + place.columns),
+                      bottom = std::max(groupWindow.row + groupWindow.rows, place.row + place.rows);
+        groupWindow.column = std::min(groupWindow.column, place.column);
+        groupWindow.row = std::min(groupWindow.row, place.row);
+        groupWindow.columns = right - groupWindow.column;
+        groupWindow.rows = bottom - groupWindow.row;
     }
 }
 
@@ -157,7 +157,7 @@ std::vector<MosaicSource::Part> MosaicSource::partsIn(const CellArea& area, int3
         static_cast<int64_t>(std::ceil(area.columns)) + 3, static_cast<int64_t>(std::ceil(area.rows)) + 3};
     std::vector<Part> parts;
     for (size_t i = 0; i < images_.size(); ++i) {
-        if (i % groupSize == 0 && groups_[i / groupSize].common(touched).isEmpty()) {
+        if (i % groupSize == 0 && groups_[i / groupSize].intersection(touched).isEmpty()) {
             i += groupSize - 1;
             continue;
         }
@@ -174,7 +174,7 @@ std::vector<MosaicSource::Part> MosaicSource::partsIn(const CellArea& area, int3
 // first read at a coarser level, either of at most half the pixel size or a pyramid level whose cells end where the
 // images do. Pictures are resampled image by image: otherwise they would take up to six times as long and lose the soft
 // edges of their alpha band.
-void MosaicSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+void MosaicSource::readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                               Resampling resampling) const {
     const double stepX = area.columns / planes[0].width, stepY = area.rows / planes[0].height,
                  step = std::min(stepX, stepY);
@@ -183,13 +183,13 @@ void MosaicSource::readInside(int32_t first, const CellArea& area, std::span<con
         resampling == Resampling::nearest || (resampling == Resampling::majority && std::max(stepX, stepY) <= 1 + 1e-9);
     const bool mixesTwice = !isOneGrid_ && step < 4;  // resampling twice would blur more than the edges show
     if (picks || mixesTwice || images_.size() < 2 || isPicture(*shape_, colorRoles_))
-        return readCells(first, area, planes, resampling);
+        return readCells(firstBand, area, planes, resampling);
     const bool readsAll = step < 4 || (!servesCoarser_ && (step < 64 || resampling == Resampling::majority));
     double unit = readsAll ? 1 : std::exp2(std::floor(std::log2(step / 2 + 1e-6)));
     for (double level = 2; level <= std::min(step * 1.001, 0x1p30); level *= 2)
         if (commonLevels_ & static_cast<uint32_t>(level)) unit = std::max(unit, level);
     sampleCoarser(unit, shape_->grid, area, planes, resampling, [&](const CellArea& part, std::span<const Plane> read) {
-        readCells(first, part, read, unit > 1 ? resampling : Resampling::nearest);
+        readCells(firstBand, part, read, unit > 1 ? resampling : Resampling::nearest);
     });
 }
 
@@ -211,13 +211,13 @@ void MosaicSource::readOnTop(int32_t first, const CellArea& area, std::span<cons
     std::vector<Part> parts = partsIn(area, width, height);
     if (overlap_ == Overlap::last) std::reverse(parts.begin(), parts.end());
     if (!parts.empty() && parts[0].width == width && parts[0].height == height) {
-        parts[0].read(first, area, width, height, planes, resampling);
+        parts[0].readPart(first, area, width, height, planes, resampling);
         parts.erase(parts.begin());
     } else
         for (const Plane& plane : planes) clearPlane(plane);
     const auto pixelsIn = [&](const Part& part) {
         auto own = std::make_unique<const OwnedPlanes>(part.width, part.height, planes);
-        part.read(first, area, width, height, *own, resampling);
+        part.readPart(first, area, width, height, *own, resampling);
         return own;
     };
     const auto lay = [&](const Part& part, const OwnedPlanes& own) {
@@ -271,7 +271,7 @@ void MosaicSource::readMerged(int32_t first, const CellArea& area, std::span<con
     std::vector<std::vector<int16_t>> rests(planes.size());
     for (const Part& part : partsIn(area, width, height)) {
         const OwnedPlanes own(part.width, part.height, planes);
-        part.read(first, area, width, height, own, resampling);
+        part.readPart(first, area, width, height, own, resampling);
         for (size_t i = 0; i < planes.size(); ++i)
             visitPlane(planes[i], [&]<class T>(const PlaneView<T>& whole) {
                 const auto merge = [&](auto&& both) { mergePlane(own[i].as<T>(), whole, part.x, part.y, both); };
@@ -285,7 +285,7 @@ void MosaicSource::readMerged(int32_t first, const CellArea& area, std::span<con
                     case Overlap::greatest: return merged([](T old, T next) { return next > old ? next : old; });
                     case Overlap::sum:
                         return merged(
-                            [range = rangeOf(planes[i].type)](T old, T next) { return summed(old, next, range); });
+                            [range = rangeOf(planes[i].type)](T old, T next) { return clampedSum(old, next, range); });
                     default: break;
                 }
                 const auto each = static_cast<size_t>(whole.elements);
@@ -307,7 +307,7 @@ void MosaicSource::readMerged(int32_t first, const CellArea& area, std::span<con
         visitPlane(planes[i], [&](const auto& whole) {
             const auto each = static_cast<size_t>(whole.elements);
             for (size_t k = 0; k < rests[i].size(); ++k)
-                whole.pixels[k] = rounded(whole.pixels[k], rests[i][k], counts[i][k / each]);
+                whole.pixels[k] = roundedMean(whole.pixels[k], rests[i][k], counts[i][k / each]);
         });
 }
 
@@ -316,17 +316,18 @@ void MosaicSource::readByOperator(int32_t first, const CellArea& area, std::span
     if (!custom_) return readOnTop(first, area, planes, resampling);
     const BlockShape shape{static_cast<int32_t>(shape_->bands.size()), planes[0].width, planes[0].height,
                            planes[0].type};
-    const Ref<IPixelBlock> whole = newPixelBlock(shape);
-    const std::vector<Plane> all = planesOf(whole.get());
-    for (const Plane& plane : all) clearPlane(plane);
+    const Ref<IPixelBlock> mosaicBlock = newPixelBlock(shape);
+    const std::vector<Plane> mosaicPlanes = planesOf(mosaicBlock.get());
+    for (const Plane& plane : mosaicPlanes) clearPlane(plane);
     const std::lock_guard lock(*operating_);
     check(custom_->Init(shape.planes, shape.width, shape.height));
     for (const Part& part : partsIn(area, shape.width, shape.height)) {
         const Ref<IPixelBlock> image = newPixelBlock({shape.planes, part.width, part.height, shape.type});
-        part.read(1, area, shape.width, shape.height, planesOf(image.get()), resampling);
-        mergeByOperator(*custom_.get(), image.get(), whole.get(), part.x, part.y);
+        part.readPart(1, area, shape.width, shape.height, planesOf(image.get()), resampling);
+        mergeByOperator(*custom_.get(), image.get(), mosaicBlock.get(), part.x, part.y);
     }
-    for (size_t i = 0; i < planes.size(); ++i) convertPlane(all[static_cast<size_t>(first - 1) + i], planes[i]);
+    for (size_t i = 0; i < planes.size(); ++i)
+        convertPlane(mosaicPlanes[static_cast<size_t>(first - 1) + i], planes[i]);
 }
 
 // Whether an image below continues beyond this one's edges. This is decided by their extents alone, so that the result
@@ -334,8 +335,8 @@ void MosaicSource::readByOperator(int32_t first, const CellArea& area, std::span
 bool MosaicSource::hasSeams(const Image& image) const {
     const CellWindow &own = image.place, around{own.column - 1, own.row - 1, own.columns + 2, own.rows + 2};
     return std::any_of(images_.data(), &image, [&](const Image& below) {
-        const CellWindow common = below.place.common(around);
-        return !common.isEmpty() && below.place.common(own) != below.place;
+        const CellWindow common = below.place.intersection(around);
+        return !common.isEmpty() && below.place.intersection(own) != below.place;
     });
 }
 
@@ -351,15 +352,16 @@ void MosaicSource::readBlended(int32_t first, const CellArea& area, std::span<co
     const int32_t marginX = margin(zone.x, shape_->grid.columns / stepX),
                   marginY = margin(zone.y, shape_->grid.rows / stepY);
     const int32_t width = planes[0].width + 2 * marginX, height = planes[0].height + 2 * marginY;
-    const CellArea around{area.column - marginX * stepX, area.row - marginY * stepY, width * stepX, height * stepY};
-    const SeenCells cells(shape_->grid, around, width, height);
-    const std::vector<Part> parts = partsIn(around, width, height);
+    const CellArea areaWithMargin{area.column - marginX * stepX, area.row - marginY * stepY, width * stepX,
+                                  height * stepY};
+    const SeenCells cells(shape_->grid, areaWithMargin, width, height);
+    const std::vector<Part> parts = partsIn(areaWithMargin, width, height);
     if (parts.size() < 2) return readOnTop(first, area, planes, resampling);
-    const OwnedPlanes all(width, height, planes);
-    for (const Plane& plane : all) clearPlane(plane);
+    const OwnedPlanes mosaicPlanes(width, height, planes);
+    for (const Plane& plane : mosaicPlanes) clearPlane(plane);
     for (const Part& part : parts) {
-        const OwnedPlanes own(part.width, part.height, planes);
-        part.read(first, around, width, height, own, resampling);
+        const OwnedPlanes imagePlanes(part.width, part.height, planes);
+        part.readPart(first, areaWithMargin, width, height, imagePlanes, resampling);
         const Shape& footprint = part.image->footprint;
         const bool blends = !footprint.isEmpty() || hasSeams(*part.image);
         std::vector<double> weights;
@@ -368,7 +370,7 @@ void MosaicSource::readBlended(int32_t first, const CellArea& area, std::span<co
                 footprint, cells.grid,
                 {cells.window.column + part.x, cells.window.row + part.y, part.width, part.height}, zone);
         for (size_t i = 0; i < planes.size(); ++i) {
-            const Plane &image = own[i], &whole = all[i];
+            const Plane &image = imagePlanes[i], &whole = mosaicPlanes[i];
             if (blends && footprint.isEmpty()) weights = seamWeights(image, whole, part.x, part.y, zone);
             visitPlane(whole, [&]<class T>(const PlaneView<T>& target) {
                 const auto each = static_cast<size_t>(target.elements);
@@ -384,7 +386,7 @@ void MosaicSource::readBlended(int32_t first, const CellArea& area, std::span<co
         }
     }
     for (size_t i = 0; i < planes.size(); ++i)
-        copyPart(all[i], marginX, marginY, planes[i], 0, 0, planes[i].width, planes[i].height);
+        copyPart(mosaicPlanes[i], marginX, marginY, planes[i], 0, 0, planes[i].width, planes[i].height);
 }
 
 }  // namespace vexa

@@ -78,7 +78,7 @@ private:
     };
     struct Part;  // the part of a plane that an image fills
 
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override;
     void readCells(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const;
     std::vector<Part> partsIn(const CellArea& area, int32_t width, int32_t height) const;

@@ -35,7 +35,7 @@ SourceBands imageAt(double left, double top, int32_t columns, int32_t rows, doub
 }
 void makeHole(const SourceBands& image, int32_t column, int32_t row) {
     const Plane& plane = static_cast<const MemorySource&>(*image.source).plane(1);
-    plane.valid.clear(static_cast<size_t>(row * plane.width + column));
+    plane.mask.clear(static_cast<size_t>(row * plane.width + column));
 }
 
 // An image that fails the test when it is read.
@@ -65,7 +65,7 @@ std::vector<double> valuesIn(const MosaicSource& mosaic, const CellWindow& windo
     std::vector<double> values;
     visitPlane(read.plane(), [&](auto view) {
         for (size_t i = 0; i < view.size(); ++i)
-            values.push_back(view.valid.isValid(i) ? static_cast<double>(view.pixels[i]) : none);
+            values.push_back(view.mask.isValid(i) ? static_cast<double>(view.pixels[i]) : none);
     });
     return values;
 }
@@ -167,7 +167,7 @@ TEST(MosaicSource, GivesTheSameBitsInAnyWindow) {
         visitPlane(plane, [&](auto view) {
             for (size_t k = 0; k < view.size(); ++k) {
                 view.pixels[k] = static_cast<typename decltype(view)::Value>(random() % 250);
-                view.valid.put(k, random() % 9 > 0);
+                view.mask.put(k, random() % 9 > 0);
             }
         });
     }
@@ -179,7 +179,7 @@ TEST(MosaicSource, GivesTheSameBitsInAnyWindow) {
             const auto view = planes[0].as<uint16_t>();
             for (int32_t i = 0; i < static_cast<int32_t>(view.size()); ++i) {
                 const auto place = (tile.row + i / view.width) * shape.grid.columns + tile.column + i % view.width;
-                const bool valid = view.valid.isValid(static_cast<size_t>(i));
+                const bool valid = view.mask.isValid(static_cast<size_t>(i));
                 EXPECT_EQ(valid ? view.pixels[i] : none, whole[static_cast<size_t>(place)]) << "rule " << rule;
             }
         });
@@ -207,7 +207,7 @@ TEST(MosaicSource, MixesAcrossEdges) {
     const auto noise = std::make_shared<MemorySource>(SourceShape{{0, 90, 1, 1, 120, 90}, {}, {{PT_F32}}, {}});
     const Plane& whole = noise->plane(1);
     for (size_t i = 0; i < whole.size(); ++i)
-        whole.as<float>().pixels[i] = static_cast<float>(random() % 5), whole.valid.put(i, random() % 50 > 0);
+        whole.as<float>().pixels[i] = static_cast<float>(random() % 5), whole.mask.put(i, random() % 50 > 0);
     std::vector<SourceBands> images;
     for (const auto& [left, right] : {std::pair(0, 37), {37, 80}, {80, 120}})
         for (const auto& [top, bottom] : {std::pair(0, 41), {41, 90}}) {
@@ -225,8 +225,8 @@ TEST(MosaicSource, MixesAcrossEdges) {
             noise->read(1, area, expected.plane(), method);
             for (int32_t i = 0; i < columns * rows; ++i) {
                 const auto at = static_cast<size_t>(i);
-                ASSERT_EQ(shown.plane().valid.isValid(at), expected.plane().valid.isValid(at));
-                if (!expected.plane().valid.isValid(at)) continue;
+                ASSERT_EQ(shown.plane().mask.isValid(at), expected.plane().mask.isValid(at));
+                if (!expected.plane().mask.isValid(at)) continue;
                 ASSERT_EQ(shown.plane().as<float>().pixels[at], expected.plane().as<float>().pixels[at])
                     << size << " " << static_cast<int>(method);
             }
@@ -317,7 +317,7 @@ TEST(MosaicSource, ServesSmallViewsInOtherReferences) {
             for (int32_t y = 0; y < plane.height; ++y)
                 for (int32_t x = 0; x < plane.width; ++x)
                     plane.at(x, y) = shape_->grid.left + 10 * (area.column + (x + 0.5) * step);
-            plane.valid.fill(0, planes[0].size(), true);
+            plane.mask.fill(0, planes[0].size(), true);
         }
         const std::shared_ptr<const SourceShape> shape_;
     };
@@ -361,7 +361,7 @@ TEST(MosaicSource, ReadsTheSameOnAllThreads) {
             for (int32_t y = 0; y < plane.height; ++y)
                 for (int32_t x = 0; x < plane.width; ++x)
                     plane.at(x, y) = static_cast<uint8_t>((from + x) * 7 + (top + y) * 3);
-            plane.valid.fill(0, planes[0].size(), true);
+            plane.mask.fill(0, planes[0].size(), true);
         }
         const std::shared_ptr<const SourceShape> shape_;
         const bool isBroken_;

@@ -10,26 +10,26 @@
 
 namespace vexa {
 
-// Merges a plane into another from (x, y) on. `both(at, old, next, count)` combines a run of pixels that are valid in
-// both planes and writes the result to `old`. `at` is the index of the first pixel in `target`; `count` is the number
+// Merges a plane into another from (x, y) on. `mergePixels(at, old, next, count)` combines a run of pixels that are valid in
+// both planes and writes the result to `old`. `index` is the index of the first pixel in `target`; `count` is the number
 // of elements.
 template<class T, class Both>
-void mergePlane(const PlaneView<T>& source, const PlaneView<T>& target, int32_t x, int32_t y, Both&& both) {
-    const auto each = static_cast<size_t>(target.elements), width = static_cast<size_t>(source.width);
+void mergePlane(const PlaneView<T>& source, const PlaneView<T>& target, int32_t x, int32_t y, Both&& mergePixels) {
+    const auto elements = static_cast<size_t>(target.elements), width = static_cast<size_t>(source.width);
     for (int32_t row = 0; row < source.height; ++row) {
         const size_t from = source.index(0, row), to = target.index(x, y + row);
-        source.valid.forEachRun(true, from, from + width, [&](size_t first, size_t last) {
+        source.mask.forEachRun(true, from, from + width, [&](size_t first, size_t last) {
             const size_t begin = first - from + to, end = last - from + to;
-            const T* next = source.pixels + first * each;
-            for (size_t at = begin; at < end;) {
-                const size_t hole = target.valid.nextInvalid(at, end), known = target.valid.nextValid(hole, end);
-                if (at < hole) both(at, target.pixels + at * each, next, (hole - at) * each);
-                next += (hole - at) * each;
-                std::memcpy(target.pixels + hole * each, next, (known - hole) * each * sizeof(T));
-                next += (known - hole) * each;
-                at = known;
+            const T* next = source.pixels + first * elements;
+            for (size_t index = begin; index < end;) {
+                const size_t hole = target.mask.nextInvalid(index, end), known = target.mask.nextValid(hole, end);
+                if (index < hole) mergePixels(index, target.pixels + index * elements, next, (hole - index) * elements);
+                next += (hole - index) * elements;
+                std::memcpy(target.pixels + hole * elements, next, (known - hole) * elements * sizeof(T));
+                next += (known - hole) * elements;
+                index = known;
             }
-            target.valid.fill(begin, end - begin, true);
+            target.mask.fill(begin, end - begin, true);
         });
     }
 }
@@ -38,10 +38,11 @@ void mergePlane(const PlaneView<T>& source, const PlaneView<T>& target, int32_t 
 template<class T> using Wide = std::conditional_t<std::is_integral_v<T>, int64_t, double>;
 
 // The sum of two pixels, clamped to the range of the pixel type.
-template<class T> T summed(T old, T next, const ValueRange& range) {
+template<class T> T clampedSum(T old, T next, const ValueRange& range) {
     const Wide<T> sum = static_cast<Wide<T>>(old) + static_cast<Wide<T>>(next);
     if constexpr (std::is_integral_v<T>)
-        return static_cast<T>(std::clamp(sum, static_cast<int64_t>(range.least), static_cast<int64_t>(range.greatest)));
+        return static_cast<T>(
+            std::clamp(sum, static_cast<int64_t>(range.minimum), static_cast<int64_t>(range.maximum)));
     else return static_cast<T>(sum);
 }
 
@@ -51,20 +52,20 @@ template<class T> T meanWith(T old, T next, uint8_t count) {
 }
 constexpr uint8_t mostCounted = 254;  // further pixels get the weight of the 255th
 
-// The running mean of many images. `rest` keeps the remainder of the division for integers, and is 0 before the first
+// The running mean of many images. `remainder` keeps the remainder of the division for integers, and is 0 before the first
 // image. Without it the mean would get darker with each image.
-template<class T> T meanWith(T old, T next, uint8_t count, int16_t& rest) {
+template<class T> T meanWith(T old, T next, uint8_t count, int16_t& remainder) {
     if constexpr (std::is_floating_point_v<T>) {
         return meanWith(old, next, count);
     } else {
         using Sum = std::conditional_t<sizeof(T) < 4, int32_t, int64_t>;
-        const Sum sum = static_cast<Sum>(old) * count + rest + static_cast<Sum>(next), all = count + 1;
-        rest = static_cast<int16_t>(sum % all);
+        const Sum sum = static_cast<Sum>(old) * count + remainder + static_cast<Sum>(next), all = count + 1;
+        remainder = static_cast<int16_t>(sum % all);
         return static_cast<T>(sum / all);
     }
 }
 // Rounds the mean of `count` pixels to the nearest integer.
-template<class T> T rounded(T mean, int16_t rest, uint8_t count) {
+template<class T> T roundedMean(T mean, int16_t rest, uint8_t count) {
     return 2 * std::abs(rest) < count ? mean : static_cast<T>(rest > 0 ? mean + 1 : mean - 1);
 }
 

@@ -12,33 +12,33 @@ namespace {
 template<class IsSeam>
 std::vector<double> distancesFrom(IsSeam&& isSeam, int32_t width, int32_t height, BlendZone zone) {
     const size_t columns = static_cast<size_t>(width);
-    std::vector<double> along(columns * static_cast<size_t>(height), 1);
+    std::vector<double> rowDistances(columns * static_cast<size_t>(height), 1);
     const auto reachX = static_cast<int32_t>(std::ceil(std::min<double>(zone.x, width))),
                reachY = static_cast<int32_t>(std::ceil(std::min<double>(zone.y, height)));
-    bool any = false;
+    bool hasSeam = false;
     for (int32_t row = 0; row < height; ++row) {
-        double* const line = along.data() + static_cast<size_t>(row) * columns;
+        double* const line = rowDistances.data() + static_cast<size_t>(row) * columns;
         for (int32_t column = 0; column < width; ++column) {
             if (!isSeam(column, row)) continue;
-            any = true;
+            hasSeam = true;
             for (int32_t near = std::max(column - reachX, 0); near < std::min(column + reachX + 1, width); ++near) {
                 const double away = (near - column) / zone.x;
                 line[near] = std::min(line[near], away * away);
             }
         }
     }
-    if (!any) return {};
-    std::vector<double> nearest = along;
+    if (!hasSeam) return {};
+    std::vector<double> seamDistances = rowDistances;
     for (int32_t row = 0; row < height; ++row) {
-        double* const line = nearest.data() + static_cast<size_t>(row) * columns;
+        double* const line = seamDistances.data() + static_cast<size_t>(row) * columns;
         for (int32_t other = std::max(row - reachY, 0); other < std::min(row + reachY + 1, height); ++other) {
             const double away = (other - row) / zone.y, square = away * away;
-            const double* const there = along.data() + static_cast<size_t>(other) * columns;
+            const double* const there = rowDistances.data() + static_cast<size_t>(other) * columns;
             for (size_t i = 0; i < columns; ++i) line[i] = std::min(line[i], there[i] + square);
         }
     }
-    for (double& distance : nearest) distance = std::sqrt(distance);
-    return nearest;
+    for (double& distance : seamDistances) distance = std::sqrt(distance);
+    return seamDistances;
 }
 
 template<class Holds> bool isBesideOne(int32_t column, int32_t row, Holds&& holds) {
@@ -47,8 +47,8 @@ template<class Holds> bool isBesideOne(int32_t column, int32_t row, Holds&& hold
 
 bool isValidAt(const Plane& plane, int32_t column, int32_t row) {
     return column >= 0 && row >= 0 && column < plane.width && row < plane.height &&
-           plane.valid.isValid(static_cast<size_t>(row) * static_cast<size_t>(plane.width) +
-                               static_cast<size_t>(column));
+           plane.mask.isValid(static_cast<size_t>(row) * static_cast<size_t>(plane.width) +
+                              static_cast<size_t>(column));
 }
 
 }  // namespace
@@ -76,8 +76,9 @@ std::vector<double> footprintWeights(const Shape& footprint, const GridGeometry&
     };
     PolygonRasterizer runs(grid, {left - 1, top - 1, width + 2, height + 2});
     runs.add(footprint);
-    for (PolygonRasterizer::Run run; runs.next(run);)
-        for (int32_t column = std::max(run.first - left, -1); column <= std::min(run.last - left, width); ++column)
+    for (PolygonRasterizer::Run run; runs.nextRun(run);)
+        for (int32_t column = std::max(run.firstColumn - left, -1); column <= std::min(run.lastColumn - left, width);
+             ++column)
             at(column, run.row - top) = 1;
 
     const auto isOutside = [&](int32_t column, int32_t row) { return !at(column, row); };

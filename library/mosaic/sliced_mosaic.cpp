@@ -30,23 +30,24 @@ HRESULT SlicedMosaic::get_MosaicOperatorValue(VARIANT* value) {
     return guarded(value, [&] {
         rstMosaicOperatorType type = MosaicFirst;
         Ref<IMosaicOperator> custom;
-        check(whole<IMosaicRaster>()->get_MosaicOperatorType(&type));
-        check(whole<IMosaicRaster>()->get_MosaicOperator(custom.out()));
+        check(interfaceOfWhole<IMosaicRaster>()->get_MosaicOperatorType(&type));
+        check(interfaceOfWhole<IMosaicRaster>()->get_MosaicOperator(custom.out()));
         *value = (type == MosaicCustom ? Variant(custom) : Variant(type)).detach();
     });
 }
 HRESULT SlicedMosaic::put_MosaicOperatorValue(VARIANT value) {
     return guarded([&] {
         const Variant given(value);
-        if (given.type() == VT_I4) return whole<IMosaicRaster>()->put_MosaicOperatorType(given.as<int32_t>());
+        if (given.type() == VT_I4)
+            return interfaceOfWhole<IMosaicRaster>()->put_MosaicOperatorType(given.as<int32_t>());
         const auto custom = given.object<IMosaicOperator>();
-        return custom ? whole<IMosaicRaster>()->putref_MosaicOperator(custom.get()) : S_FALSE;
+        return custom ? interfaceOfWhole<IMosaicRaster>()->putref_MosaicOperator(custom.get()) : S_FALSE;
     });
 }
 HRESULT SlicedMosaic::get_CatalogExtent(IGeometry** extent) {
     return guarded(extent, [&] {
         Ref<IEnvelope> own;
-        check(whole<IRasterProps>()->get_Extent(own.out()));
+        check(interfaceOfWhole<IRasterProps>()->get_Extent(own.out()));
         return give(extent, own);
     });
 }
@@ -64,20 +65,20 @@ HRESULT SlicedMosaic::get_Fields(IFields** fields) {
     if (catalog()) return catalog()->get_Fields(fields);
     return guarded([&] {
         if (!attributes()) return;
-        const auto all = create<IFieldsEdit>(classes::Fields);
+        const auto newFields = create<IFieldsEdit>(classes::Fields);
         const auto add = [&](const std::string& name, vexaFieldType type, int32_t length = 0) {
             const auto field = create<IFieldEdit>(classes::Field);
             check(field->put_Name(Bstr(name)));
             check(field->put_Type(type));
             if (length > 0) check(field->put_Length(length));
-            check(all->AddField(field.get()));
+            check(newFields->AddField(field.get()));
         };
         for (const MemberAttribute& one : attributesIn(attributes())) {
             const bool isText = one.texts() || one.value.type() == VT_BSTR;
             add(one.name, isText ? FieldString : FieldDouble, isText ? 256 : 0);
         }
         add("Raster", FieldRaster);
-        give(fields, all);
+        give(fields, newFields);
     });
 }
 Ref<IRasterDataset> SlicedMosaic::datasetOf(size_t index) {
@@ -114,13 +115,13 @@ HRESULT SlicedMosaic::GetColumnValues(BSTR field, int32_t count, IVariantArray**
     return guarded([&] {
         const std::string name = bstrToUtf8(field);
         const std::vector<MemberAttribute> all = attributesIn(attributes());
-        const auto own = std::ranges::find_if(all, [&](const auto& one) { return equalNoCase(one.name, name); });
+        const auto attribute = std::ranges::find_if(all, [&](const auto& one) { return equalNoCase(one.name, name); });
         const bool isRaster = equalNoCase(name, "Raster");
-        if (own == all.end() && !isRaster) fail(E_INVALIDARG, "There is no field " + name + ".");
+        if (attribute == all.end() && !isRaster) fail(E_INVALIDARG, "There is no field " + name + ".");
         const size_t members = memberCount(), given = static_cast<size_t>(std::max(count, 0));
         const auto found = create<IVariantArray>(classes::VariantArray);
         for (size_t i = 0; i < (given < 1 || given > members ? members : given); ++i)
-            check(found->Add(isRaster ? Variant(datasetOf(i)) : own->of(i)));
+            check(found->Add(isRaster ? Variant(datasetOf(i)) : attribute->of(i)));
         give(values, found);
     });
 }

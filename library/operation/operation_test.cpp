@@ -477,7 +477,7 @@ TEST(Operations, Depressions_are_found_measured_and_connected) {
         EXPECT_EQ(Database::open(path, Database::read).table("ConnectionPoints").count(), 4);
         std::string all;
         Row row;
-        for (Cursor rows = table.search(); rows.next(row);) {
+        for (Cursor rows = table.search(); rows.readNext(row);) {
             const auto value = [&](const char* name) {
                 return numberOf(row.values[size_t(table.schema().find(name))]);
             };
@@ -584,7 +584,7 @@ TEST(Operations, Depressions_dont_depend_on_how_the_raster_is_cut) {
         for (const char* name : {"Depressions", "ConnectionPoints"}) {
             const Table table = Database::open(path, Database::read).table(name);
             EXPECT_GT(table.count(), 20);
-            for (Cursor rows = table.search(); rows.next(row); all += '\n')
+            for (Cursor rows = table.search(); rows.readNext(row); all += '\n')
                 for (const Value& cell : row.values) all += textOf(cell) + ' ';
         }
         if (first.empty()) {
@@ -941,7 +941,7 @@ private:
         if (area.row + area.rows > from_) fail(STG_E_READFAULT, "The disk is broken.");
         for (const Plane& plane : planes) {
             fillPlane(plane, 1);
-            plane.valid.setAll();
+            plane.mask.setAll();
         }
     }
     const std::shared_ptr<const SourceShape> shape_ =

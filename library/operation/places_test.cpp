@@ -68,7 +68,7 @@ struct Places : TestFolder {
         const OwnedPlane plane(wells.grid.columns, wells.grid.rows, PT_S16);
         for (size_t i = 0; i < wells.raster.cells.size(); ++i) {
             static_cast<int16_t*>(plane.plane().pixels)[i] = static_cast<int16_t>(wells.raster.cells[i]);
-            plane.plane().valid.put(i, wells.raster.cells[i] != none);
+            plane.plane().mask.put(i, wells.raster.cells[i] != none);
         }
         writer.write(0, 0, {&plane.plane(), 1});
         writer.finish();

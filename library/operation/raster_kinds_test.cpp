@@ -39,8 +39,8 @@ struct RasterKinds : TestFolder {
             for (int32_t x = 0; x < width; ++x) {
                 const double value = isTurned ? raster.at(y, x) : raster.at(x, isFlipped ? rows - 1 - y : y);
                 view.at(x, y) = static_cast<int16_t>(value);
-                view.valid.put(static_cast<size_t>(y) * static_cast<size_t>(width) + static_cast<size_t>(x),
-                               value != none);
+                view.mask.put(static_cast<size_t>(y) * static_cast<size_t>(width) + static_cast<size_t>(x),
+                              value != none);
             }
         writer.write(0, 0, {&plane.plane(), 1});
         writer.finish();

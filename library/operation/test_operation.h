@@ -40,7 +40,7 @@ inline Variant object(const Raster& raster, rstPixelType type, const GridGeometr
     const Plane& plane = source->plane(1);
     visitPlane(plane, [&](auto view) {
         for (size_t i = 0; i < view.size(); ++i) {
-            view.valid.put(i, raster.cells[i] != none);
+            view.mask.put(i, raster.cells[i] != none);
             view.pixels[i] = static_cast<std::remove_reference_t<decltype(*view.pixels)>>(raster.cells[i]);
         }
     });
@@ -60,7 +60,7 @@ inline Raster read(const SourceBands& bands) {
     const OwnedPlane plane(raster.width, raster.height, PT_F64);
     bands.read({0, 0, double(raster.width), double(raster.height)}, {&plane.plane(), 1});
     for (size_t i = 0; i < plane.plane().size(); ++i)
-        raster.cells.push_back(plane.plane().valid.isValid(i) ? static_cast<double*>(plane.plane().pixels)[i] : none);
+        raster.cells.push_back(plane.plane().mask.isValid(i) ? static_cast<double*>(plane.plane().pixels)[i] : none);
     return raster;
 }
 

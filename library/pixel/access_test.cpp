@@ -198,7 +198,7 @@ TEST(PixelConverters, ConvertTheFirstPlaneAndItsValidity) {
     const Plane from = planeOf(source.get(), 0);
     const uint8_t values[] = {0, 128, 129, 255, 9, 10, 13, 14, 1};
     std::copy(std::begin(values), std::end(values), static_cast<uint8_t*>(from.pixels));
-    from.valid.clear(8);
+    from.mask.clear(8);
 
     const auto pyramid = create<IPixelConverter>(classes::PyramidPixelConverter);
     const Ref<IPixelBlock> mask = newPixelBlock({1, 3, 3, PT_U8}), shares = newPixelBlock({1, 3, 3, PT_F64}),

@@ -53,14 +53,14 @@ public:
         *block = nullptr;
         return guarded([&] {
             CellWindow area;
-            if (!walk_.next(area)) return S_FALSE;
-            const Ref<IPixelBlock> filled =
-                read_(newPnt(area.column, area.row).get(), newPnt(area.columns, area.rows).get());
+            if (!walk_.nextBlock(area)) return S_FALSE;
+            const Ref<IPixelBlock> filledBlock =
+                readBlock_(newPnt(area.column, area.row).get(), newPnt(area.columns, area.rows).get());
             *left = static_cast<int32_t>(area.column);
             *top = static_cast<int32_t>(area.row);
             *width = static_cast<int32_t>(area.columns);
             *height = static_cast<int32_t>(area.rows);
-            return give(block, filled);
+            return give(block, filledBlock);
         });
     }
 
@@ -77,7 +77,7 @@ private:
             const auto [blockWidth, blockHeight] = blockSize(width, height);
             if (blockWidth < 1 || blockHeight < 1) fail(E_INVALIDARG, "The block has no pixels.");
             walk_ = BlockWalk({0, 0, width, height}, blockWidth, blockHeight);
-            read_ = [source](IPnt* topLeft, IPnt* size) {
+            readBlock_ = [source](IPnt* topLeft, IPnt* size) {
                 Ref<IPixelBlock> block;
                 check(source->CreatePixelBlock(size, block.out()));
                 check(source->Read(topLeft, block.get()));
@@ -88,7 +88,7 @@ private:
 
     bool bound_ = false;
     BlockWalk walk_;
-    std::function<Ref<IPixelBlock>(IPnt* topLeft, IPnt* size)> read_;
+    std::function<Ref<IPixelBlock>(IPnt* topLeft, IPnt* size)> readBlock_;
 };
 REGISTER_CLASS(PixelBlockCursor);
 

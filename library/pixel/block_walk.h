@@ -14,22 +14,22 @@ public:
         : area_(area), width_(blockWidth), height_(blockHeight) {}
 
     // False at the end, and in every later call.
-    bool next(CellWindow& block) {
+    bool nextBlock(CellWindow& block) {
         if (line_ >= lines()) return false;
-        if (along_ == 0) depth_ = byColumns_ ? width_ : height_;
-        const int64_t length = std::min<int64_t>(byColumns_ ? height_ : width_, lineLength() - along_),
+        if (nextPosition_ == 0) depth_ = byColumns_ ? width_ : height_;
+        const int64_t length = std::min<int64_t>(byColumns_ ? height_ : width_, lineLength() - nextPosition_),
                       depth = std::min(depth_, lines() - line_);
-        if (byColumns_) block = {area_.column + line_, area_.row + along_, depth, length};
-        else block = {area_.column + along_, area_.row + line_, length, depth};
-        along_ += length;
-        if (along_ >= lineLength()) {
-            along_ = 0;
+        if (byColumns_) block = {area_.column + line_, area_.row + nextPosition_, depth, length};
+        else block = {area_.column + nextPosition_, area_.row + line_, length, depth};
+        nextPosition_ += length;
+        if (nextPosition_ >= lineLength()) {
+            nextPosition_ = 0;
             line_ += depth;
         }
         return true;
     }
-    void restart() { along_ = line_ = 0; }
-    bool started() const { return along_ > 0 || line_ > 0; }
+    void restart() { nextPosition_ = line_ = 0; }
+    bool hasStarted() const { return nextPosition_ > 0 || line_ > 0; }
 
     // Changes the size of the following blocks. The present line of blocks keeps its height (or its width, in a walk by
     // columns).
@@ -49,7 +49,8 @@ private:
     CellWindow area_;
     int32_t width_ = 0, height_ = 0;
     bool byColumns_ = false;
-    int64_t along_ = 0, line_ = 0, depth_ = 0;  // where the next block begins, and how deep its line of blocks is
+    int64_t nextPosition_ = 0, line_ = 0,
+            depth_ = 0;  // where the next block begins, and how deep its line of blocks is
 };
 
 }  // namespace vexa

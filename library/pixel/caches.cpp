@@ -35,7 +35,7 @@ public:
             // Replaces the oldest entry. Looking an object up doesn't make it newer.
             else
                 std::swap(*std::min_element(entries_.begin(), entries_.end(),
-                                            [](const Entry& a, const Entry& b) { return a.stored < b.stored; }),
+                                            [](const Entry& a, const Entry& b) { return a.storeTime < b.storeTime; }),
                           entry);
         });
     }
@@ -50,7 +50,7 @@ public:
 private:
     struct Entry {
         int32_t key;
-        int64_t stored;
+        int64_t storeTime;
         Ref<IUnknown> object;
     };
     std::vector<Entry> entries_;

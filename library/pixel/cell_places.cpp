@@ -8,18 +8,18 @@
 namespace vexa {
 namespace {
 
-Coord mixed(Coord a, Coord b, double part) { return {a.x + (b.x - a.x) * part, a.y + (b.y - a.y) * part}; }
+Coord interpolated(Coord a, Coord b, double part) { return {a.x + (b.x - a.x) * part, a.y + (b.y - a.y) * part}; }
 
 // Exact places lie `step` pixels apart, and a patch of twice as many pixels is tested as a whole. Most transforms bend
 // so little that the wide step is exact enough; otherwise the narrow one is tried. Patches are counted from the grid's
 // corner, so that places don't depend on the window.
-constexpr int64_t wide = 32, narrow = 8;
+constexpr int64_t wideStep = 32, narrowStep = 8;
 
 template<int64_t step> class Finder {
     static constexpr int64_t patch = 2 * step;
     // The largest accepted deviation from a straight line over a patch, in cells. Between neighbouring exact places,
     // the deviation is only a quarter of it.
-    static constexpr double tolerance = step > narrow ? 0.02 : 0.2;
+    static constexpr double tolerance = step > narrowStep ? 0.02 : 0.2;
     static int64_t patchAt(int64_t pixel) {
         return static_cast<int64_t>(std::floor(static_cast<double>(pixel) / patch));
     }
@@ -35,12 +35,12 @@ public:
           patchesY_(patchAt(window.row + window.rows - 1) - firstY_ + 1),
           places_(static_cast<size_t>(window.columns * window.rows)) {}
 
-    std::vector<Coord> all() {
+    std::vector<Coord> findAll() {
         findNodes();
         for (int64_t y = 0; y < patchesY_; ++y)
             for (int64_t x = 0; x < patchesX_; ++x) {
                 const CellWindow part =
-                    CellWindow{(firstX_ + x) * patch, (firstY_ + y) * patch, patch, patch}.common(window_);
+                    CellWindow{(firstX_ + x) * patch, (firstY_ + y) * patch, patch, patch}.intersection(window_);
                 if (!mix(nodes_, x, y, part, tolerance)) findEach(x, y, part);
             }
         return std::move(places_);
@@ -51,7 +51,7 @@ private:
     size_t indexOf(int64_t patchX, int64_t patchY, int64_t x, int64_t y) const {
         return static_cast<size_t>((2 * patchY + y) * nodesX_ + 2 * patchX + x);
     }
-    Coord& at(int64_t column, int64_t row) {
+    Coord& placeAt(int64_t column, int64_t row) {
         return places_[static_cast<size_t>((row - window_.row) * window_.columns + column - window_.column)];
     }
 
@@ -68,26 +68,28 @@ private:
     // Interpolates the places of a part of a patch, unless one of the exact ones deviates by `most` from a straight
     // line.
     bool mix(const std::vector<Coord>& nodes, int64_t patchX, int64_t patchY, const CellWindow& part, double most) {
-        Coord near[3][3];
+        Coord nodesAround[3][3];
         for (int64_t y = 0; y < 3; ++y)
             for (int64_t x = 0; x < 3; ++x) {
-                Coord& node = near[y][x] = nodes[indexOf(patchX, patchY, x, y)];
-                if (way_.turn() > 0) node.x += std::round((near[0][0].x - node.x) / way_.turn()) * way_.turn();
+                Coord& node = nodesAround[y][x] = nodes[indexOf(patchX, patchY, x, y)];
+                if (way_.turn() > 0) node.x += std::round((nodesAround[0][0].x - node.x) / way_.turn()) * way_.turn();
             }
         for (int y = 0; y < 3; ++y)
             for (int x = 0; x < 3; ++x) {
                 const Coord straight =
-                    mixed(mixed(near[0][0], near[0][2], x / 2.0), mixed(near[2][0], near[2][2], x / 2.0), y / 2.0);
-                const bool close =
-                    std::abs(straight.x - near[y][x].x) < most && std::abs(straight.y - near[y][x].y) < most;
+                    interpolated(interpolated(nodesAround[0][0], nodesAround[0][2], x / 2.0),
+                                 interpolated(nodesAround[2][0], nodesAround[2][2], x / 2.0), y / 2.0);
+                const bool close = std::abs(straight.x - nodesAround[y][x].x) < most &&
+                                   std::abs(straight.y - nodesAround[y][x].y) < most;
                 if (!close) return false;  // also for not-a-number
             }
         for (int64_t row = part.row; row < part.row + part.rows; ++row) {
             const int64_t y = row - (firstY_ + patchY) * patch;
             const double down = static_cast<double>(y % step) / step;
             Coord line[3];
-            for (int x = 0; x < 3; ++x) line[x] = mixed(near[y / step][x], near[y / step + 1][x], down);
-            Coord* const out = &at(part.column, row);
+            for (int x = 0; x < 3; ++x)
+                line[x] = interpolated(nodesAround[y / step][x], nodesAround[y / step + 1][x], down);
+            Coord* const out = &placeAt(part.column, row);
             const int64_t begin = part.column - (firstX_ + patchX) * patch, end = begin + part.columns;
             for (const int half : {0, 1}) {
                 const Coord from = line[half], apart{line[half + 1].x - from.x, line[half + 1].y - from.y};
@@ -113,20 +115,20 @@ private:
     }
 
     void findEach(int64_t patchX, int64_t patchY, const CellWindow& part) {
-        std::vector<Coord> found;
-        if constexpr (step > narrow) {
-            found = Finder<narrow>(way_, grid_, part).all();
+        std::vector<Coord> exactPlaces;
+        if constexpr (step > narrowStep) {
+            exactPlaces = Finder<narrowStep>(way_, grid_, part).findAll();
         } else {
             const bool isProjected = mixProjected(patchX, patchY, part);
             for (int64_t row = part.row; row < part.row + part.rows; ++row)
                 for (int64_t column = part.column; column < part.column + part.columns; ++column)
-                    found.push_back(isProjected ? at(column, row) : grid_.centreOf(column, row));
-            if (!isProjected) way_.toTransform(found);
-            way_.throughTransform(found);
+                    exactPlaces.push_back(isProjected ? placeAt(column, row) : grid_.centreOf(column, row));
+            if (!isProjected) way_.toTransform(exactPlaces);
+            way_.throughTransform(exactPlaces);
         }
         for (int64_t row = 0; row < part.rows; ++row)
-            std::copy_n(&found[static_cast<size_t>(row * part.columns)], part.columns,
-                        &at(part.column, part.row + row));
+            std::copy_n(&exactPlaces[static_cast<size_t>(row * part.columns)], part.columns,
+                        &placeAt(part.column, part.row + row));
     }
 
     const MapWay& way_;
@@ -142,7 +144,8 @@ private:
 
 std::vector<Coord> cellPlaces(const MapWay& way, const GridGeometry& grid, const CellWindow& window) {
     if (window.isEmpty()) return {};
-    return way.isSmooth() ? Finder<wide>(way, grid, window).all() : Finder<narrow>(way, grid, window).all();
+    return way.isSmooth() ? Finder<wideStep>(way, grid, window).findAll()
+                          : Finder<narrowStep>(way, grid, window).findAll();
 }
 
 Coord cellsAPixel(const MapWay& way, const GridGeometry& grid) {
@@ -154,7 +157,7 @@ Coord cellsAPixel(const MapWay& way, const GridGeometry& grid) {
                 places.push_back({grid.left + moved.x * grid.cellWidth, grid.top - moved.y * grid.cellHeight});
         }
         way.toCells(places);
-        std::vector<double> across, down;
+        std::vector<double> widths, heights;
         const auto apart = [&](double a, double b) {
             return way.turn() > 0 ? std::remainder(a - b, way.turn()) : a - b;
         };
@@ -163,12 +166,12 @@ Coord cellsAPixel(const MapWay& way, const GridGeometry& grid) {
             const double x = std::hypot(apart(right.x, here.x), apart(below.x, here.x)),
                          y = std::hypot(right.y - here.y, below.y - here.y);
             if (std::isfinite(x + y) && way.isInside(here)) {
-                across.push_back(x);
-                down.push_back(y);
+                widths.push_back(x);
+                heights.push_back(y);
             }
         }
-        if (across.empty()) continue;
-        return {upperMedian(across), upperMedian(down)};
+        if (widths.empty()) continue;
+        return {upperMedian(widths), upperMedian(heights)};
     }
     return {1, 1};
 }

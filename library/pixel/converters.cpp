@@ -25,7 +25,7 @@ template<class Self, class Lead> struct ConverterPart : Lead {
             if (!Self::converts(from.type, to.type)) return S_FALSE;
             if (to.size() < from.size()) fail(E_INVALIDARG, "The target has fewer pixels than the source.");
             static_cast<Self*>(this)->convert(from, to);
-            to.valid.copy(0, from.valid, 0, from.size());
+            to.mask.copy(0, from.mask, 0, from.size());
             return S_OK;
         });
     }
@@ -64,13 +64,14 @@ public:
     }
     void convert(const Plane& source, const Plane& target) const {
         if (colors_.empty()) return;
-        auto* to = static_cast<uint32_t*>(target.pixels);
+        auto* targetPixels = static_cast<uint32_t*>(target.pixels);
         const auto count = static_cast<uint32_t>(colors_.size());
         visitPlane(source, [&](auto from) {
             using T = typename decltype(from)::Value;
             if constexpr (std::is_integral_v<T>)  // values beyond the table wrap around to its first colours
                 for (size_t i = 0; i < from.size(); ++i)
-                    to[i] = colors_[(static_cast<uint32_t>(from.pixels[i]) - static_cast<uint32_t>(first_)) % count];
+                    targetPixels[i] =
+                        colors_[(static_cast<uint32_t>(from.pixels[i]) - static_cast<uint32_t>(firstValue_)) % count];
         });
     }
 
@@ -82,16 +83,16 @@ public:
             colors_.assign(values, values + elementCount(*colors));
         });
     }
-    HRESULT SetValueRange(int32_t first, int32_t last) override { return first_ = first, last_ = last, S_OK; }
+    HRESULT SetValueRange(int32_t first, int32_t last) override { return firstValue_ = first, lastValue_ = last, S_OK; }
     HRESULT GetValueRange(int32_t* first, int32_t* last) override {
-        if (first) *first = first_;
-        if (last) *last = last_;
+        if (first) *first = firstValue_;
+        if (last) *last = lastValue_;
         return S_OK;
     }
 
 private:
     std::vector<uint32_t> colors_;
-    int32_t first_ = 0, last_ = 0;
+    int32_t firstValue_ = 0, lastValue_ = 0;
 };
 REGISTER_CLASS(RGB32PixelConverter);
 

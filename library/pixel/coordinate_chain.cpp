@@ -7,8 +7,8 @@ namespace vexa {
 
 CoordinateChain::CoordinateChain(ISpatialReference* from, ISpatialReference* to, IGeoTransformationOperationSet* set) {
     const ReferenceState source = referenceOf(from), target = referenceOf(to);
-    from_ = {source.system, source.leftLongitude};
-    to_ = {target.system, target.leftLongitude};
+    source_ = {source.system, source.leftLongitude};
+    target_ = {target.system, target.leftLongitude};
     if (!source.system.isKnown() || !target.system.isKnown()) return;
     vexaTransformDirection direction = TransformForward;
     Ref<IDatumTransformation> chosen;
@@ -17,9 +17,9 @@ CoordinateChain::CoordinateChain(ISpatialReference* from, ISpatialReference* to,
     const DatumTransformation datums = chosen ? transformationOf(chosen.get()) : DatumTransformation();
     if (chosen && !isBestEverywhere(datums)) {
         const bool forward = direction == TransformForward;
-        steps_.push_back({Projection(source.system, forward ? datums.from() : datums.to())});
+        steps_.push_back({Projection(source.system, forward ? datums.source() : datums.target())});
         steps_.push_back({{}, datums, direction});
-        steps_.push_back({Projection(forward ? datums.to() : datums.from(), target.system)});
+        steps_.push_back({Projection(forward ? datums.target() : datums.source(), target.system)});
     } else if (!source.system.sameAs(target.system) || source.leftLongitude != target.leftLongitude) {
         steps_.push_back({Projection(source.system, target.system)});
     }
@@ -41,16 +41,16 @@ void CoordinateChain::apply(vexaTransformDirection direction, std::span<Coord> p
     const bool forward = direction == TransformForward;
     for (size_t i = 0; i < steps_.size(); ++i)
         steps_[forward ? i : steps_.size() - 1 - i].apply(forward ? TransformForward : TransformReverse, points, z);
-    if (!steps_.empty()) (forward ? to_ : from_).wrap(points);
+    if (!steps_.empty()) (forward ? target_ : source_).wrap(points);
 }
 
 Box2 CoordinateChain::apply(vexaTransformDirection direction, const Box2& box) const {
     if (steps_.empty() || box.isEmpty()) return box;
-    const Side &source = direction == TransformForward ? from_ : to_,
-               &target = direction == TransformForward ? to_ : from_;
+    const Side &source = direction == TransformForward ? source_ : target_,
+               &target = direction == TransformForward ? target_ : source_;
     if (source.system.sameAs(target.system)) return folded(box, target.system, target.left);
-    const Projection best(source.system, target.system);
-    Box2 result = projected(box, best, target.left);
+    const Projection bestProjection(source.system, target.system);
+    Box2 result = projected(box, bestProjection, target.left);
     if (steps_.size() == 1) return result;
     // `projected` finds bent edges and poles, but by the best datum transformation. A chosen one leads to slightly
     // other places, so the sides of the box are moved by the distance between the two, measured along the edges.
@@ -59,24 +59,24 @@ Box2 CoordinateChain::apply(vexaTransformDirection direction, const Box2& box) c
         const double x = box.xMin + box.width() * i / 16, y = box.yMin + box.height() * i / 16;
         edge.insert(edge.end(), {{x, box.yMin}, {x, box.yMax}, {box.xMin, y}, {box.xMax, y}});
     }
-    std::vector<Coord> usual = edge;
+    std::vector<Coord> usualEdge = edge;
     apply(direction, edge);
-    best.apply(usual);
-    target.wrap(usual);
+    bestProjection.apply(usualEdge);
+    target.wrap(usualEdge);
     const double most =
         target.system.isGeographic() ? 10 / target.system.degreesPerUnit() : 1e6 / target.system.unitFactor();
-    Box2 chosen, known;
+    Box2 chosenBox, usualBox;
     for (size_t i = 0; i < edge.size(); ++i) {
         // At the end of the map, one of the two transformations may lead to its other end. Such points are ignored.
-        if (!(std::hypot(edge[i].x - usual[i].x, edge[i].y - usual[i].y) < most)) continue;
-        chosen.add(edge[i]);
-        known.add(usual[i]);
+        if (!(std::hypot(edge[i].x - usualEdge[i].x, edge[i].y - usualEdge[i].y) < most)) continue;
+        chosenBox.add(edge[i]);
+        usualBox.add(usualEdge[i]);
     }
-    if (chosen.isEmpty()) return result;
-    result.xMin += chosen.xMin - known.xMin;
-    result.xMax += chosen.xMax - known.xMax;
-    result.yMin += chosen.yMin - known.yMin;
-    result.yMax += chosen.yMax - known.yMax;
+    if (chosenBox.isEmpty()) return result;
+    result.xMin += chosenBox.xMin - usualBox.xMin;
+    result.xMax += chosenBox.xMax - usualBox.xMax;
+    result.yMin += chosenBox.yMin - usualBox.yMin;
+    result.yMax += chosenBox.yMax - usualBox.yMax;
     return result;
 }
 

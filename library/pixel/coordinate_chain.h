@@ -22,7 +22,7 @@ public:
     Box2 apply(vexaTransformDirection direction, const Box2& box) const;
 
     // Longitudes in the source reference are returned within 180 degrees of this one.
-    void setMiddleOfSource(double longitude) { from_.left = longitude - 180; }
+    void setMiddleOfSource(double longitude) { source_.left = longitude - 180; }
 
 private:
     struct Side {
@@ -36,7 +36,7 @@ private:
         vexaTransformDirection direction = TransformForward;
         void apply(vexaTransformDirection wanted, std::span<Coord> points, double* z) const;
     };
-    Side from_, to_;
+    Side source_, target_;
     std::vector<Step> steps_;
 };
 

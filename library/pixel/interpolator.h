@@ -53,7 +53,7 @@ template<class T> T storedIn(double value) {
     using Limits = std::numeric_limits<T>;
     if constexpr (std::is_same_v<T, float>)
         return static_cast<float>(std::clamp<double>(value, Limits::lowest(), Limits::max()));
-    else return stored<T>(value);
+    else return pixelValue<T>(value);
 }
 
 template<class T, class Kernel> class Interpolator {
@@ -66,7 +66,7 @@ public:
           elements_(static_cast<size_t>(source_.elements)),
           kernel_(kernel),
           gaps_(gaps),
-          allValid_(source.valid.allValid()) {
+          allValid_(source.mask.allValid()) {
         if (!allValid_) findWholeSquares();
     }
 
@@ -75,24 +75,24 @@ public:
         const bool fits = source_.width >= Kernel::taps && source_.height >= Kernel::taps;
         std::vector<T> line(columns * elements_);
         for (int32_t r = 0; r < places.rows(); ++r) {
-            const SamplePlaces::Row at = places.row(r);
-            if (r == 0 || !at.level) x_.find(kernel_, at.x, columns, source_.width);
-            y_.find(kernel_, at.y, at.level ? 1 : columns, source_.height);
-            whole_.assign(columns, 0);
-            if (fits && at.level && y_.inside[0]) mixRows(line);
-            if (fits && !at.level) mixPixels(line);
+            const SamplePlaces::Row rowPlaces = places.row(r);
+            if (r == 0 || !rowPlaces.level) x_.find(kernel_, rowPlaces.x, columns, source_.width);
+            y_.find(kernel_, rowPlaces.y, rowPlaces.level ? 1 : columns, source_.height);
+            isWhole_.assign(columns, 0);
+            if (fits && rowPlaces.level && y_.areInside[0]) mixRows(line);
+            if (fits && !rowPlaces.level) mixPixels(line);
 
             const size_t target = region_.index(0, r);
             splitRuns(
-                whole_,
+                isWhole_,
                 [&](size_t c, size_t count) {
                     std::copy_n(line.data() + c * elements_, count * elements_,
                                 target_.pixels + (target + c) * elements_);
-                    target_.valid.fill(target + c, count, true);
+                    target_.mask.fill(target + c, count, true);
                 },
                 [&](size_t c) {
                     Place place;
-                    if (SamplePlaces::find(plane_, at.x[c], at.y[at.level ? 0 : c], place))
+                    if (SamplePlaces::find(plane_, rowPlaces.x[c], rowPlaces.y[rowPlaces.level ? 0 : c], place))
                         mixValidPixels(place, target + c);
                 });
         }
@@ -102,7 +102,7 @@ private:
     // Interpolates at places in a regular grid. The columns are the same in every row, and a source row serves several
     // target rows: each source row is interpolated along the row only once.
     void mixRows(std::vector<T>& line) {
-        const int32_t top = y_.first[0];
+        const int32_t top = y_.firstPixels[0];
         std::array<const double*, Kernel::taps> rows;
         for (int32_t y = top; y < top + Kernel::taps; ++y) {
             MixedRow& row = rows_[static_cast<size_t>(y % Kernel::taps)];
@@ -116,12 +116,12 @@ private:
                 to[i] = storedIn<T>(
                     Kernel::mix([&](size_t k) { return weights[k]; }, [&](size_t k) { return rows[k][i]; }));
         });
-        whole_ = x_.inside;
+        isWhole_ = x_.areInside;
         if (allValid_) return;
         const size_t begin = source_.index(0, top), end = begin + static_cast<size_t>(source_.width - Kernel::taps + 1);
         if (wholeSquares_.nextInvalid(begin, end) == end) return;
-        for (size_t c = 0; c < whole_.size(); ++c)
-            whole_[c] &= wholeSquares_.isValid(begin + static_cast<size_t>(x_.first[c]));
+        for (size_t c = 0; c < isWhole_.size(); ++c)
+            isWhole_[c] &= wholeSquares_.isValid(begin + static_cast<size_t>(x_.firstPixels[c]));
     }
     struct MixedRow {
         int32_t y = -1;
@@ -129,15 +129,15 @@ private:
     };
     // The source pixels of each result are first copied side by side, so that the arithmetic is vectorised.
     void mixAcross(int32_t y, MixedRow& row) {
-        constexpr size_t taps = Kernel::taps, most = 256;
+        constexpr size_t taps = Kernel::taps, maxCount = 256;
         row.y = y;
-        row.values.resize(x_.first.size() * elements_);
-        squares_.resize(std::max(squares_.size(), taps * most * elements_));
+        row.values.resize(x_.firstPixels.size() * elements_);
+        squares_.resize(std::max(squares_.size(), taps * maxCount * elements_));
         forElements([&](auto elements) {
-            vectorized([=, from = source_.row(y), x = x_.first.data(), weights = x_.weights.data(),
-                        near = squares_.data(), to = row.values.data(), columns = x_.first.size()] {
-                for (size_t first = 0; first < columns; first += most) {
-                    const size_t count = std::min(most, columns - first);
+            vectorized([=, from = source_.row(y), x = x_.firstPixels.data(), weights = x_.weights.data(),
+                        near = squares_.data(), to = row.values.data(), columns = x_.firstPixels.size()] {
+                for (size_t first = 0; first < columns; first += maxCount) {
+                    const size_t count = std::min(maxCount, columns - first);
                     for (size_t c = 0; c < count; ++c) {
                         const T* pixel = from + static_cast<size_t>(x[first + c]) * elements;
                         std::memcpy(near + c * taps * elements, pixel, taps * elements * sizeof(T));
@@ -156,16 +156,16 @@ private:
     void mixPixels(std::vector<T>& line) {
         if (elements_ == 4) mixColors(line);
         else mixSquares(line);
-        whole_ = bothInside(x_, y_);
-        for (size_t c = 0; !allValid_ && c < whole_.size(); ++c)
-            whole_[c] &= wholeSquares_.isValid(source_.index(x_.first[c], y_.first[c]));
+        isWhole_ = bothInside(x_, y_);
+        for (size_t c = 0; !allValid_ && c < isWhole_.size(); ++c)
+            isWhole_[c] &= wholeSquares_.isValid(source_.index(x_.firstPixels[c], y_.firstPixels[c]));
     }
 
     void mixColors(std::vector<T>& line) {
         colors_.resize(line.size());
-        vectorized([=, from = source_.pixels, width = static_cast<size_t>(source_.width), x = x_.first.data(),
-                    y = y_.first.data(), xWeights = x_.weights.data(), yWeights = y_.weights.data(),
-                    colors = colors_.data(), to = line.data(), columns = x_.first.size()] {
+        vectorized([=, from = source_.pixels, width = static_cast<size_t>(source_.width), x = x_.firstPixels.data(),
+                    y = y_.firstPixels.data(), xWeights = x_.weights.data(), yWeights = y_.weights.data(),
+                    colors = colors_.data(), to = line.data(), columns = x_.firstPixels.size()] {
             for (size_t c = 0; c < columns; ++c) {
                 const T* pixel = from + (static_cast<size_t>(y[c]) * width + static_cast<size_t>(x[c])) * 4;
                 const auto across = [&](size_t row) {
@@ -181,26 +181,26 @@ private:
 
     // As in mixAcross, the source pixels are copied side by side first, here in squares.
     void mixSquares(std::vector<T>& line) {
-        constexpr size_t taps = Kernel::taps, most = 128;
-        squares_.resize(taps * taps * most * elements_);
+        constexpr size_t taps = Kernel::taps, maxCount = 128;
+        squares_.resize(taps * taps * maxCount * elements_);
         forElements([&](auto elements) {
-            vectorized([=, from = source_.pixels, width = static_cast<size_t>(source_.width), x = x_.first.data(),
-                        y = y_.first.data(), xWeights = x_.weights.data(), yWeights = y_.weights.data(),
-                        squares = squares_.data(), to = line.data(), columns = x_.first.size()] {
-                for (size_t first = 0; first < columns; first += most) {
-                    const size_t count = std::min(most, columns - first);
+            vectorized([=, from = source_.pixels, width = static_cast<size_t>(source_.width), x = x_.firstPixels.data(),
+                        y = y_.firstPixels.data(), xWeights = x_.weights.data(), yWeights = y_.weights.data(),
+                        squares = squares_.data(), to = line.data(), columns = x_.firstPixels.size()] {
+                for (size_t first = 0; first < columns; first += maxCount) {
+                    const size_t count = std::min(maxCount, columns - first);
                     for (size_t c = 0; c < count; ++c) {
                         const T* pixel =
                             from +
                             (static_cast<size_t>(y[first + c]) * width + static_cast<size_t>(x[first + c])) * elements;
                         for (size_t row = 0; row < taps; ++row)
-                            std::memcpy(squares + (row * most + c) * taps * elements, pixel + row * width * elements,
-                                        taps * elements * sizeof(T));
+                            std::memcpy(squares + (row * maxCount + c) * taps * elements,
+                                        pixel + row * width * elements, taps * elements * sizeof(T));
                     }
                     for (size_t c = 0; c < count; ++c)
                         for (size_t e = 0; e < elements; ++e) {
                             const auto across = [&](size_t row) {
-                                const T* pixels = squares + (row * most + c) * taps * elements + e;
+                                const T* pixels = squares + (row * maxCount + c) * taps * elements + e;
                                 return Kernel::mix(
                                     [&](size_t k) { return xWeights[(first + c) * Kernel::weights + k]; },
                                     [&](size_t k) { return static_cast<double>(pixels[k * elements]); });
@@ -233,20 +233,20 @@ private:
             share = weights[0] = count = 1;
         }
         for (size_t e = 0; e < elements_; ++e) {
-            const auto at = [&](size_t k) { return static_cast<double>(pixels[k][e]); };
+            const auto valueAt = [&](size_t k) { return static_cast<double>(pixels[k][e]); };
             double value = 0;
             if (count == 4) {
                 const auto across = [&](size_t row) {
-                    return Bilinear::mix([&](size_t) { return p.dx; }, [&](size_t k) { return at(2 * row + k); });
+                    return Bilinear::mix([&](size_t) { return p.dx; }, [&](size_t k) { return valueAt(2 * row + k); });
                 };
                 value = Bilinear::mix([&](size_t) { return p.dy; }, across);
             } else {
-                for (int k = 0; k < count; ++k) value += weights[k] * at(static_cast<size_t>(k));
+                for (int k = 0; k < count; ++k) value += weights[k] * valueAt(static_cast<size_t>(k));
                 value /= share;
             }
             target_.pixels[target * elements_ + e] = storedIn<T>(value);
         }
-        target_.valid.set(target);
+        target_.mask.set(target);
     }
 
     // Sets a bit for each source pixel: whether all pixels of the square that begins there are valid.
@@ -254,14 +254,14 @@ private:
         const size_t count = source_.size(), width = static_cast<size_t>(source_.width);
         squareBits_.resize(2 * BitMask::bytesFor(count));
         wholeSquares_ = BitMask(squareBits_.data(), count);
-        const BitMask moved(squareBits_.data() + BitMask::bytesFor(count), count);
-        wholeSquares_.copy(0, source_.valid, 0, count);
+        const BitMask shiftedMask(squareBits_.data() + BitMask::bytesFor(count), count);
+        wholeSquares_.copy(0, source_.mask, 0, count);
         for (const size_t step : {size_t{1}, width})
             for (size_t by = step; by < step * Kernel::taps && by < count; by *= 2) {
-                moved.copy(0, wholeSquares_, by, count - by);
-                moved.fill(count - by, by, false);
-                if (gaps_ == Gaps::filled) wholeSquares_.add(moved);
-                else wholeSquares_.keepCommon(moved);
+                shiftedMask.copy(0, wholeSquares_, by, count - by);
+                shiftedMask.fill(count - by, by, false);
+                if (gaps_ == Gaps::filled) wholeSquares_.add(shiftedMask);
+                else wholeSquares_.keepCommon(shiftedMask);
             }
     }
 
@@ -282,7 +282,7 @@ private:
     std::vector<uint8_t> squareBits_;
     BitMask wholeSquares_;
     Taps x_, y_;
-    std::vector<uint8_t> whole_;  // for each pixel of the target line: whether all its source pixels are valid
+    std::vector<uint8_t> isWhole_;  // for each pixel of the target line: whether all its source pixels are valid
     std::array<MixedRow, Kernel::taps> rows_;
     std::vector<T> squares_;      // the source pixels around some positions
     std::vector<double> colors_;  // of a target line, before rounding

@@ -17,13 +17,13 @@ public:
     MaskedSource(SourceBands bands, std::vector<HoleValues> holes);  // a value for each band
 
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
-    Origin originOf(int32_t band) const override { return {bands_.source, bands_.first - 1 + band}; }
+    Origin originOf(int32_t band) const override { return {bands_.source, bands_.firstBand - 1 + band}; }
     bool isSerial() const override { return bands_.source->isSerial(); }
     bool isCostly() const override { return bands_.source->isCostly(); }
     uint64_t revision() const override { return bands_.source->revision(); }
 
 private:
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override;
     void readMasked(int32_t first, const CellArea& area, std::span<const Plane> planes) const;
 

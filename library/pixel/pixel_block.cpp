@@ -32,17 +32,17 @@ public:
     // If the layout stays, a used block is cleared and all pixels are invalid; with a new layout, all are valid.
     HRESULT Init(int32_t planes, int32_t width, int32_t height, rstPixelType type) override {
         return guarded([&] {
-            const BlockShape wanted{planes, width, height, type};
+            const BlockShape requestedShape{planes, width, height, type};
             if (planes < 1 || width < 1 || height < 1) fail(E_INVALIDARG, "The pixel block has no pixels.");
             if (!isPixelType(type)) fail(E_INVALID_PIXEL_TYPE, "There is no pixel type " + std::to_string(type) + ".");
-            if (wanted == shape()) {
+            if (requestedShape == shape()) {
                 check(Clear());
                 return;
             }
             if (ExceedsMaxBlockSize(width, height, type))
                 fail(E_BLOCK_TOO_LARGE, "So many pixels don't fit into a block.");
             take({});  // releases the old pixels first, so that two large blocks needn't fit into memory at once
-            take(PixelStore(wanted));
+            take(PixelStore(requestedShape));
         });
     }
     HRESULT InitFrom(IPixelBlock* source, VARIANT noData) override {
@@ -50,14 +50,15 @@ public:
         return guarded([&] {
             if (!sameObject(source, static_cast<IPixelBlock*>(this))) {
                 const std::vector<Plane> planes = planesOf(source);
-                const BlockShape wanted = shapeOf(source);
-                if (wanted != shape() || wanted.planes < 1)
-                    check(Init(wanted.planes, wanted.width, wanted.height, wanted.type));
+                const BlockShape requestedShape = shapeOf(source);
+                if (requestedShape != shape() || requestedShape.planes < 1)
+                    check(
+                        Init(requestedShape.planes, requestedShape.width, requestedShape.height, requestedShape.type));
                 else if (blockMask_) blockMask().setAll();
                 for (int32_t i = 0; i < shape().planes; ++i) {
                     const Plane& from = planes[static_cast<size_t>(i)];
                     std::memcpy(store_.bytes(i), from.pixels, store_.pixelBytes());
-                    std::memcpy(store_.mask(i).data(), from.valid.data(), store_.maskBytes());
+                    std::memcpy(store_.mask(i).data(), from.mask.data(), store_.maskBytes());
                 }
             }
             if (countOf(noData) > 0) maskPlanes(noData, true);
@@ -197,10 +198,10 @@ public:
     HRESULT BlockMaskHasNoData(VARIANT_BOOL* any) override { return tell(any, blockMask_ && !blockMask().allValid()); }
 
     HRESULT putref_AttachedObject(IUnknown* object) override {
-        attached_ = Ref(object);
+        attachedObject_ = Ref(object);
         return S_OK;
     }
-    HRESULT get_AttachedObject(IUnknown** object) override { return give(object, attached_); }
+    HRESULT get_AttachedObject(IUnknown** object) override { return give(object, attachedObject_); }
     HRESULT put_AttachedValue(double value) override {
         attachedValue_ = value;
         return S_OK;
@@ -226,23 +227,25 @@ public:
     }
     HRESULT Load(IStream* stream) override {
         return guarded([&] {
-            StreamReader in(stream);
-            if (in.get<int16_t>() > versions.newest())
+            StreamReader reader(stream);
+            if (reader.get<int16_t>() > versions.newestVersion())
                 fail(E_FAIL, "The stored pixel block is of a newer version than is known here.");
-            BlockShape wanted;
-            wanted.width = in.get<int32_t>();
-            wanted.height = in.get<int32_t>();
-            wanted.planes = in.get<int32_t>();
-            wanted.type = in.get<rstPixelType>();
-            if (wanted.planes == 0) return take({});
-            if (wanted.planes < 0 || wanted.width < 1 || wanted.height < 1 || !isPixelType(wanted.type))
+            BlockShape storedShape;
+            storedShape.width = reader.get<int32_t>();
+            storedShape.height = reader.get<int32_t>();
+            storedShape.planes = reader.get<int32_t>();
+            storedShape.type = reader.get<rstPixelType>();
+            if (storedShape.planes == 0) return take({});
+            if (storedShape.planes < 0 || storedShape.width < 1 || storedShape.height < 1 ||
+                !isPixelType(storedShape.type))
                 fail(E_FAIL, "The stored pixel block is damaged.");
-            if (ExceedsMaxBlockSize(wanted.width, wanted.height, wanted.type))
+            if (ExceedsMaxBlockSize(storedShape.width, storedShape.height, storedShape.type))
                 fail(E_BLOCK_TOO_LARGE, "The stored pixel block is too large.");
-            const int64_t pixels = int64_t{wanted.width} * wanted.height, each = bytesPerPixel(wanted.type);
-            in.checked(wanted.planes, static_cast<size_t>(pixels * each + (pixels + 7) / 8));
-            PixelStore fresh(wanted);
-            for (int32_t i = 0; i < wanted.planes; ++i) in.bytes(fresh.bytes(i), fresh.planeBytes());
+            const int64_t pixels = int64_t{storedShape.width} * storedShape.height,
+                          each = bytesPerPixel(storedShape.type);
+            reader.checkedCount(storedShape.planes, static_cast<size_t>(pixels * each + (pixels + 7) / 8));
+            PixelStore fresh(storedShape);
+            for (int32_t i = 0; i < storedShape.planes; ++i) reader.bytes(fresh.bytes(i), fresh.planeBytes());
             take(std::move(fresh));
         });
     }
@@ -299,15 +302,17 @@ private:
     HRESULT takeArray(const Arrays& arrays, int32_t plane, const VARIANT& value) {
         if (!store_.has(plane) || !(value.vt & VT_ARRAY)) return E_INVALIDARG;
         const auto place = value.vt & VT_BYREF ? value.arrayRef : &value.array;
-        const SAFEARRAY* given = place ? *place : nullptr;
-        if (!given) return E_POINTER;
-        const SAFEARRAY* own = arrays[static_cast<size_t>(plane)].get();
-        if (given->type != own->type || given->elementSize != own->elementSize || given->dimensions != own->dimensions)
+        const SAFEARRAY* givenArray = place ? *place : nullptr;
+        if (!givenArray) return E_POINTER;
+        const SAFEARRAY* ownArray = arrays[static_cast<size_t>(plane)].get();
+        if (givenArray->type != ownArray->type || givenArray->elementSize != ownArray->elementSize ||
+            givenArray->dimensions != ownArray->dimensions)
             return E_INVALIDARG;
-        for (uint32_t i = 0; i < own->dimensions; ++i)
-            if (given->bounds[i].count != own->bounds[i].count || given->bounds[i].lower != own->bounds[i].lower)
+        for (uint32_t i = 0; i < ownArray->dimensions; ++i)
+            if (givenArray->bounds[i].count != ownArray->bounds[i].count ||
+                givenArray->bounds[i].lower != ownArray->bounds[i].lower)
                 return E_INVALIDARG;
-        std::memmove(own->data, given->data, elementCount(own) * own->elementSize);
+        std::memmove(ownArray->data, givenArray->data, elementCount(ownArray) * ownArray->elementSize);
         return S_OK;
     }
 
@@ -358,7 +363,7 @@ private:
     std::vector<SAFEARRAY*> headers_;  // the targets of the by-reference variants
     SafeArray blockMask_;
     SAFEARRAY* blockMaskHeader_ = nullptr;
-    Ref<IUnknown> attached_;
+    Ref<IUnknown> attachedObject_;
     double attachedValue_ = 0;
 };
 REGISTER_CLASS(PixelBlock);

@@ -17,7 +17,7 @@ Ref<IPixelBlock> sample(const BlockShape& shape) {
         auto* bytes = static_cast<uint8_t*>(plane.pixels);
         for (size_t i = 0; i < plane.size() * static_cast<size_t>(bytesPerPixel(shape.type)); ++i)
             bytes[i] = static_cast<uint8_t>(++next * 7);
-        for (size_t i = 0; i < plane.size(); i += 5) plane.valid.clear(i);
+        for (size_t i = 0; i < plane.size(); i += 5) plane.mask.clear(i);
     }
     return block;
 }
@@ -59,7 +59,7 @@ TEST(PixelBlock, KeepsItsBytesInEveryForm) {
 TEST(PixelBlock, ChangesItsLayout) {
     const Ref<IPixelBlock> block = newPixelBlock({1, 3, 3, PT_U8});
     const auto setup = block.query<IPixelBlockImpl>();
-    EXPECT_TRUE(planeOf(block.get(), 0).valid.allValid());
+    EXPECT_TRUE(planeOf(block.get(), 0).mask.allValid());
     EXPECT_EQ(setup->Init(1, 3, 3, PT_U8), S_OK);
     EXPECT_FALSE(ask(&IPixelBlock4::HasValidPixels, block)) << "the same layout comes back cleared";
     EXPECT_EQ(setup->Init(1, 3, 4, PT_U8), S_OK);
@@ -85,7 +85,7 @@ TEST(PixelBlock, GivesSinglePixels) {
     const Plane plane = planeOf(block.get(), 0);
     static_cast<int16_t*>(plane.pixels)[2] = 3;
     static_cast<int16_t*>(plane.pixels)[3] = -4;
-    plane.valid.clear(3);
+    plane.mask.clear(3);
     Variant value;
     EXPECT_EQ(block->GetVal(0, 1, 0, value.out()), S_OK);
     EXPECT_EQ(value.get().r8, 5.0);
@@ -102,7 +102,7 @@ TEST(PixelBlock, MasksNoDataByPlane) {
     static_cast<int16_t*>(planes[0].pixels)[80] = -9999;
     static_cast<int16_t*>(planes[1].pixels)[7] = 5;
     const auto masking = block.query<IPixelBlock3>();
-    const auto invalid = [&](int plane) { return 81 - planes[static_cast<size_t>(plane)].valid.countValid(); };
+    const auto invalid = [&](int plane) { return 81 - planes[static_cast<size_t>(plane)].mask.countValid(); };
     EXPECT_EQ(masking->Mask(Variant(std::vector<double>{-9999, 5}).get()), S_OK);
     EXPECT_EQ(std::pair(invalid(0), invalid(1)), std::pair(size_t{1}, size_t{1}));
     EXPECT_EQ(masking->Mask(Variant(std::vector<double>{-9999}).get()), E_FAIL);
@@ -113,10 +113,10 @@ TEST(PixelBlock, MasksNoDataByPlane) {
     const auto empty = create<IPixelBlock>(classes::PixelBlock), other = create<IPixelBlock>(classes::PixelBlock);
     EXPECT_EQ(other.query<IPixelBlockImpl>()->InitFrom(empty.get(), Variant().get()), E_INVALIDARG);
     EXPECT_EQ(copy.query<IPixelBlockImpl>()->InitFrom(block.get(), Variant(-9999).get()), S_OK);
-    EXPECT_EQ(planesOf(copy.get())[0].valid.countValid(), 80u);
+    EXPECT_EQ(planesOf(copy.get())[0].mask.countValid(), 80u);
     EXPECT_EQ(copy.query<IPixelBlockImpl>()->InitFrom(copy.get(), Variant(5).get()), S_OK)
         << "from itself the pixels stay";
-    EXPECT_EQ(planesOf(copy.get())[1].valid.countValid(), 80u);
+    EXPECT_EQ(planesOf(copy.get())[1].mask.countValid(), 80u);
     const Ref<IPixelBlock> bytes = newPixelBlock({1, 9, 9, PT_BYTES_FIRST});
     EXPECT_EQ(bytes.query<IPixelBlock3>()->Mask(Variant(0).get()), S_OK);
     EXPECT_FALSE(ask(&IPixelBlock4::HasNoData, bytes)) << "bytes equal no value";

@@ -16,7 +16,7 @@ namespace {
 
 constexpr HRESULT readAgain = static_cast<HRESULT>(0x80045320);
 
-int32_t rounded(double size) { return size >= 0.5 && size < 2147483647 ? static_cast<int32_t>(size + 0.5) : 0; }
+int32_t roundedSize(double size) { return size >= 0.5 && size < 2147483647 ? static_cast<int32_t>(size + 0.5) : 0; }
 
 class ReadTimes {
 public:
@@ -60,7 +60,7 @@ public:
             raster_ = Ref(raster);
             block_ = nullptr;
             walk_ = {};
-            first_ = false;
+            isFirst_ = false;
             if (!raster) fail(E_INVALIDARG, "There is no raster to read.");
             const auto properties = queryAs<IRasterImpl>(raster);
             if (!properties) fail(E_INVALIDARG, "This raster doesn't tell its size.");
@@ -75,8 +75,8 @@ public:
             int32_t blockWidth = width, blockHeight = std::min(height, 128);
             if (blockSize) {
                 const auto [x, y] = coordsOf(blockSize);
-                blockWidth = rounded(x);
-                blockHeight = rounded(y);
+                blockWidth = roundedSize(x);
+                blockHeight = roundedSize(y);
                 if (blockWidth < 1 || blockHeight < 1) fail(E_INVALIDARG, "The block has no pixels.");
             }
             if (trim_) {
@@ -90,7 +90,7 @@ public:
     }
 
     HRESULT Reset() override {
-        if (first_) return S_OK;
+        if (isFirst_) return S_OK;
         walk_.restart();
         return Next(nullptr);
     }
@@ -98,10 +98,10 @@ public:
     HRESULT Next(VARIANT_BOOL* more) override {
         if (more) *more = VARIANT_FALSE;
         return guarded([&] {
-            const bool first = !walk_.started();
-            first_ = false;
+            const bool isFirst = !walk_.hasStarted();
+            isFirst_ = false;
             CellWindow area;
-            if (!walk_.next(area)) {
+            if (!walk_.nextBlock(area)) {
                 times_.report();
                 return S_FALSE;
             }
@@ -124,7 +124,7 @@ public:
                 WriteRasterLog("RasterCursor::Next: error = " + std::to_string(status));
                 return status;
             }
-            first_ = first;
+            isFirst_ = isFirst;
             if (more) *more = VARIANT_TRUE;
             return S_OK;
         });
@@ -148,7 +148,7 @@ private:
     Ref<IPixelBlock> block_;
     const Ref<IPnt> topLeft_ = newPnt(0, 0);
     BlockWalk walk_;
-    bool first_ = false;  // true while the cursor stands on the first block, which is already read
+    bool isFirst_ = false;  // true while the cursor stands on the first block, which is already read
     int64_t width_ = 0, height_ = 0;
     bool trim_ = true;
     ReadTimes times_;

@@ -11,33 +11,34 @@ template<size_t bytes> void copyNearest(const Plane& source, const Region& regio
     struct Pixel {
         uint8_t bytes_[bytes];
     };
-    const bool allValid = source.valid.allValid();
+    const bool allValid = source.mask.allValid();
     const auto columns = static_cast<size_t>(places.columns()), width = static_cast<size_t>(source.width);
     Taps x, y;
-    std::vector<uint8_t> known;
+    std::vector<uint8_t> hasPixel;
     for (int32_t r = 0; r < places.rows(); ++r) {
-        const SamplePlaces::Row at = places.row(r);
-        if (r == 0 || !at.level) x.find(Nearest(), at.x, columns, source.width);
-        y.find(Nearest(), at.y, at.level ? 1 : columns, source.height);
-        if (at.level && !y.inside[0]) continue;
-        known = at.level ? x.inside : bothInside(x, y);
+        const SamplePlaces::Row rowPlaces = places.row(r);
+        if (r == 0 || !rowPlaces.level) x.find(Nearest(), rowPlaces.x, columns, source.width);
+        y.find(Nearest(), rowPlaces.y, rowPlaces.level ? 1 : columns, source.height);
+        if (rowPlaces.level && !y.areInside[0]) continue;
+        hasPixel = rowPlaces.level ? x.areInside : bothInside(x, y);
 
         const size_t target = region.index(0, r);
         const auto from = [&](size_t c) {
-            return static_cast<size_t>(y.first[at.level ? 0 : c]) * width + static_cast<size_t>(x.first[c]);
+            return static_cast<size_t>(y.firstPixels[rowPlaces.level ? 0 : c]) * width +
+                   static_cast<size_t>(x.firstPixels[c]);
         };
         const auto* pixels = static_cast<const Pixel*>(source.pixels);
         auto* to = static_cast<Pixel*>(region.target.pixels) + target;
         const auto nothing = [](size_t) {};
         splitRuns(
-            known,
+            hasPixel,
             [&](size_t c, size_t count) {
                 for (const size_t end = c + count; c < end; ++c) to[c] = pixels[from(c)];
             },
             nothing);
-        for (size_t c = 0; !allValid && c < columns; ++c) known[c] &= source.valid.isValid(from(c));
+        for (size_t c = 0; !allValid && c < columns; ++c) hasPixel[c] &= source.mask.isValid(from(c));
         splitRuns(
-            known, [&](size_t c, size_t count) { region.target.valid.fill(target + c, count, true); }, nothing);
+            hasPixel, [&](size_t c, size_t count) { region.target.mask.fill(target + c, count, true); }, nothing);
     }
 }
 
@@ -63,36 +64,38 @@ void resampleNearest(const Plane& source, const Region& region, SamplePlaces& pl
 
 void resampleMajority(const Plane& source, const Region& region, SamplePlaces& places, int32_t window) {
     if (!isInteger(source.type)) fail(E_NOTIMPL, "The pixels aren't whole numbers, so they have no majority.");
-    const int32_t before = (window - 1) / 2, after = window / 2;
-    const bool allValid = source.valid.allValid();
+    const int32_t cellsBefore = (window - 1) / 2, cellsAfter = window / 2;
+    const bool allValid = source.mask.allValid();
     visitPlane(source, [&](auto view) {
         using T = typename decltype(view)::Value;
         const PlaneView<T> target = region.target.as<T>();
         const auto forWindow = [&](const Place& place, auto&& work) {
-            for (int32_t y = std::max(place.y0 - before, 0); y <= std::min(place.y0 + after, view.height - 1); ++y)
-                for (int32_t x = std::max(place.x0 - before, 0); x <= std::min(place.x0 + after, view.width - 1); ++x)
+            for (int32_t y = std::max(place.y0 - cellsBefore, 0); y <= std::min(place.y0 + cellsAfter, view.height - 1);
+                 ++y)
+                for (int32_t x = std::max(place.x0 - cellsBefore, 0);
+                     x <= std::min(place.x0 + cellsAfter, view.width - 1); ++x)
                     if (allValid || view.isValid(x, y)) work(view.at(x, y));
         };
         const auto put = [&](int32_t c, int32_t r, T value) {
             const size_t i = region.index(c, r);
             target.pixels[i] = value;
-            target.valid.set(i);
+            target.mask.set(i);
         };
         if constexpr (sizeof(T) <= 2) {  // counts every possible value
-            constexpr int greatest = std::numeric_limits<T>::max(), least = std::numeric_limits<T>::min();
+            constexpr int maxValue = std::numeric_limits<T>::max(), minValue = std::numeric_limits<T>::min();
             // The counts of all values, beginning with the greatest value.
-            std::vector<uint32_t> counts(static_cast<size_t>(greatest - least) + 1);
+            std::vector<uint32_t> counts(static_cast<size_t>(maxValue - minValue) + 1);
             places.forEach(source, [&](const Place& place, int32_t c, int32_t r) {
                 // The upper half is the count, the lower the index in `counts`: of two equally frequent values the
                 // smaller one wins.
-                uint64_t best = 0;
+                uint64_t bestCount = 0;
                 forWindow(place, [&](T value) {
-                    const auto at = static_cast<uint32_t>(greatest - value);
-                    best = std::max(best, uint64_t{++counts[at]} << 32 | at);
+                    const auto at = static_cast<uint32_t>(maxValue - value);
+                    bestCount = std::max(bestCount, uint64_t{++counts[at]} << 32 | at);
                 });
-                if (best == 0) return;
-                put(c, r, static_cast<T>(greatest - static_cast<int>(best & 0xFFFFFFFF)));
-                forWindow(place, [&](T value) { counts[static_cast<uint32_t>(greatest - value)] = 0; });
+                if (bestCount == 0) return;
+                put(c, r, static_cast<T>(maxValue - static_cast<int>(bestCount & 0xFFFFFFFF)));
+                forWindow(place, [&](T value) { counts[static_cast<uint32_t>(maxValue - value)] = 0; });
             });
         } else if constexpr (std::is_integral_v<T>) {
             std::vector<T> values;
@@ -101,16 +104,16 @@ void resampleMajority(const Plane& source, const Region& region, SamplePlaces& p
                 forWindow(place, [&](T value) { values.push_back(value); });
                 if (values.empty()) return;
                 std::sort(values.begin(), values.end());
-                size_t best = 0, length = 0;
+                size_t bestIndex = 0, length = 0;
                 for (size_t i = 0, end; i < values.size(); i = end) {
                     end = i + 1;
                     while (end < values.size() && values[end] == values[i]) ++end;
                     if (end - i > length) {
-                        best = i;
+                        bestIndex = i;
                         length = end - i;
                     }
                 }
-                put(c, r, values[best]);
+                put(c, r, values[bestIndex]);
             });
         }
     });

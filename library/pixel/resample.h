@@ -20,7 +20,7 @@ public:
     explicit CubicWeights(double a);
     double parameter() const { return a_; }
     // `share` is the position between two pixel centres, from 0 to 1.
-    const double* at(double share) const { return rows_[static_cast<size_t>(share * steps)].data(); }
+    const double* weightsAt(double share) const { return rows_[static_cast<size_t>(share * steps)].data(); }
 
 private:
     double a_;

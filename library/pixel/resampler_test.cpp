@@ -31,7 +31,7 @@ Ref<IPixelBlock> randomBlock(rstPixelType type, bool holes) {
                 view.pixels[i] = static_cast<T>(std::is_floating_point_v<T> ? static_cast<double>(random()) / 1e6 - 2000
                                                                             : static_cast<double>(random() % 251) -
                                                                                   (std::is_signed_v<T> ? 125 : 0));
-            for (size_t i = 0; holes && i < view.size(); ++i) view.valid.put(i, random() % 8 != 0);
+            for (size_t i = 0; holes && i < view.size(); ++i) view.mask.put(i, random() % 8 != 0);
         });
     return block;
 }
@@ -108,7 +108,7 @@ TEST(SimplePixelResampler, FollowsTheFormulasForAllTypesInBothLayouts) {
                 for (const bool separable : {false, true}) {
                     const Ref<IPixelBlock>& target = results[separable] =
                         newPixelBlock({2, columns + 5, rows + 4, type});
-                    for (const Plane& plane : planesOf(target.get())) plane.valid.clearAll();
+                    for (const Plane& plane : planesOf(target.get())) plane.mask.clearAll();
                     check(resampler->put_ResamplingMethod(method));
                     check(resampler->put_LinearScaling(separable ? VARIANT_TRUE : VARIANT_FALSE));
                     check(resampler->Resample(3, 2, columns, rows, points(separable).data(), 100, 50, 0.5, 0.5,
@@ -131,7 +131,8 @@ TEST(SimplePixelResampler, FollowsTheFormulasForAllTypesInBothLayouts) {
                                 const T got = (&a.at(c + 3, r + 2))[e];
                                 ASSERT_EQ(got, (&b.at(c + 3, r + 2))[e]) << where << " at " << c << ", " << r;
                                 if (std::is_integral_v<T>)
-                                    ASSERT_NEAR(static_cast<double>(got), static_cast<double>(stored<T>(wanted.value)),
+                                    ASSERT_NEAR(static_cast<double>(got),
+                                                static_cast<double>(pixelValue<T>(wanted.value)),
                                                 std::abs(wanted.value - std::round(wanted.value)) > 0.499 ? 1 : 0)
                                         << where;
                                 else
@@ -139,7 +140,7 @@ TEST(SimplePixelResampler, FollowsTheFormulasForAllTypesInBothLayouts) {
                                                 1e-6 * std::abs(wanted.value) + 1e-3)
                                         << where;
                             }
-                    EXPECT_EQ(general.valid.countValid(), separable.valid.countValid());  // nothing outside the region
+                    EXPECT_EQ(general.mask.countValid(), separable.mask.countValid());  // nothing outside the region
                 });
             }
 }
@@ -147,7 +148,7 @@ TEST(SimplePixelResampler, FollowsTheFormulasForAllTypesInBothLayouts) {
 TEST(CubicWeights, ReachToTheNextPixel) {
     const CubicWeights weights(-0.5);
     const double way = std::nextafter(0.5, 0) - 0.5 + 1;  // of a position just before the first pixel's centre
-    EXPECT_NEAR(weights.at(way)[2], 1, 1e-9);
+    EXPECT_NEAR(weights.weightsAt(way)[2], 1, 1e-9);
 }
 
 TEST(SimplePixelResampler, TakesTheMostFrequentOfAnyWholeNumbers) {
@@ -160,7 +161,7 @@ TEST(SimplePixelResampler, TakesTheMostFrequentOfAnyWholeNumbers) {
     double middle[] = {2, -2};
     check(resampler->Resample(0, 0, 1, 1, middle, 0, 0, 1, 1, source.get(), target.get()));
     EXPECT_EQ(to.pixels[0], -7);  // as frequent as 70000, and smaller
-    from.valid.clear(0);
+    from.mask.clear(0);
     check(resampler->Resample(0, 0, 1, 1, middle, 0, 0, 1, 1, source.get(), target.get()));
     EXPECT_EQ(to.pixels[0], 70000);
 
@@ -181,7 +182,7 @@ TEST(SimplePixelResampler, CountsTheValuesOfEveryWindow) {
     for (const rstPixelType type : {PT_U8, PT_S8, PT_U16, PT_S16, PT_U32}) {
         const Ref<IPixelBlock> source = randomBlock(type, true), target = newPixelBlock({2, columns, rows, type});
         const Plane plane = planeOf(target.get(), 1);
-        plane.valid.clearAll();
+        plane.mask.clearAll();
         visitPlane(planeOf(source.get(), 1), [&](auto from) {
             using T = typename decltype(from)::Value;
             for (size_t i = 0; i < from.size(); ++i) from.pixels[i] = static_cast<T>(from.pixels[i] / 60);
@@ -229,7 +230,7 @@ TEST(SimplePixelResampler, SmoothsBeforeItReducesAndLeavesTheSourceAlone) {
     check(resampler->Resample(0, 0, 10, 10, places.data(), 0, 0, 1, 1, source.get(), target.get()));
     for (int32_t i = 2; i < 8; ++i) EXPECT_NEAR(to.at(i, 5), 500, 60);
     EXPECT_EQ(from.at(0, 0), 1000);
-    EXPECT_TRUE(from.valid.allValid());
+    EXPECT_TRUE(from.mask.allValid());
 }
 
 TEST(ResampleSpread, MixesWhatIsLeftBetweenHoles) {
@@ -240,16 +241,16 @@ TEST(ResampleSpread, MixesWhatIsLeftBetweenHoles) {
     const PlaneView<float> from = planeOf(source.get(), 0).as<float>(), to = planeOf(target.get(), 0).as<float>();
     for (size_t i = 0; i < from.size(); ++i) {
         from.pixels[i] = static_cast<float>(500 + random() % 50);
-        from.valid.put(i, random() % 8 == 0);
+        from.mask.put(i, random() % 8 == 0);
     }
     std::vector<double> places;
     for (int i = 0; i < size * size; ++i) places.insert(places.end(), {i % size * 3 + 1.4, -(i / size * 3 + 1.6)});
     SamplePlaces at(places.data(), false, size, size, 0, 0, 1, 1);
-    to.valid.clearAll();
+    to.mask.clearAll();
     resampleSpread(planeOf(source.get(), 0), {planeOf(target.get(), 0)}, at, 3, 3, true);
-    EXPECT_GT(to.valid.countValid(), 1000u);
+    EXPECT_GT(to.mask.countValid(), 1000u);
     for (size_t i = 0; i < to.size(); ++i)
-        if (to.valid.isValid(i)) {
+        if (to.mask.isValid(i)) {
             ASSERT_NEAR(to.pixels[i], 525, 25.5);
         }
 }
@@ -357,9 +358,9 @@ TEST(RGB32PixelResampler, FollowsTheFormulasWithHolesAndWithAColourInThem) {
                 const auto from = planeOf(source.get(), 0).as<uint32_t>(), to = planeOf(target.get(), 0).as<uint32_t>();
                 for (size_t i = 0; i < from.size(); ++i) {
                     from.pixels[i] = (random() & 0xFFFFFF) | (soft ? 100 + random() % 156 : 255) << 24;
-                    from.valid.put(i, random() % 8 != 0);
+                    from.mask.put(i, random() % 8 != 0);
                 }
-                to.valid.clearAll();
+                to.mask.clearAll();
                 check(resampler->put_ResamplingMethod(cubic ? ResampleCubic : ResampleBilinear));
                 check(resampler->put_FillColor(fill ? Variant(*fill) : Variant()));
                 check(resampler->Resample(0, 0, columns, rows, points(false).data(), 100, 50, 0.5, 0.5, source.get(),
@@ -383,10 +384,10 @@ TEST(RGB32PixelResampler, LetsAColourStandInForHoles) {
     const PlaneView<uint32_t> from = planeOf(source.get(), 0).as<uint32_t>(),
                               to = planeOf(target.get(), 0).as<uint32_t>();
     std::fill_n(from.pixels, 4, 0xFF000000u);
-    from.valid.clear(0);
+    from.mask.clear(0);
     const Ref<IRGB32PixelResampler> resampler = create<IRGB32PixelResampler>(classes::RGB32PixelResampler2);
     double middle[] = {0.99, -0.99};
-    to.valid.clearAll();
+    to.mask.clearAll();
     check(resampler->Resample(0, 0, 1, 1, middle, 0, 0, 1, 1, source.get(), target.get()));
     EXPECT_FALSE(to.isValid(0, 0));  // it lies in invalid pixels
     check(resampler->put_FillColor(Variant(uint32_t{0xFFFFFFFF})));

@@ -14,25 +14,26 @@ namespace {
 // The types of a plane with four channels a pixel: as bytes, and premultiplied by alpha, which is exact in 16 bits.
 constexpr rstPixelType channels = 4 << 8 | PT_U8, premultipliedChannels = 4 << 8 | PT_U16;
 
-void premultiply(const uint32_t* colors, size_t count, uint16_t* to) {
+void premultiply(const uint32_t* colors, size_t count, uint16_t* premultiplied) {
     vectorized([=] {
         for (size_t i = 0; i < count; ++i) {
             const uint32_t color = colors[i], opacity = color >> 24;
-            to[4 * i] = static_cast<uint16_t>((color & 0xFF) * opacity);
-            to[4 * i + 1] = static_cast<uint16_t>((color >> 8 & 0xFF) * opacity);
-            to[4 * i + 2] = static_cast<uint16_t>((color >> 16 & 0xFF) * opacity);
-            to[4 * i + 3] = static_cast<uint16_t>(opacity * 255);
+            premultiplied[4 * i] = static_cast<uint16_t>((color & 0xFF) * opacity);
+            premultiplied[4 * i + 1] = static_cast<uint16_t>((color >> 8 & 0xFF) * opacity);
+            premultiplied[4 * i + 2] = static_cast<uint16_t>((color >> 16 & 0xFF) * opacity);
+            premultiplied[4 * i + 3] = static_cast<uint16_t>(opacity * 255);
         }
     });
 }
 // Divides by alpha. Results are clamped, as cubic convolution can overshoot.
-void divideByAlpha(const uint16_t* from, size_t count, uint32_t* colors) {
+void divideByAlpha(const uint16_t* premultiplied, size_t count, uint32_t* colors) {
     vectorized([=] {
         const auto channel = [](float value) { return static_cast<uint32_t>(std::min(value, 255.0f) + 0.5f); };
         for (size_t i = 0; i < count; ++i) {
-            const float opacity = std::min<float>(from[4 * i + 3], 255 * 255), scale = opacity > 0 ? 255 / opacity : 0;
-            colors[i] = channel(opacity / 255) << 24 | channel(from[4 * i + 2] * scale) << 16 |
-                        channel(from[4 * i + 1] * scale) << 8 | channel(from[4 * i] * scale);
+            const float opacity = std::min<float>(premultiplied[4 * i + 3], 255 * 255),
+                        scale = opacity > 0 ? 255 / opacity : 0;
+            colors[i] = channel(opacity / 255) << 24 | channel(premultiplied[4 * i + 2] * scale) << 16 |
+                        channel(premultiplied[4 * i + 1] * scale) << 8 | channel(premultiplied[4 * i] * scale);
         }
     });
 }
@@ -82,24 +83,24 @@ private:
 
     void mixPremultiplied(const Plane& source, const Region& region, SamplePlaces& places,
                           std::optional<uint32_t> fill) const {
-        const OwnedPlane from(source.width, source.height, premultipliedChannels),
-            to(places.columns(), places.rows(), premultipliedChannels);
-        from.plane().valid.copy(0, source.valid, 0, source.size());
+        const OwnedPlane sourceChannels(source.width, source.height, premultipliedChannels),
+            targetChannels(places.columns(), places.rows(), premultipliedChannels);
+        sourceChannels.plane().mask.copy(0, source.mask, 0, source.size());
         premultiply(static_cast<const uint32_t*>(source.pixels), source.size(),
-                    static_cast<uint16_t*>(from.plane().pixels));
-        if (fill) fillHoles(from.plane(), *fill);
-        to.plane().valid.clearAll();
-        mix(from.plane(), {to.plane(), 0, 0}, places, fill ? Gaps::filled : Gaps::nearest);
+                    static_cast<uint16_t*>(sourceChannels.plane().pixels));
+        if (fill) fillHoles(sourceChannels.plane(), *fill);
+        targetChannels.plane().mask.clearAll();
+        mix(sourceChannels.plane(), {targetChannels.plane(), 0, 0}, places, fill ? Gaps::filled : Gaps::nearest);
 
-        const auto mixed = to.plane().as<uint16_t>();
+        const auto mixed = targetChannels.plane().as<uint16_t>();
         std::vector<uint32_t> line(static_cast<size_t>(mixed.width));
         for (int32_t r = 0; r < mixed.height; ++r) {
             divideByAlpha(mixed.row(r), line.size(), line.data());
             const size_t begin = mixed.index(0, r), end = begin + line.size(), target = region.index(0, r);
-            mixed.valid.forEachRun(true, begin, end, [&](size_t first, size_t stop) {
+            mixed.mask.forEachRun(true, begin, end, [&](size_t first, size_t stop) {
                 const size_t c = first - begin, count = stop - first;
                 std::copy_n(&line[c], count, static_cast<uint32_t*>(region.target.pixels) + target + c);
-                region.target.valid.fill(target + c, count, true);
+                region.target.mask.fill(target + c, count, true);
             });
         }
     }
@@ -107,7 +108,7 @@ private:
     static void fillHoles(const Plane& plane, uint32_t color) {
         visitPlane(plane, [&](auto view) {
             using T = typename decltype(view)::Value;
-            for (size_t i = view.valid.nextInvalid(0); i < view.size(); i = view.valid.nextInvalid(i + 1))
+            for (size_t i = view.mask.nextInvalid(0); i < view.size(); i = view.mask.nextInvalid(i + 1))
                 for (size_t c = 0; c < 4; ++c)
                     view.pixels[4 * i + c] = static_cast<T>((color >> (8 * c) & 0xFF) * (sizeof(T) == 2 ? 255 : 1));
         });

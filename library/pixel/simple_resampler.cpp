@@ -72,21 +72,21 @@ private:
 
     void resample(IPixelBlock* source, IPixelBlock* target, int32_t column, int32_t row,
                   SamplePlaces& places) override {
-        const std::vector<Plane> from = planesOf(source), to = planesOf(target);
+        const std::vector<Plane> sourcePlanes = planesOf(source), targetPlanes = planesOf(target);
         const MethodFacts& facts = factsOf(method_);
         const double stepX = places.stepX(), stepY = places.stepY();
         const bool smooth = facts.smooths && stepX > 0 && stepY > 0 && (stepX >= 2 || stepY >= 2);
         // A copy is blurred, as a cache may hold the caller's block.
         const Ref<IPixelBlock> copy =
-            smooth ? newPixelBlock({1, from[0].width, from[0].height, from[0].type}) : nullptr;
+            smooth ? newPixelBlock({1, sourcePlanes[0].width, sourcePlanes[0].height, sourcePlanes[0].type}) : nullptr;
 
-        for (size_t p = 0; p < from.size(); ++p) {
-            Plane plane = from[p];
+        for (size_t p = 0; p < sourcePlanes.size(); ++p) {
+            Plane plane = sourcePlanes[p];
             if (smooth) {
                 const Plane smoothed = planeOf(copy.get(), 0);
                 if (GaussianBlur().Apply(plane, smoothed, stepX, stepY, places)) plane = smoothed;
             }
-            vexa::resample(method_, plane, {to[p], column, row}, places, weights_, window_);
+            vexa::resample(method_, plane, {targetPlanes[p], column, row}, places, weights_, window_);
         }
     }
 

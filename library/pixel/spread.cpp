@@ -21,28 +21,28 @@ public:
         for (int phase = 0; phase <= phases; ++phase) {
             const double at = static_cast<double>(phase) / phases;
             Row& row = rows_[static_cast<size_t>(phase)];
-            row.first = static_cast<int32_t>(std::ceil(at - radius - 0.5));
+            row.firstPixel = static_cast<int32_t>(std::ceil(at - radius - 0.5));
             const auto end = static_cast<int32_t>(std::floor(at + radius - 0.5)) + 1;
-            std::vector<double> weights(static_cast<size_t>(end - row.first));
-            weighPixels(weights.data(), end - row.first, row.first, at, spread, cubic, true);
+            std::vector<double> weights(static_cast<size_t>(end - row.firstPixel));
+            weighPixels(weights.data(), end - row.firstPixel, row.firstPixel, at, spread, cubic, true);
             row.weights.assign(weights.begin(), weights.end());
         }
     }
     void find(double at, int32_t size) {
         const double pixel = std::floor(at);
         const Row& row = rows_[static_cast<size_t>((at - pixel) * phases + 0.5)];
-        const int32_t begin = static_cast<int32_t>(pixel) + row.first;
-        first = std::max(begin, 0);
-        count = std::min(begin + static_cast<int32_t>(row.weights.size()), size) - first;
-        weights = row.weights.data() + (first - begin);
+        const int32_t begin = static_cast<int32_t>(pixel) + row.firstPixel;
+        firstPixel = std::max(begin, 0);
+        count = std::min(begin + static_cast<int32_t>(row.weights.size()), size) - firstPixel;
+        weights = row.weights.data() + (firstPixel - begin);
     }
-    int32_t first = 0, count = 0;
+    int32_t firstPixel = 0, count = 0;
     const float* weights = nullptr;
 
 private:
     static constexpr int phases = 64;
     struct Row {
-        int32_t first;
+        int32_t firstPixel;
         std::vector<float> weights;
     };
     std::array<Row, phases + 1> rows_;
@@ -59,7 +59,7 @@ template<class T>
 void mix(const PlaneView<T>& from, const Region& region, SamplePlaces& places, Sides& sides, Sides* linear) {
     using Sum = std::conditional_t<sizeof(T) <= 2, float, double>;
     const PlaneView<T> target = region.target.as<T>();
-    const bool whole = from.valid.allValid();
+    const bool areAllValid = from.mask.allValid();
     const auto elements = static_cast<size_t>(from.elements);
     // Computes one pixel. Returns false when a source pixel is invalid.
     const auto mixAt = [&](double column, double row, Sides& by, size_t index) {
@@ -70,23 +70,23 @@ void mix(const PlaneView<T>& from, const Region& region, SamplePlaces& places, S
         for (size_t e = 0; e < elements; ++e) {
             Sum total = 0, weight = 0;
             for (int32_t j = 0; j < y.count; ++j) {
-                const size_t first = from.index(x.first, y.first + j);
+                const size_t first = from.index(x.firstPixel, y.firstPixel + j);
                 const T* pixels = from.pixels + first * elements + e;
-                const Sum down = y.weights[j];
+                const Sum rowWeight = y.weights[j];
                 Sum sum = 0, share = 0;
                 for (int32_t i = 0; i < x.count; ++i) {
                     const auto n = static_cast<size_t>(i);
-                    if (!whole && !from.valid.isValid(first + n)) {
+                    if (!areAllValid && !from.mask.isValid(first + n)) {
                         isWhole = false;
                         continue;
                     }
                     sum += static_cast<Sum>(x.weights[n]) * static_cast<Sum>(pixels[n * elements]);
                     share += static_cast<Sum>(x.weights[n]);
                 }
-                total += down * sum;
-                weight += down * share;
+                total += rowWeight * sum;
+                weight += rowWeight * share;
             }
-            target.pixels[index * elements + e] = stored<T>(total / weight);
+            target.pixels[index * elements + e] = pixelValue<T>(total / weight);
         }
         return isWhole;
     };
@@ -95,10 +95,10 @@ void mix(const PlaneView<T>& from, const Region& region, SamplePlaces& places, S
         for (int32_t c = 0; c < places.columns(); ++c) {
             const double column = at.x[c], row = at.y[at.level ? 0 : c];
             if (!(column >= 0 && row >= 0 && column < from.width && row < from.height)) continue;
-            if (!whole && !from.isValid(static_cast<int32_t>(column), static_cast<int32_t>(row))) continue;
+            if (!areAllValid && !from.isValid(static_cast<int32_t>(column), static_cast<int32_t>(row))) continue;
             const size_t index = region.index(c, r);
             if (!mixAt(column, row, sides, index) && linear) mixAt(column, row, *linear, index);
-            target.valid.set(index);
+            target.mask.set(index);
         }
     }
 }
@@ -110,7 +110,7 @@ void resampleSpread(const Plane& source, const Region& region, SamplePlaces& pla
     if (source.type > PT_CS32) return resampleNearest(source, region, places);
     Sides sides(spreadX, spreadY, cubic);
     std::optional<Sides> linear;
-    if (cubic && !source.valid.allValid()) linear.emplace(spreadX, spreadY, false);
+    if (cubic && !source.mask.allValid()) linear.emplace(spreadX, spreadY, false);
     visitPlane(source, [&](auto view) { mix(view, region, places, sides, linear ? &*linear : nullptr); });
 }
 

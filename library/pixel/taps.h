@@ -18,26 +18,26 @@ struct Nearest {
 };
 
 struct Taps {
-    std::vector<int32_t> first;   // the first source pixel for each position, moved inside of the source
-    std::vector<uint8_t> inside;  // whether all its source pixels are
-    std::vector<double> weights;  // `Kernel::weights` numbers for each position
+    std::vector<int32_t> firstPixels;  // the first source pixel for each position, moved inside of the source
+    std::vector<uint8_t> areInside;    // whether all its source pixels are
+    std::vector<double> weights;       // `Kernel::weights` numbers for each position
 
     template<class Kernel> void find(const Kernel& kernel, const double* positions, size_t count, int32_t size) {
         constexpr int taps = Kernel::taps;
-        first.resize(count);
-        inside.resize(count);
+        firstPixels.resize(count);
+        areInside.resize(count);
         shares_.resize(count);
-        vectorized([=, first = first.data(), inside = inside.data(), shares = shares_.data()] {
+        vectorized([=, first = firstPixels.data(), inside = areInside.data(), shares = shares_.data()] {
             for (size_t i = 0; i < count; ++i) {
-                double held = positions[i] > 0 ? positions[i] : 0;
-                held = held < size ? held : 0;
-                const auto pixel = static_cast<int32_t>(held);
-                const double fromCentre = held - (pixel + 0.5);
+                double clampedPosition = positions[i] > 0 ? positions[i] : 0;
+                clampedPosition = clampedPosition < size ? clampedPosition : 0;
+                const auto pixel = static_cast<int32_t>(clampedPosition);
+                const double fromCentre = clampedPosition - (pixel + 0.5);
                 const int32_t left = fromCentre < 0 ? 1 : 0;
                 const int32_t begin = taps == 1 ? pixel : pixel - left - (taps / 2 - 1);
                 first[i] = std::max(std::min(begin, size - taps), 0);
                 shares[i] = fromCentre + left;
-                inside[i] = (held == positions[i] ? 1 : 0) & (first[i] == begin ? 1 : 0);
+                inside[i] = (clampedPosition == positions[i] ? 1 : 0) & (first[i] == begin ? 1 : 0);
             }
         });
         if constexpr (Kernel::weights == 1) {
@@ -46,7 +46,8 @@ struct Taps {
             weights.resize(count * Kernel::weights);
             vectorized([=, table = &kernel.table, shares = shares_.data(), weights = weights.data()] {
                 for (size_t i = 0; i < count; ++i)
-                    std::memcpy(weights + i * Kernel::weights, table->at(shares[i]), Kernel::weights * sizeof(double));
+                    std::memcpy(weights + i * Kernel::weights, table->weightsAt(shares[i]),
+                                Kernel::weights * sizeof(double));
             });
         }
     }
@@ -56,8 +57,8 @@ private:
 };
 
 inline std::vector<uint8_t> bothInside(const Taps& x, const Taps& y) {
-    std::vector<uint8_t> both = x.inside;
-    vectorized([=, both = both.data(), y = y.inside.data(), count = both.size()] {
+    std::vector<uint8_t> both = x.areInside;
+    vectorized([=, both = both.data(), y = y.areInside.data(), count = both.size()] {
         for (size_t i = 0; i < count; ++i) both[i] &= y[i];
     });
     return both;

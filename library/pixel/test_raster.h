@@ -52,7 +52,7 @@ public:
                             const bool inside = column >= 0 && row >= 0 && column < width && row < height;
                             view.at(x, y) = static_cast<typename decltype(view)::Value>(
                                 inside ? column + 1000 * row + 1000000 * band : 0);
-                            view.valid.put(view.index(x, y), inside);
+                            view.mask.put(view.index(x, y), inside);
                         }
                 });
                 ++band;

@@ -55,7 +55,7 @@ CellWindow windowAround(std::span<const Coord> places) {
 SampleAxis axisIn(double start, double step, int32_t cells) {
     const auto snapped = [](double at) { return std::abs(at - std::round(at)) < 1e-3 ? std::round(at) : at; };
     const double size = step * cells, whole = snapped(size);
-    return SampleAxis::exact(snapped(start), (whole == 0 ? size : whole) / cells, cells);
+    return SampleAxis::makeExact(snapped(start), (whole == 0 ? size : whole) / cells, cells);
 }
 
 }  // namespace
@@ -95,13 +95,13 @@ void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plan
         return readStraight(first, area, planes, methodOfSources(method));
     for (const Plane& plane : planes) clearPlane(plane);
 
-    const bool whole =
+    const bool isWholeCells =
         scaleX == 1 && scaleY == 1 && area.column == std::floor(area.column) && area.row == std::floor(area.row);
-    const GridPart in = view_.in.value_or(GridPart{view_.grid});
-    GridGeometry grid = in.whole;
+    const GridPart in = view_.parent.value_or(GridPart{view_.grid});
+    GridGeometry grid = in.fullGrid;
     CellWindow window{0, 0, width, height};
     const double column = area.column + static_cast<double>(in.column), row = area.row + static_cast<double>(in.row);
-    if (whole) {
+    if (isWholeCells) {
         window.column = static_cast<int64_t>(column);
         window.row = static_cast<int64_t>(row);
     } else {  // window and grid are such that all blocks with cells of this size share one grid
@@ -124,7 +124,7 @@ void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plan
 void ViewedBands::readStraight(int32_t first, const CellArea& area, std::span<const Plane> planes,
                                Resampling how) const {
     bands_.source->read(
-        bands_.first + first - 1,
+        bands_.firstBand + first - 1,
         {x_.start + area.column * x_.step, y_.start + area.row * y_.step, area.columns * x_.step, area.rows * y_.step},
         planes, how);
 }
@@ -132,18 +132,18 @@ void ViewedBands::readStraight(int32_t first, const CellArea& area, std::span<co
 // The steps in which the bands are read, the same for the whole raster. Where pixels cover many cells, the bands are
 // read at a coarser resolution, from their pyramids if they have some.
 ViewedBands::Steps ViewedBands::stepsFor(double scaleX, double scaleY, rstResamplingTypes method) const {
-    std::call_once(measured_, [&] { cells_ = cellsAPixel(way_, view_.grid); });
+    std::call_once(measureOnce_, [&] { cells_ = cellsAPixel(way_, view_.grid); });
     const Coord cells{std::max(cells_.x * scaleX, 1e-3), std::max(cells_.y * scaleY, 1e-3)};
-    const auto whole = [](double step) { return std::max(1.0, std::floor(step)); };
+    const auto wholeStep = [](double step) { return std::max(1.0, std::floor(step)); };
     if (view_.ignoresPyramids) return {{1, 1}, cells, method};
     Coord step{1, 1};
     if (mixes(method)) {
-        step = {whole(cells.x / 3), whole(cells.y / 3)};
+        step = {wholeStep(cells.x / 3), wholeStep(cells.y / 3)};
     } else if (method == ResampleMajority) {
-        step = {whole(cells.x / 4), whole(cells.y / 4)};
+        step = {wholeStep(cells.x / 4), wholeStep(cells.y / 4)};
     } else {  // a single pixel is wanted, unless that would mean reading all of a large file
         const double least = std::min(cells.x, cells.y);
-        double level = least > 64 ? whole(least / 32) : 1;
+        double level = least > 64 ? wholeStep(least / 32) : 1;
         for (const double pyramid : shape_->levels)
             if (pyramid <= least * 1.0001) level = std::max(level, std::round(pyramid));
         step = {level, level};
@@ -152,7 +152,7 @@ ViewedBands::Steps ViewedBands::stepsFor(double scaleX, double scaleY, rstResamp
     const GridGeometry& grid = shape_->grid;
     const auto divided = [](int32_t cells, double each) {
         const double count = std::ceil(cells / each);
-        return SampleAxis::exact(0, cells / count, static_cast<int64_t>(count)).step;
+        return SampleAxis::makeExact(0, cells / count, static_cast<int64_t>(count)).step;
     };
     step = {divided(grid.columns, step.x), divided(grid.rows, step.y)};
     // Reading the bands at a coarser resolution smooths them already. The second step smooths them less for that, so
@@ -186,15 +186,15 @@ void ViewedBands::warp(int32_t first, const GridGeometry& grid, const CellWindow
     }
 }
 
-void ViewedBands::resampleAt(int32_t first, std::vector<Coord>& places, const CellWindow& touched, int64_t columns,
+void ViewedBands::resampleAt(int32_t first, std::vector<Coord>& places, const CellWindow& touchedCells, int64_t columns,
                              int64_t rows, const CellWindow& part, const Steps& steps, std::span<const Plane> planes,
                              int32_t column, int32_t row) const {
-    if (touched.isEmpty()) return;
+    if (touchedCells.isEmpty()) return;
     const bool goesRound = std::abs(way_.turn() - shape_->grid.columns) < 0.5;
     const auto margin = static_cast<int64_t>(std::ceil(2 * std::max({steps.spread.x, steps.spread.y, 1.0}))) + 2;
-    CellWindow window{touched.column - margin, touched.row - margin, touched.columns + 2 * margin,
-                      touched.rows + 2 * margin};
-    window = window.common({goesRound ? window.column : 0, 0, goesRound ? window.columns : columns, rows});
+    CellWindow window{touchedCells.column - margin, touchedCells.row - margin, touchedCells.columns + 2 * margin,
+                      touchedCells.rows + 2 * margin};
+    window = window.intersection({goesRound ? window.column : 0, 0, goesRound ? window.columns : columns, rows});
     if (window.isEmpty()) return;
     const auto width = static_cast<int32_t>(part.columns), height = static_cast<int32_t>(part.rows);
     if (static_cast<double>(window.columns) * static_cast<double>(window.rows) > mostCells && width * height > 64) {
@@ -241,21 +241,22 @@ void ViewedBands::readAround(int32_t first, const CellWindow& window, int64_t co
     // Sources may resample, too: by the nearest cell, they would break lines that are interpolated here.
     const Resampling how = methodOfSources(steps.method);
     const auto read = [&](int64_t from, int64_t count, std::span<const Plane> into) {
-        bands_.source->read(bands_.first + first - 1,
+        bands_.source->read(bands_.firstBand + first - 1,
                             {static_cast<double>(from) * step.x, static_cast<double>(window.row) * step.y,
                              static_cast<double>(count) * step.x, static_cast<double>(window.rows) * step.y},
                             into, how);
     };
     const int64_t end = window.column + window.columns;
     if (window.column >= 0 && end <= columns) return read(window.column, window.columns, planes);
-    for (int64_t from = window.column; from < end;) {
-        const int64_t there = (from % columns + columns) % columns, count = std::min(end - from, columns - there);
+    for (int64_t nextColumn = window.column; nextColumn < end;) {
+        const int64_t there = (nextColumn % columns + columns) % columns,
+                      count = std::min(end - nextColumn, columns - there);
         const OwnedPlanes part(static_cast<int32_t>(count), planes[0].height, planes);
         read(there, count, part);
         for (size_t i = 0; i < planes.size(); ++i)
-            copyPart(part[i], 0, 0, planes[i], static_cast<int32_t>(from - window.column), 0, part[i].width,
+            copyPart(part[i], 0, 0, planes[i], static_cast<int32_t>(nextColumn - window.column), 0, part[i].width,
                      part[i].height);
-        from += count;
+        nextColumn += count;
     }
 }
 

@@ -14,7 +14,7 @@ namespace vexa {
 
 // The position of a grid within a larger one.
 struct GridPart {
-    GridGeometry whole;
+    GridGeometry fullGrid;
     int64_t column = 0, row = 0;
 };
 
@@ -26,7 +26,7 @@ struct View {
     Ref<IGeoTransformationOperationSet> transformations;  // preferred between datums; may be null
     bool ignoresPyramids = false;
     // The larger grid of which this one is a part. Neighbouring parts then match exactly, to the last bit.
-    std::optional<GridPart> in = {};
+    std::optional<GridPart> parent = {};
 };
 
 class ViewedBands {
@@ -56,9 +56,9 @@ private:
     // Resamples a part of the grid into the planes, from a column and a row on.
     void warp(int32_t first, const GridGeometry& grid, const CellWindow& part, const Steps& steps,
               std::span<const Plane> planes, int32_t column, int32_t row) const;
-    void resampleAt(int32_t first, std::vector<Coord>& places, const CellWindow& touched, int64_t columns, int64_t rows,
-                    const CellWindow& part, const Steps& steps, std::span<const Plane> planes, int32_t column,
-                    int32_t row) const;
+    void resampleAt(int32_t first, std::vector<Coord>& places, const CellWindow& touchedCells, int64_t columns,
+                    int64_t rows, const CellWindow& part, const Steps& steps, std::span<const Plane> planes,
+                    int32_t column, int32_t row) const;
     void readAround(int32_t first, const CellWindow& window, int64_t columns, const Steps& steps,
                     std::span<const Plane> planes) const;
 
@@ -67,7 +67,7 @@ private:
     const std::shared_ptr<const SourceShape> shape_;
     const MapWay way_;
     const SampleAxis x_, y_;  // the grid in cells of the bands, when nothing is projected
-    mutable std::once_flag measured_;
+    mutable std::once_flag measureOnce_;
     mutable Coord cells_;  // how many cells of the bands a pixel of the grid covers
 };
 

@@ -12,20 +12,20 @@ HRESULT BandCollection::get_BandIndex(BSTR name, int32_t* index) {
     *index = -1;
     return guarded([&] {
         // Where no band has the name, "Band_3" is the third band of its dataset.
-        const std::string wanted = bstrToUtf8(name);
-        int32_t count = 0, numbered = -1;
+        const std::string requestedName = bstrToUtf8(name);
+        int32_t count = 0, numberedIndex = -1;
         check(get_Count(&count));
         for (int32_t i = 0; i < count; ++i) {
             Ref<IRasterBand> band;
             Bstr own;
             check(Item(i, band.out()));
             check(band->get_BandName(own.out()));
-            if (own.str() == wanted) return give(index, i);
+            if (own.str() == requestedName) return give(index, i);
             int32_t inDataset = -1;
             if (const auto known = band.query<IRasterBandImpl>()) check(known->get_BandIndex(&inDataset));
-            if (numbered < 0 && wanted == numberedBand(inDataset + 1)) numbered = i;
+            if (numberedIndex < 0 && requestedName == numberedBand(inDataset + 1)) numberedIndex = i;
         }
-        return numbered < 0 ? S_FALSE : give(index, numbered);
+        return numberedIndex < 0 ? S_FALSE : give(index, numberedIndex);
     });
 }
 

@@ -131,22 +131,22 @@ namespace {
 constexpr int32_t tileSize = 1024;
 
 // Writes the edited areas of `count` bands together.
-void writeEdits(const PixelSource& edited, int32_t first, size_t count, const std::vector<EditedArea>& areas,
+void writeEdits(const PixelSource& editedSource, int32_t first, size_t count, const std::vector<EditedArea>& areas,
                 RasterSource& target) {
     const auto info = target.info();
     const auto bands = std::span(info->bands).subspan(static_cast<size_t>(first - 1), count);
-    const std::vector<EditedArea> parts = apart(areas);
+    const std::vector<EditedArea> parts = separated(areas);
     int64_t pixels = 0;
     for (const EditedArea& area : parts) pixels += int64_t{area.right - area.left} * (area.bottom - area.top);
     RasterStatusHelper status;
     status.FireStart(pixels, "Saving the edits...");
     for (const EditedArea& area : parts) {
-        const EditedArea part = area.common({0, 0, info->columns, info->rows});
+        const EditedArea part = area.intersection({0, 0, info->columns, info->rows});
         const auto writeTile = [&](int32_t x, int32_t y, int32_t width, int32_t height) {
             const OwnedPlanes planes(width, height, bands);
             x += part.left;
             y += part.top;
-            edited.read(first, asArea({x, y, width, height}), planes);
+            editedSource.read(first, asArea({x, y, width, height}), planes);
             checkHoles(target, first, x, y, planes);
             target.write(first, x, y, planes);
             status.FireSteps(int64_t{width} * height);
@@ -192,23 +192,23 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
         // What can't be changed in place goes into a copy, such as NoData in a raster without a value for it.
     }
     // The raster may be one of several in its file, which are copied together.
-    const std::string path = file->path(), whole = ExtractFileName(path);
+    const std::string path = file->path(), wholeFile = ExtractFileName(path);
     // The file is locked while it is copied and while it is replaced; in between, others may write. If one did, the
     // work starts again with the lock held throughout.
     int turns = 0;
-    auto alone = file->alone();
+    auto fileLock = file->exclusiveLock();
     file->flush();
     file->checkIsWhole();
-    editRasterFiles(whole, [&](const std::string& copy) {
-        if (++turns == 1) alone.unlock();
+    editRasterFiles(wholeFile, [&](const std::string& copy) {
+        if (++turns == 1) fileLock.unlock();
         std::shared_ptr<RasterSource> target =
-            RasterSource::open(std::string(path).replace(path.find(whole), whole.size(), copy));
+            RasterSource::open(std::string(path).replace(path.find(wholeFile), wholeFile.size(), copy));
         const size_t levels = levelsOf(*target);
         try {
             write(*target);
             target->flush();
         } catch (const Failure& failure) {
-            if (failure.code() == STG_E_MEDIUMFULL || failure.code() == E_CANCELLED || path != whole) throw;
+            if (failure.code() == STG_E_MEDIUMFULL || failure.code() == E_CANCELLED || path != wholeFile) throw;
             target.reset();
             removeRasterFiles(copy);
             if (failure.code() != E_NOTIMPL) try {
@@ -222,7 +222,7 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
         }
         const bool hasOwn = !target->info()->bands[0].pyramids.empty();  // the format can't do without pyramids
         if (levels > 0 && !hasOwn) target->buildPyramids(pyramids, static_cast<int32_t>(levels));
-        if (!alone.owns_lock()) alone.lock();
+        if (!fileLock.owns_lock()) fileLock.lock();
         file->flush();  // what was written into it meanwhile
     });
     file->refresh();
@@ -246,11 +246,12 @@ void RasterBand::commitEdits() {
         std::shared_ptr<EditJournal> edits;
         uint64_t revision = 0;
     };
-    std::vector<Other> others;
+    std::vector<Other> otherBands;
     for (const Ref<IRasterBand>& band : bandsIn(dataset_.get())) {
         const Ref<RasterBand> other = implementation<RasterBand>(band.get());
-        if (other && other->open_ == open_ && other->state_ != state_ && other->hasEdits() && !other->isStashing())
-            others.push_back({other->number(), other->edits()});
+        if (other && other->openDataset_ == openDataset_ && other->state_ != state_ && other->hasEdits() &&
+            !other->isStashing())
+            otherBands.push_back({other->number(), other->edits()});
     }
 
     for (;;) {
@@ -258,29 +259,30 @@ void RasterBand::commitEdits() {
         const auto turn = file->turn();
         if (file != this->file()) continue;  // the file was renamed meanwhile
         const uint64_t revision = edits->revision();
-        for (Other& other : others) other.revision = other.edits->revision();
-        std::shared_ptr<const PixelSource> shown = std::make_shared<EditedBand>(file, number(), edits);
+        for (Other& other : otherBands) other.revision = other.edits->revision();
+        std::shared_ptr<const PixelSource> shownBands = std::make_shared<EditedBand>(file, number(), edits);
         std::vector<EditedArea> areas = edits->editedAreas();
         bool areTogether = false;
         try {
             changePixels(
-                file, pyramidMethod(), [&](RasterSource& copy) { writeEdits(*shown, number(), 1, areas, copy); }, true);
+                file, pyramidMethod(), [&](RasterSource& copy) { writeEdits(*shownBands, number(), 1, areas, copy); },
+                true);
         } catch (const Failure& failure) {
-            if (failure.code() != E_NOTIMPL || others.empty()) throw;
+            if (failure.code() != E_NOTIMPL || otherBands.empty()) throw;
             // The file has one mask for all bands, so the bands with edits are written together.
-            for (const Other& other : others) {
-                shown = std::make_shared<EditedBand>(shown, other.number, other.edits);
+            for (const Other& other : otherBands) {
+                shownBands = std::make_shared<EditedBand>(shownBands, other.number, other.edits);
                 const std::vector<EditedArea> more = other.edits->editedAreas();
                 areas.insert(areas.end(), more.begin(), more.end());
             }
             const auto writeAll = [&](RasterSource& copy) {
-                writeEdits(*shown, 1, copy.info()->bands.size(), areas, copy);
+                writeEdits(*shownBands, 1, copy.info()->bands.size(), areas, copy);
             };
             changePixels(file, pyramidMethod(), writeAll, true);
             areTogether = true;
         }
         if (areTogether)
-            for (const Other& other : others) other.edits->clear(other.revision);
+            for (const Other& other : otherBands) other.edits->clear(other.revision);
         if (edits->clear(revision)) return;
         // The journal wasn't cleared, as another thread has edited the band: the next turn commits that, too.
     }

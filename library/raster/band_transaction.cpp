@@ -49,18 +49,18 @@ HRESULT BandTransaction::get_EditedExtent(IEnvelope** extent) {
     *extent = nullptr;
     return guarded([&] {
         RasterBand& band = editedBand();
-        EditedArea all;
-        for (const EditedArea& area : band.edits()->editedAreas()) all = all.with(area);
+        EditedArea commonArea;
+        for (const EditedArea& area : band.edits()->editedAreas()) commonArea = commonArea.with(area);
         Ref<IEnvelope> box;
         Ref<IPnt> cell;
         check(band.get_Extent(box.out()));
         check(band.MeanCellSize(cell.out()));
         const Box2 map = boxOf(box.get());
         const auto [width, height] = coordsOf(cell.get());
-        if (all.isEmpty()) check(box->SetEmpty());
+        if (commonArea.isEmpty()) check(box->SetEmpty());
         else
-            check(box->PutCoords(map.xMin + all.left * width, map.yMax - all.bottom * height,
-                                 map.xMin + all.right * width, map.yMax - all.top * height));
+            check(box->PutCoords(map.xMin + commonArea.left * width, map.yMax - commonArea.bottom * height,
+                                 map.xMin + commonArea.right * width, map.yMax - commonArea.top * height));
         return give(extent, box);
     });
 }

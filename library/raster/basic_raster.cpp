@@ -45,7 +45,7 @@ HRESULT BasicRaster::put_Height(int32_t height) {
     });
 }
 HRESULT BasicRaster::get_PixelType(rstPixelType* type) {
-    return evaluated([&] { return give(type, this->type()); });
+    return whenEvaluated([&] { return give(type, this->type()); });
 }
 HRESULT BasicRaster::put_PixelType(rstPixelType type) {
     return editSettings([&](RasterSettings& said) {
@@ -54,10 +54,10 @@ HRESULT BasicRaster::put_PixelType(rstPixelType type) {
     });
 }
 HRESULT BasicRaster::get_IsInteger(VARIANT_BOOL* integer) {
-    return evaluated([&] { return give(integer, isInteger(type())); });
+    return whenEvaluated([&] { return give(integer, isInteger(type())); });
 }
 HRESULT BasicRaster::get_NoDataValue(VARIANT* noData) {
-    return evaluated(noData, [&] {
+    return whenEvaluated(noData, [&] {
         if (settings_.noData) {
             *noData = Variant(*settings_.noData).detach();
             return;
@@ -152,12 +152,12 @@ HRESULT BasicRaster::editSettings(const std::function<void(RasterSettings&)>& ed
     });
 }
 
-void BasicRaster::placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings said, bool bandsMoved) {
+void BasicRaster::placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings settings, bool bandsMoved) {
     const std::lock_guard turn(renewing_);
-    Ref<IGeoTransformationOperationSet> transformations = presentTransformations(said.transformations);
-    const bool isSame = !bandsMoved && bands == bands_ && said.xform == settings_.xform &&
-                        said.transformations == settings_.transformations && transformations == transformations_;
-    std::vector<BandTransforms> transforms = isSame ? bandTransforms_ : transformsOfBands(bands, said);
+    Ref<IGeoTransformationOperationSet> transformations = presentTransformations(settings.transformations);
+    const bool isSame = !bandsMoved && bands == bands_ && settings.xform == settings_.xform &&
+                        settings.transformations == settings_.transformations && transformations == transformations_;
+    std::vector<BandTransforms> transforms = isSame ? bandTransforms_ : transformsOfBands(bands, settings);
     PlacedParts parts = isSame ? parts_ : partsOf(bands, transforms, transformations);
     // While the place has to stay (`update_` is false), settings apply to the place itself instead of the bands.
     PlacedParts kept{place_.reference, place_, {}, {}};
@@ -165,14 +165,14 @@ void BasicRaster::placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings 
         kept.extentsIn = [place = place_](const SpatialReference& reference) {
             return std::vector{areaIn({place.extent, place.reference}, reference)};
         };
-    RasterPlace place = placeOf(update_ ? parts : kept, said);
+    RasterPlace place = placeOf(update_ ? parts : kept, settings);
     const rstPixelType type = bands.empty() ? bandsType_ : typeHoldingAll(bands);
 
-    if (said.reference) referenceBand_ = -1;
+    if (settings.reference) referenceBand_ = -1;
     else if (update_) referenceBand_ = referenceBandOf(transforms);
     if (update_) analysis_.reset();
     if (bands != bands_) bands_ = std::move(bands);
-    settings_ = std::move(said);
+    settings_ = std::move(settings);
     bandTransforms_ = std::move(transforms);
     parts_ = std::move(parts);
     transformations_ = std::move(transformations);
@@ -217,14 +217,14 @@ void BasicRaster::takeOverNextPlace() {
 }
 
 HRESULT BasicRaster::put_Update(VARIANT_BOOL update) {
-    return evaluated([&] {
+    return whenEvaluated([&] {
         update_ = update == VARIANT_TRUE;
         if (update_ && isStale_) placeAnew(bands_, settings_);
     });
 }
 
 HRESULT BasicRaster::GetGrid(const RasterSettings& settings, GridGeometry* grid) {
-    return evaluated([&] {
+    return whenEvaluated([&] {
         const PlacedParts parts =
             partsOf(bands_, transformsOfBands(bands_, settings), presentTransformations(settings.transformations));
         *grid = placeOf(parts, settings).grid();
@@ -232,27 +232,27 @@ HRESULT BasicRaster::GetGrid(const RasterSettings& settings, GridGeometry* grid)
 }
 
 HRESULT BasicRaster::get_RasterDataset(IRasterDataset** dataset) {
-    return evaluated(dataset, [&] {
+    return whenEvaluated(dataset, [&] {
         std::vector<Ref<IRasterBand>> bands;
         {
             const std::lock_guard turn(renewing_);
             bands = bands_;
         }
-        Ref<IRasterDataset> first;
+        Ref<IRasterDataset> firstDataset;
         for (const auto& band : bands) {
             Ref<IRasterDataset> own;
             check(band->get_RasterDataset(own.out()));
             if (!own) fail(E_FAIL, "A band has no dataset.");
-            if (!first) first = own;
-            else if (!sameObject(first.get(), own.get())) return S_OK;
+            if (!firstDataset) firstDataset = own;
+            else if (!sameObject(firstDataset.get(), own.get())) return S_OK;
         }
         // Bands know only the part of a catalog's image that holds them; callers want the whole image.
-        return first ? give(dataset, first.query<IRasterDataset>()) : E_FAIL;
+        return firstDataset ? give(dataset, firstDataset.query<IRasterDataset>()) : E_FAIL;
     });
 }
 
 HRESULT BasicRaster::get_IsPixelToMapTransSimple(VARIANT_BOOL* simple) {
-    return evaluated([&] {
+    return whenEvaluated([&] {
         for (const auto& band : bands_) {
             const auto ops = band.query<IRasterGeometryOps>();
             if (!ops) return give(simple, false);
@@ -267,7 +267,7 @@ HRESULT BasicRaster::get_IsPixelToMapTransSimple(VARIANT_BOOL* simple) {
 
 HRESULT BasicRaster::Add(IRasterBand* band, int32_t index) {
     if (!band) return E_POINTER;
-    return evaluated([&] {
+    return whenEvaluated([&] {
         if (index < 0 || index > static_cast<int32_t>(bands_.size()))
             fail(E_INVALIDARG, "There is no such place among the bands.");
         std::vector<Ref<IRasterBand>> bands = bands_;
@@ -277,10 +277,10 @@ HRESULT BasicRaster::Add(IRasterBand* band, int32_t index) {
 }
 HRESULT BasicRaster::get_Count(int32_t* count) {
     if (!count) return E_POINTER;
-    return evaluated([&] { return give(count, static_cast<int32_t>(bands_.size())); });
+    return whenEvaluated([&] { return give(count, static_cast<int32_t>(bands_.size())); });
 }
 HRESULT BasicRaster::Remove(int32_t index) {
-    return evaluated([&] {
+    return whenEvaluated([&] {
         if (index < 0 || index >= static_cast<int32_t>(bands_.size())) fail(E_INVALIDARG, "There is no such band.");
         std::vector<Ref<IRasterBand>> bands = bands_;
         bands.erase(bands.begin() + index);
@@ -297,14 +297,14 @@ HRESULT BasicRaster::Clear() {
     });
 }
 HRESULT BasicRaster::Item(int32_t index, IRasterBand** band) {
-    return evaluated(band, [&] {
+    return whenEvaluated(band, [&] {
         if (index < 0 || index >= static_cast<int32_t>(bands_.size())) fail(E_INVALIDARG, "There is no such band.");
         return give(band, bands_[static_cast<size_t>(index)]);
     });
 }
 HRESULT BasicRaster::AppendBands(IRasterBandCollection* bands) {
     if (!bands) return E_POINTER;
-    return evaluated([&] {
+    return whenEvaluated([&] {
         std::vector<Ref<IRasterBand>> all = bands_;
         for (Ref<IRasterBand>& band : bandsIn(bands)) all.push_back(std::move(band));
         placeAnew(std::move(all), settings_);
@@ -325,80 +325,80 @@ bool sameForm(IGeodataXform* a, IGeodataXform* b) {
 }  // namespace
 
 HRESULT BasicRaster::GetRaster(int32_t band, IRaster** raster) {
-    return evaluated(raster, [&] {
+    return whenEvaluated(raster, [&] {
         if (band < 0 || band >= static_cast<int32_t>(bands_.size())) fail(E_INVALIDARG, "There is no such band.");
-        const auto one = create<IRaster>(classes::GenericRaster);
-        check(one.query<IRasterBandCollection>()->AppendBand(bands_[static_cast<size_t>(band)].get()));
-        const auto properties = one.query<IRasterImpl>();
+        const auto bandRaster = create<IRaster>(classes::GenericRaster);
+        check(bandRaster.query<IRasterBandCollection>()->AppendBand(bands_[static_cast<size_t>(band)].get()));
+        const auto properties = bandRaster.query<IRasterImpl>();
         check(properties->CopyProperties(this));
-        RasterSettings said;
-        check(one.query<IRasterSettings>()->GetSettings(&said));
-        said.noData.reset();
+        RasterSettings settings;
+        check(bandRaster.query<IRasterSettings>()->GetSettings(&settings));
+        settings.noData.reset();
         if (settings_.noData) {
             const std::optional<double> own = noDataOf(*settings_.noData, band);
-            said.noData = own ? Variant(*own) : Variant();
+            settings.noData = own ? Variant(*own) : Variant();
         }
-        check(one.query<IRasterSettings>()->PutSettings(said));
-        const auto more = one.query<IRaster2>();
+        check(bandRaster.query<IRasterSettings>()->PutSettings(settings));
+        const auto more = bandRaster.query<IRaster2>();
         check(more->putref_Colormap(settings_.colormap.get()));
         check(more->putref_AttributeTable(table_.get()));
         if (filter_) {
             Ref<IPixelFilter> own = filter_;
             if (const auto byBand = filter_.query<IMultibandFilter>()) check(byBand->GetBandFilter(band, own.out()));
-            check(one.query<IPixelOperation>()->putref_PixelFilter(own.get()));
+            check(bandRaster.query<IPixelOperation>()->putref_PixelFilter(own.get()));
         }
-        return give(raster, one);
+        return give(raster, bandRaster);
     });
 }
 
 // A transform that the bands have themselves isn't copied: a raster without one of its own can still be copied as a
 // file.
-void BasicRaster::takeXform(RasterSettings& said, IRaster& source) const {
+void BasicRaster::takeXform(RasterSettings& settings, IRaster& source) const {
     const auto placed = queryAs<IRaster2>(&source);
     if (!placed || bands_.empty()) return;
-    said.xform.reset();
-    const Ref<IGeodataXform> own = transformsOfBands(bands_, said)[0].xform;
-    check(placed->get_GeodataXform(said.xform.emplace().out()));
-    if (sameForm(transformsOfBands(bands_, said)[0].xform.get(), own.get())) said.xform.reset();
+    settings.xform.reset();
+    const Ref<IGeodataXform> own = transformsOfBands(bands_, settings)[0].xform;
+    check(placed->get_GeodataXform(settings.xform.emplace().out()));
+    if (sameForm(transformsOfBands(bands_, settings)[0].xform.get(), own.get())) settings.xform.reset();
 }
 
 HRESULT BasicRaster::CopyProperties(IRaster* source) {
     if (!source) return E_INVALIDARG;
-    return editSettings([&](RasterSettings& said) {
-        const auto from = queryAs<IRasterProps>(source);
-        if (!from) fail(E_INVALIDARG, "This raster doesn't tell what it is.");
+    return editSettings([&](RasterSettings& settings) {
+        const auto sourceProps = queryAs<IRasterProps>(source);
+        if (!sourceProps) fail(E_INVALIDARG, "This raster doesn't tell what it is.");
         int32_t width = 0, height = 0;
         Ref<IEnvelope> extent;
         Ref<ISpatialReference> reference;
-        check(from->get_Width(&width));
-        check(from->get_Height(&height));
-        check(from->get_PixelType(&said.type.emplace()));
-        check(from->get_Extent(extent.out()));
-        check(from->get_SpatialReference(reference.out()));
-        said.reference = systemOf(reference.get());
-        if (const Box2 box = boxOf(extent.get()); isArea(box)) said.extent = {box, *said.reference};
-        if (width > 0) said.columns = width;
-        if (height > 0) said.rows = height;
-        RasterSettings saidThere;
-        if (const auto ours = queryAs<IRasterSettings>(source)) check(ours->GetSettings(&saidThere));
-        check(source->get_ResampleMethod(&said.method.emplace()));
-        if (saidThere.method) said.method = saidThere.method;
+        check(sourceProps->get_Width(&width));
+        check(sourceProps->get_Height(&height));
+        check(sourceProps->get_PixelType(&settings.type.emplace()));
+        check(sourceProps->get_Extent(extent.out()));
+        check(sourceProps->get_SpatialReference(reference.out()));
+        settings.reference = systemOf(reference.get());
+        if (const Box2 box = boxOf(extent.get()); isArea(box)) settings.extent = {box, *settings.reference};
+        if (width > 0) settings.columns = width;
+        if (height > 0) settings.rows = height;
+        RasterSettings sourceSettings;
+        if (const auto ours = queryAs<IRasterSettings>(source)) check(ours->GetSettings(&sourceSettings));
+        check(source->get_ResampleMethod(&settings.method.emplace()));
+        if (sourceSettings.method) settings.method = sourceSettings.method;
         if (const auto more = queryAs<IRaster2>(source))
-            check(more->get_GeoTransformations(said.transformations.out()));
+            check(more->get_GeoTransformations(settings.transformations.out()));
         if (const auto control = queryAs<IRasterResamplingControl>(source))
-            check(control->get_ResamplingHint(&said.hint));
-        takeXform(said, *source);
+            check(control->get_ResamplingHint(&settings.hint));
+        takeXform(settings, *source);
 
         // Copies the NoData value only if the bands have another one. If the source has none, its bands decide here,
         // too, unless NoData was explicitly switched off there.
-        Variant theirs;
-        check(from->get_NoDataValue(theirs.out()));
-        said.noData.reset();
-        if (theirs.empty() && !saidThere.noData) return;
+        Variant sourceNoData;
+        check(sourceProps->get_NoDataValue(sourceNoData.out()));
+        settings.noData.reset();
+        if (sourceNoData.empty() && !sourceSettings.noData) return;
         for (int32_t i = 0; i < static_cast<int32_t>(bands_.size()); ++i) {
             Variant own;
             check(bands_[static_cast<size_t>(i)].query<IRasterProps>()->get_NoDataValue(own.out()));
-            if (!sameNoData(noDataOf(own, 0), noDataOf(theirs, i))) said.noData = theirs;
+            if (!sameNoData(noDataOf(own, 0), noDataOf(sourceNoData, i))) settings.noData = sourceNoData;
         }
     });
 }
@@ -435,16 +435,18 @@ void BasicRaster::takeFrom(IUnknown& source) {
     } else {
         check(CopyProperties(raster.get()));
     }
-    if (const auto more = raster.query<IRaster2>()) {
-        Ref<IRasterColormap> own, theirs;
+    if (const auto raster2 = raster.query<IRaster2>()) {
+        Ref<IRasterColormap> bandColormap, sourceColormap;
         settings_.colormap = nullptr;
-        check(get_Colormap(own.out()));
-        check(more->get_Colormap(theirs.out()));
+        check(get_Colormap(bandColormap.out()));
+        check(raster2->get_Colormap(sourceColormap.out()));
         VARIANT_BOOL same = VARIANT_FALSE;
-        if (own && theirs) check(own.query<IRasterColormapImpl>()->IsEqual(theirs.get(), &same));
+        if (bandColormap && sourceColormap)
+            check(bandColormap.query<IRasterColormapImpl>()->IsEqual(sourceColormap.get(), &same));
         if (!same)
-            settings_.colormap = theirs;  // else the band's colormap applies, which filters may turn into other values
-        check(more->get_AttributeTable(table_.out()));
+            settings_.colormap =
+                sourceColormap;  // else the band's colormap applies, which filters may turn into other values
+        check(raster2->get_AttributeTable(table_.out()));
     }
     if (const auto filtered = queryAs<IPixelOperation>(&source)) check(filtered->get_PixelFilter(filter_.out()));
 }

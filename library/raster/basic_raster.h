@@ -189,7 +189,7 @@ public:
     HRESULT Refresh() override;
 
     HRESULT GetPixelSource(SourceBands* bands) override {
-        return evaluated([&] {
+        return whenEvaluated([&] {
             const std::lock_guard turn(renewing_);
             const WithPresentExtent now(*this);
             *bands = {view(grid()), 1, static_cast<int32_t>(bands_.size())};
@@ -200,7 +200,7 @@ protected:
     const Ref<ITable>& givenTable() const { return table_; }  // null while the band's own table applies
     // Completes the object before it acts; a failure stops the operation.
     virtual HRESULT evaluate() { return S_OK; }
-    template<class Body> HRESULT evaluated(Body&& body) {
+    template<class Body> HRESULT whenEvaluated(Body&& body) {
         const HRESULT ready = evaluate();
         return ready < 0 ? ready : guarded([&] {
             followBands();
@@ -211,22 +211,22 @@ protected:
     // For questions about the raster's place, which no other thread may move meanwhile. Reads of pixels don't hold the
     // lock, as their threads may ask the raster themselves.
     template<class Body> HRESULT evaluatedInTurn(Body&& body) {
-        return evaluated([&] {
+        return whenEvaluated([&] {
             const std::lock_guard turn(renewing_);
             return body();
         });
     }
     // Takes over a changed grid first: for operations that return the grid.
     template<class Body> HRESULT evaluatedInNewPlace(Body&& body) {
-        return evaluated([&] {
+        return whenEvaluated([&] {
             takeOverNextPlace();
             const std::lock_guard turn(renewing_);
             return body();
         });
     }
     // The same for operations with one answer, which is empty until the body gives it.
-    template<class T, class Body> HRESULT evaluated(T* answer, Body&& body) {
-        return guarded(answer, [&] { return evaluated(body); });
+    template<class T, class Body> HRESULT whenEvaluated(T* answer, Body&& body) {
+        return guarded(answer, [&] { return whenEvaluated(body); });
     }
     template<class T, class Body> HRESULT evaluatedInTurn(T* answer, Body&& body) {
         return guarded(answer, [&] { return evaluatedInTurn(body); });
@@ -239,19 +239,19 @@ protected:
     // knows.
     class WithPresentExtent {
     public:
-        explicit WithPresentExtent(BasicRaster& raster) : raster_(raster), told_(raster.place_) {
+        explicit WithPresentExtent(BasicRaster& raster) : raster_(raster), givenPlace_(raster.place_) {
             raster.takeOverNextPlace();
         }
         ~WithPresentExtent() {
-            if (raster_.place_ == told_) return;
+            if (raster_.place_ == givenPlace_) return;
             if (!raster_.nextPlace_) raster_.nextPlace_ = raster_.place_;
-            raster_.place_ = told_;
+            raster_.place_ = givenPlace_;
         }
         WithPresentExtent(const WithPresentExtent&) = delete;
 
     private:
         BasicRaster& raster_;
-        const RasterPlace told_;
+        const RasterPlace givenPlace_;
     };
 
     GridGeometry grid() const { return place_.grid(); }
@@ -262,7 +262,7 @@ protected:
     // All changes of the settings go through `editSettings`. Settings from which no place follows are refused, and
     // nothing changes.
     virtual HRESULT editSettings(const std::function<void(RasterSettings&)>& edit);
-    void placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings said, bool bandsMoved = false);
+    void placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings settings, bool bandsMoved = false);
     // Checks whether the files behind the bands have moved. The grid that the host knows stays valid for columns and
     // rows until the host asks for the grid again.
     void followBands();
@@ -282,11 +282,11 @@ protected:
     // The grid in which analysis reads the raster.
     struct Analysis {
         Box2 extent;
-        double width = 0, height = 0;  // 0: not known
-        void setExtent(Box2 to);       // grown to whole cells on the right and at the bottom
+        double width = 0, height = 0;    // 0: not known
+        void setExtent(Box2 newExtent);  // grown to whole cells on the right and at the bottom
     };
     Analysis& analysis();  // kept as long as the place is
-    Analysis analysisOf(const RasterSettings& said) const;
+    Analysis analysisOf(const RasterSettings& settings) const;
     HRESULT editAnalysisSettings(const std::function<void(RasterSettings&)>& edit);
 
     // The first band's value at a place, scaled and interpolated from the cells around it; empty where it has no data.
@@ -318,7 +318,7 @@ private:
     bool hasCellsOfBands() const;
     bool canHaveColors() const { return bands_.size() == 1 && type() <= PT_U16 && type() != PT_S8; }
     RasterSettings::Area areaOf(IEnvelope* extent) const;
-    void takeXform(RasterSettings& said, IRaster& source) const;
+    void takeXform(RasterSettings& settings, IRaster& source) const;
 
     struct WrittenFile {
         std::weak_ptr<RasterSource> file;
@@ -335,9 +335,9 @@ private:
     std::optional<Analysis> analysis_;
     bool isStale_ = false;  // bands or settings changed while the place had to stay
     rstPixelType bandsType_ = PT_U8;
-    std::vector<WrittenFile> written_;  // since the last flush
+    std::vector<WrittenFile> writtenFiles_;  // since the last flush
     Ref<IPixelFilter> filter_;
-    std::optional<std::pair<BandOfRaster, ValueScale>> scaled_;  // how the first band scales its values
+    std::optional<std::pair<BandOfRaster, ValueScale>> scaledBand_;  // how the first band scales its values
     // The last view, and what it was made of.
     OpenPixels view_;
     std::vector<BandOfRaster> viewedBands_;

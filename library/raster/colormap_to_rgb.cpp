@@ -62,11 +62,11 @@ public:
         return guarded(raster, [&] {
             const auto whole = queryAs<IRasterDataset2>(dataset);
             if (!whole) fail(E_INVALIDARG, "A dataset is needed.");
-            Ref<IRaster> made;
+            Ref<IRaster> colorRaster;
             Ref<IRasterBand> band;
             Ref<IRasterColormap> colormap;
-            check(whole->CreateFullRaster(made.out()));
-            const auto bands = made.query<IRasterBandCollection>();
+            check(whole->CreateFullRaster(colorRaster.out()));
+            const auto bands = colorRaster.query<IRasterBandCollection>();
             check(bands->Item(0, band.out()));
             check(band->get_Colormap(colormap.out()));
             if (!colormap) fail(E_INVALIDARG, "The raster has no colour map.");
@@ -82,15 +82,15 @@ public:
             }
             check(bands->Clear());
             for (int i = 0; i < 3; ++i) check(bands->AppendBand(band.get()));
-            const auto properties = made.query<IRasterProps>();
+            const auto properties = colorRaster.query<IRasterProps>();
             rstPixelType type = PT_U8;
             check(properties->get_PixelType(&type));
             // A NoData value that is neither a pixel value nor a colour.
             check(properties->put_NoDataValue(type <= PT_S8 ? Variant(int16_t{256})
-                                                            : Variant(rangeOf(type).greatest + 1)));
+                                                            : Variant(rangeOf(type).maximum + 1)));
             if (type < PT_U8) check(properties->put_PixelType(PT_U8));
-            check(made.query<IPixelOperation>()->putref_PixelFilter(filters.query<IPixelFilter>().get()));
-            return give(raster, made);
+            check(colorRaster.query<IPixelOperation>()->putref_PixelFilter(filters.query<IPixelFilter>().get()));
+            return give(raster, colorRaster);
         });
     }
 };

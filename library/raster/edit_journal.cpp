@@ -41,32 +41,32 @@ const std::string& checkFolderOwner(const std::string& path) {
 EditJournal::File::File(const std::string& path) : path_(path) { reopen(); }
 void EditJournal::File::reopen() {
     do {  // a journal that ended meanwhile has removed the file
-        held_ = HeldFile(::open(path_.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
-        if (!held_) failed("can't be opened");
-        if (held_.lock(LOCK_EX | LOCK_NB) || knowsNoLocks(errno)) continue;
+        heldFile_ = HeldFile(::open(path_.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
+        if (!heldFile_) failWithErrno("can't be opened");
+        if (heldFile_.lock(LOCK_EX | LOCK_NB) || knowsNoLocks(errno)) continue;
         if (errno == EWOULDBLOCK) fail(E_FAIL, "Somebody else is editing these pixels: " + path_ + " is in use.");
-        failed("can't be locked");
+        failWithErrno("can't be locked");
     } while (!isInPlace());
 }
-void EditJournal::File::failed(const char* what) const {
+void EditJournal::File::failWithErrno(const char* what) const {
     fail(E_FAIL, path_ + " " + what + ": " + std::strerror(errno) + ".");
 }
-void EditJournal::File::read(uint64_t from, void* bytes, size_t count) const {
+void EditJournal::File::readBytes(uint64_t from, void* bytes, size_t count) const {
     for (auto* to = static_cast<uint8_t*>(bytes); count > 0;) {
-        const ssize_t got = ::pread(held_.get(), to, count, static_cast<off_t>(from));
-        if (got == 0) fail(E_FAIL, path_ + " ends too early.");
-        if (got < 0 && errno != EINTR) failed("can't be read");
-        if (got > 0) {
-            to += got;
-            from += static_cast<uint64_t>(got);
-            count -= static_cast<size_t>(got);
+        const ssize_t byteCount = ::pread(heldFile_.get(), to, count, static_cast<off_t>(from));
+        if (byteCount == 0) fail(E_FAIL, path_ + " ends too early.");
+        if (byteCount < 0 && errno != EINTR) failWithErrno("can't be read");
+        if (byteCount > 0) {
+            to += byteCount;
+            from += static_cast<uint64_t>(byteCount);
+            count -= static_cast<size_t>(byteCount);
         }
     }
 }
 void EditJournal::File::write(uint64_t to, const void* bytes, size_t count) const {
     for (auto* from = static_cast<const uint8_t*>(bytes); count > 0;) {
-        const ssize_t put = ::pwrite(held_.get(), from, count, static_cast<off_t>(to));
-        if (put < 0 && errno != EINTR) failed("can't be written");
+        const ssize_t put = ::pwrite(heldFile_.get(), from, count, static_cast<off_t>(to));
+        if (put < 0 && errno != EINTR) failWithErrno("can't be written");
         if (put > 0) {
             from += put;
             to += static_cast<uint64_t>(put);
@@ -75,16 +75,16 @@ void EditJournal::File::write(uint64_t to, const void* bytes, size_t count) cons
     }
 }
 void EditJournal::File::resize(uint64_t size) const {
-    if (::ftruncate(held_.get(), static_cast<off_t>(size)) != 0) failed("can't be written");
+    if (::ftruncate(heldFile_.get(), static_cast<off_t>(size)) != 0) failWithErrno("can't be written");
 }
 bool EditJournal::File::isInPlace() const {
     struct stat own, there;
-    return ::fstat(held_.get(), &own) == 0 && ::stat(path_.c_str(), &there) == 0 && own.st_ino == there.st_ino &&
+    return ::fstat(heldFile_.get(), &own) == 0 && ::stat(path_.c_str(), &there) == 0 && own.st_ino == there.st_ino &&
            own.st_dev == there.st_dev;
 }
 uint64_t EditJournal::File::size() const {
     struct stat facts;
-    if (::fstat(held_.get(), &facts) != 0) failed("can't be read");
+    if (::fstat(heldFile_.get(), &facts) != 0) failWithErrno("can't be read");
     return static_cast<uint64_t>(facts.st_size);
 }
 
@@ -99,7 +99,9 @@ EditJournal::EditJournal(const std::string& path, rstPixelType type, const std::
     follow(state);
 }
 
-void EditJournal::forget() { size_ = 0, first_ = 0, current_ = -1, settled_ = {}, operations_.clear(), byteEnd_ = 0; }
+void EditJournal::forget() {
+    size_ = 0, firstNumber_ = 0, currentNumber_ = -1, settledBlocks_ = {}, operations_.clear(), byteEnd_ = 0;
+}
 
 // Sets the journal's files aside when another raster has taken the place of the edited one, so that no edits are lost,
 // and brings back those that were set aside for this raster.
@@ -113,20 +115,20 @@ void EditJournal::setAside(const std::string& path, const std::string& state) {
     std::string before;
     const bool hasOthers = size_ > 0 ? !isEmpty() : index_.size() > 0;  // also of another pixel type
     if (hasOthers && readFileIfThere(ownerOf(path), before) && !isSameState(before, state)) {
-        const std::string aside = keptAside(path, before);
+        const std::string keptName = keptAside(path, before);
         const std::string text = "Another raster has come by the name " + datasetIn(state) +
-                                 ": the edits of the former one are kept as " + aside + ".";
+                                 ": the edits of the former one are kept as " + keptName + ".";
         WriteRasterLog(text);
         if (traces(1)) writeTrace("Raster.Edits", text);
         const int32_t size = size_;
-        move(path, aside);
+        move(path, keptName);
         forget();
         if (size > 0) start(size);
     } else if (hasOthers) {
         return;
     }
-    if (const std::string aside = findAside(path, state); !aside.empty()) {
-        move(aside, path);
+    if (const std::string keptName = findAside(path, state); !keptName.empty()) {
+        move(keptName, path);
         forget();
         if (!resume()) forget();
     }
@@ -147,7 +149,8 @@ void EditJournal::follow(const std::string& state) const {
 }
 
 bool EditJournal::isEmpty() const {
-    return settled_.blocks == 0 && std::ranges::all_of(operations_, [](const Kept& one) { return one.blocks == 0; });
+    return settledBlocks_.blocks == 0 &&
+           std::ranges::all_of(operations_, [](const Kept& one) { return one.blocks == 0; });
 }
 
 size_t EditJournal::bytesOf(size_t pixels) const {
@@ -157,12 +160,13 @@ size_t EditJournal::bytesOf(size_t pixels) const {
 std::vector<EditJournal::Record> EditJournal::recordsOf(const Run& run) const {
     if (!unwritten_.empty() && run.firstRecord == recordEnd_) return unwritten_;
     std::vector<Record> records(run.count);
-    index_.read(run.firstRecord, records.data(), records.size() * sizeof(Record));
+    index_.readBytes(run.firstRecord, records.data(), records.size() * sizeof(Record));
     return records;
 }
 template<class Work> void EditJournal::forEachInEffect(Work&& work) const {
-    work(settled_);
-    for (int32_t number = first_; number <= current_; ++number) work(operations_[static_cast<size_t>(number - first_)]);
+    work(settledBlocks_);
+    for (int32_t number = firstNumber_; number <= currentNumber_; ++number)
+        work(operations_[static_cast<size_t>(number - firstNumber_)]);
 }
 
 // Reads the files of an earlier journal. Every size in them is checked against the others, as the sizes decide what is
@@ -171,44 +175,47 @@ bool EditJournal::resume() {
     const uint64_t indexSize = index_.size(), dataSize = pixels_.size();
     Header header;
     if (indexSize < sizeof header) return false;
-    index_.read(0, &header, sizeof header);
-    const int64_t first = header.first, last = header.last, current = header.current;
+    index_.readBytes(0, &header, sizeof header);
+    const int64_t firstNumber = header.firstNumber, lastNumber = header.lastNumber,
+                  currentNumber = header.currentNumber;
     size_ = header.size;
     if (header.version != formatVersion || header.type != type_ || size_ < 1 || ringEnd() > indexSize) return false;
-    if (first < 0 || last < first - 1 || last - first >= size_ || current < first - 1 || current > last) return false;
-    first_ = header.first;
-    current_ = header.current;
+    if (firstNumber < 0 || lastNumber < firstNumber - 1 || lastNumber - firstNumber >= size_ ||
+        currentNumber < firstNumber - 1 || currentNumber > lastNumber)
+        return false;
+    firstNumber_ = header.firstNumber;
+    currentNumber_ = header.currentNumber;
     const auto entry = [&](int64_t number) {
         Operation stored;
-        index_.read(slotOf(static_cast<int32_t>(number)), &stored, sizeof stored);
+        index_.readBytes(slotOf(static_cast<int32_t>(number)), &stored, sizeof stored);
         return stored;
     };
 
     // Records before the first operation belong to operations that can't be undone any more.
-    settled_ = {{-1, 0, {}, ringEnd()}, 0, {}};
-    if (first > 0) {
-        const Operation next = entry(first);
+    settledBlocks_ = {{-1, 0, {}, ringEnd()}, 0, {}};
+    if (firstNumber > 0) {
+        const Operation next = entry(firstNumber);
         uint64_t end = next.firstRecord;
         // A journal for one operation may end with an operation that was begun and never ended.
-        if (next.number == first - 1 && last < first && next.blocks >= 0)
+        if (next.number == firstNumber - 1 && lastNumber < firstNumber && next.blocks >= 0)
             end += sizeof(Record) * static_cast<uint64_t>(next.blocks);
-        else if (next.number != first) return false;
+        else if (next.number != firstNumber) return false;
         const uint64_t bytes = end - ringEnd();
         if (end < ringEnd() || end > indexSize || bytes % sizeof(Record) != 0 || bytes / sizeof(Record) > INT32_MAX)
             return false;
-        settled_.blocks = static_cast<int32_t>(bytes / sizeof(Record));
-        if (!hasSoundRecords(settled_, dataSize)) return false;
+        settledBlocks_.blocks = static_cast<int32_t>(bytes / sizeof(Record));
+        if (!hasSoundRecords(settledBlocks_, dataSize)) return false;
     }
-    recordEnd_ = ringEnd() + sizeof(Record) * static_cast<uint64_t>(settled_.blocks);
-    for (int64_t number = first; number <= last; ++number) {
-        Kept next{entry(number), 0, {}};
-        const EditedArea area = next.area;
-        if (next.number != number || next.blocks < 0 || next.firstRecord != recordEnd_ ||
-            recordEnd_ + sizeof(Record) * static_cast<uint64_t>(next.blocks) > indexSize)
+    recordEnd_ = ringEnd() + sizeof(Record) * static_cast<uint64_t>(settledBlocks_.blocks);
+    for (int64_t number = firstNumber; number <= lastNumber; ++number) {
+        Kept nextOperation{entry(number), 0, {}};
+        const EditedArea area = nextOperation.area;
+        if (nextOperation.number != number || nextOperation.blocks < 0 || nextOperation.firstRecord != recordEnd_ ||
+            recordEnd_ + sizeof(Record) * static_cast<uint64_t>(nextOperation.blocks) > indexSize)
             return false;
-        if (!hasSoundRecords(next, dataSize) || next.area != area) return false;
-        recordEnd_ += sizeof(Record) * static_cast<uint64_t>(next.blocks);
-        operations_.push_back(next);
+        if (!hasSoundRecords(nextOperation, dataSize) || nextOperation.area != area) return false;
+        recordEnd_ += sizeof(Record) * static_cast<uint64_t>(nextOperation.blocks);
+        operations_.push_back(nextOperation);
     }
     return true;
 }
@@ -238,9 +245,9 @@ bool EditJournal::hasSoundRecords(Kept& operation, uint64_t dataSize) {
 }
 
 EditJournal::Header EditJournal::header() const {
-    return {formatVersion, static_cast<uint16_t>(type_),
-            first_,        first_ + static_cast<int32_t>(operations_.size()) - 1,
-            current_,      size_};
+    return {formatVersion,  static_cast<uint16_t>(type_),
+            firstNumber_,   firstNumber_ + static_cast<int32_t>(operations_.size()) - 1,
+            currentNumber_, size_};
 }
 
 int32_t EditJournal::maxOperations() const {
@@ -249,11 +256,11 @@ int32_t EditJournal::maxOperations() const {
 }
 bool EditJournal::isOpen() const {
     const std::shared_lock lock(mutex_);
-    return !open_.empty();
+    return !openEditors_.empty();
 }
 int32_t EditJournal::undoable() const {
     const std::shared_lock lock(mutex_);
-    return current_ - first_ + 1;
+    return currentNumber_ - firstNumber_ + 1;
 }
 uint64_t EditJournal::revision() const {
     const std::shared_lock lock(mutex_);
@@ -279,10 +286,10 @@ void EditJournal::startAnew(int32_t maxOperations) {
     index_.write(0, &header, sizeof header);
     operations_.clear();
     unwritten_.clear();
-    open_.clear();
+    openEditors_.clear();
     size_ = maxOperations;
-    first_ = 0;
-    current_ = -1;
+    firstNumber_ = 0;
+    currentNumber_ = -1;
     revision_ = newRevision();
     ++starts_;
     recordEnd_ = ringEnd();
@@ -290,41 +297,41 @@ void EditJournal::startAnew(int32_t maxOperations) {
     index_.resize(sizeof header);
     index_.resize(ringEnd());
     pixels_.resize(0);
-    settled_ = {{-1, 0, {}, recordEnd_}, 0, {}};
+    settledBlocks_ = {{-1, 0, {}, recordEnd_}, 0, {}};
 }
 
 void EditJournal::begin(const void* who) {
     const std::unique_lock lock(mutex_);
     if (size_ < 1) fail(E_PENDING, "It isn't set yet how many operations can be undone.");
-    if (!open_.empty()) return open_.push_back(who);
-    const bool isFull = current_ - first_ + 1 == size_;
-    const size_t kept = static_cast<size_t>(current_ - first_ + 1);
+    if (!openEditors_.empty()) return openEditors_.push_back(who);
+    const bool isFull = currentNumber_ - firstNumber_ + 1 == size_;
+    const size_t keptCount = static_cast<size_t>(currentNumber_ - firstNumber_ + 1);
     uint64_t recordEnd = recordEnd_, byteEnd = byteEnd_;
-    if (kept < operations_.size()) {
-        recordEnd = operations_[kept].firstRecord;
-        byteEnd = operations_[kept].firstByte;
+    if (keptCount < operations_.size()) {
+        recordEnd = operations_[keptCount].firstRecord;
+        byteEnd = operations_[keptCount].firstByte;
     }
     // Removes the old operations from the header on the disk first, because the new operation will overwrite their
     // records.
-    if (isFull || kept < operations_.size()) {
+    if (isFull || keptCount < operations_.size()) {
         Header header = this->header();
-        header.first += isFull;
-        header.last = current_;
+        header.firstNumber += isFull;
+        header.lastNumber = currentNumber_;
         index_.write(0, &header, sizeof header);
     }
-    operations_.resize(kept);
+    operations_.resize(keptCount);
     if (isFull) {
         const Kept& oldest = operations_.front();
-        settled_.blocks += oldest.blocks;
-        settled_.area = settled_.area.with(oldest.area);
-        settled_.runs.insert(settled_.runs.end(), oldest.runs.begin(), oldest.runs.end());
+        settledBlocks_.blocks += oldest.blocks;
+        settledBlocks_.area = settledBlocks_.area.with(oldest.area);
+        settledBlocks_.runs.insert(settledBlocks_.runs.end(), oldest.runs.begin(), oldest.runs.end());
         operations_.pop_front();
-        ++first_;
+        ++firstNumber_;
     }
     recordEnd_ = recordEnd;
     byteEnd_ = byteEnd;
-    operations_.push_back({{++current_, 0, {}, recordEnd}, byteEnd, {}});
-    open_.push_back(who);
+    operations_.push_back({{++currentNumber_, 0, {}, recordEnd}, byteEnd, {}});
+    openEditors_.push_back(who);
     isShared_ = false;
 }
 
@@ -336,10 +343,10 @@ void EditJournal::writeRecords() {
 
 void EditJournal::end(const void* who) {
     const std::unique_lock lock(mutex_);
-    if (open_.size() < 2) return finish();
-    const auto own = std::ranges::find(open_, who);
-    open_.erase(own == open_.end() ? open_.end() - 1 : own);
-    isShared_ = isShared_ || std::ranges::find(open_, who) == open_.end();
+    if (openEditors_.size() < 2) return finish();
+    const auto own = std::ranges::find(openEditors_, who);
+    openEditors_.erase(own == openEditors_.end() ? openEditors_.end() - 1 : own);
+    isShared_ = isShared_ || std::ranges::find(openEditors_, who) == openEditors_.end();
 }
 void EditJournal::endAll() {
     const std::unique_lock lock(mutex_);
@@ -347,30 +354,30 @@ void EditJournal::endAll() {
 }
 void EditJournal::abandon(const void* who) {
     const std::unique_lock lock(mutex_);
-    const auto own = static_cast<size_t>(std::ranges::count(open_, who));
-    if (own < open_.size()) return void(std::erase(open_, who));
+    const auto own = static_cast<size_t>(std::ranges::count(openEditors_, who));
+    if (own < openEditors_.size()) return void(std::erase(openEditors_, who));
     if (own == 0 || isShared_) return finish();
-    open_.clear();
+    openEditors_.clear();
     recordEnd_ = operations_.back().firstRecord;
     byteEnd_ = operations_.back().firstByte;
     operations_.pop_back();
     unwritten_.clear();
-    --current_;
+    --currentNumber_;
     revision_ = newRevision();
 }
 void EditJournal::finish() {
-    if (open_.empty()) return;
+    if (openEditors_.empty()) return;
     writeRecords();
-    index_.write(slotOf(current_), static_cast<const Operation*>(&operations_.back()), sizeof(Operation));
+    index_.write(slotOf(currentNumber_), static_cast<const Operation*>(&operations_.back()), sizeof(Operation));
     const Header header = this->header();  // last: the header makes the new records count
     index_.write(0, &header, sizeof header);
-    open_.clear();
+    openEditors_.clear();
 }
 
 bool EditJournal::stash(int32_t x, int32_t y, const Plane& plane) {
     if (plane.type != type_) fail(E_INVALIDARG, "The pixels are of another type than those of the band.");
     const std::unique_lock lock(mutex_);
-    if (open_.empty()) return false;
+    if (openEditors_.empty()) return false;
     if (plane.size() == 0) return true;
     if (unwritten_.size() == recordsAtOnce) writeRecords();
     const Record record{x, y, plane.width, plane.height, byteEnd_};
@@ -382,7 +389,7 @@ bool EditJournal::stash(int32_t x, int32_t y, const Plane& plane) {
     } else {
         pixels_.write(byteEnd_, plane.pixels, bytes);
     }
-    pixels_.write(byteEnd_ + bytes, plane.valid.data(), maskBytes);
+    pixels_.write(byteEnd_ + bytes, plane.mask.data(), maskBytes);
     Kept& operation = operations_.back();
     if (unwritten_.empty()) operation.runs.push_back({recordEnd_, 0, {}});
     Run& run = operation.runs.back();
@@ -401,10 +408,10 @@ void EditJournal::undo(int32_t steps) {
     if (steps == 0 || size_ < 1) return;
     finish();
     Header header = this->header();
-    header.current =
-        static_cast<int32_t>(std::clamp<int64_t>(int64_t{current_} - steps, int64_t{first_} - 1, header.last));
+    header.currentNumber = static_cast<int32_t>(
+        std::clamp<int64_t>(int64_t{currentNumber_} - steps, int64_t{firstNumber_} - 1, header.lastNumber));
     index_.write(0, &header, sizeof header);
-    current_ = header.current;
+    currentNumber_ = header.currentNumber;
     revision_ = newRevision();
 }
 
@@ -422,18 +429,18 @@ void EditJournal::apply(int32_t x, int32_t y, const Plane& plane) const {
     const EditedArea area{x, y, x + plane.width, y + plane.height};
     const std::shared_lock lock(mutex_);
     forEachInEffect([&](const Kept& operation) {
-        if (operation.area.common(area).isEmpty()) return;
+        if (operation.area.intersection(area).isEmpty()) return;
         for (const Run& run : operation.runs) {
-            if (run.area.common(area).isEmpty()) continue;
+            if (run.area.intersection(area).isEmpty()) continue;
             for (const Record& record : recordsOf(run))
-                if (!record.area().common(area).isEmpty()) copy(record, x, y, plane);
+                if (!record.area().intersection(area).isEmpty()) copy(record, x, y, plane);
         }
     });
 }
 
 // Copies the part of a block that the plane covers. Of a large block only the rows that are wanted are read.
 void EditJournal::copy(const Record& record, int32_t x, int32_t y, const Plane& plane) const {
-    const EditedArea part = record.area().common({x, y, x + plane.width, y + plane.height});
+    const EditedArea part = record.area().intersection({x, y, x + plane.width, y + plane.height});
     const auto place = [](int32_t column, int32_t row, int32_t width) {
         return static_cast<size_t>(row) * static_cast<size_t>(width) + static_cast<size_t>(column);
     };
@@ -441,18 +448,18 @@ void EditJournal::copy(const Record& record, int32_t x, int32_t y, const Plane& 
     // Starts at a multiple of eight pixels, so that pixels of one bit and the mask both begin with a whole byte.
     const size_t begin = place(0, part.top - record.y, record.width) & ~size_t{7};
     const size_t count = place(0, part.bottom - record.y, record.width) - begin;
-    const size_t bytes = bytesOf(count), each = static_cast<size_t>(bytesPerPixel(type_));
+    const size_t bytes = bytesOf(count), pixelBytes = static_cast<size_t>(bytesPerPixel(type_));
     const std::unique_ptr<uint8_t[]> memory(new uint8_t[bytes + BitMask::bytesFor(count)]);
-    const BitMask valid{memory.get() + bytes, count};
-    pixels_.read(record.data + bytesOf(begin), memory.get(), bytes);
-    pixels_.read(record.data + bytesOf(pixels) + begin / 8, valid.data(), BitMask::bytesFor(count));
+    const BitMask mask{memory.get() + bytes, count};
+    pixels_.readBytes(record.data + bytesOf(begin), memory.get(), bytes);
+    pixels_.readBytes(record.data + bytesOf(pixels) + begin / 8, mask.data(), BitMask::bytesFor(count));
     for (int32_t row = part.top; row < part.bottom; ++row) {
         const size_t from = place(part.left - record.x, row - record.y, record.width) - begin;
         const size_t to = place(part.left - x, row - y, plane.width);
-        uint8_t* const target = static_cast<uint8_t*>(plane.pixels) + to * each;
+        uint8_t* const target = static_cast<uint8_t*>(plane.pixels) + to * pixelBytes;
         if (isPacked(type_)) maskToBytes({memory.get(), count}, from, columns, target, 1);
-        else std::memcpy(target, memory.get() + from * each, columns * each);
-        plane.valid.copy(to, valid, from, columns);
+        else std::memcpy(target, memory.get() + from * pixelBytes, columns * pixelBytes);
+        plane.mask.copy(to, mask, from, columns);
     }
 }
 

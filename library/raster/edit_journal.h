@@ -33,7 +33,7 @@ struct EditedArea {
     int32_t left = 0, top = 0, right = 0, bottom = 0;
     bool operator==(const EditedArea&) const = default;
     bool isEmpty() const { return left >= right || top >= bottom; }
-    EditedArea common(const EditedArea& other) const {
+    EditedArea intersection(const EditedArea& other) const {
         return {std::max(left, other.left), std::max(top, other.top), std::min(right, other.right),
                 std::min(bottom, other.bottom)};
     }
@@ -87,7 +87,7 @@ private:
     // The structures as they stand in the file, little-endian and without gaps.
     struct Header {
         uint16_t version, type;
-        int32_t first = 0, last = -1, current = -1, size = 0;
+        int32_t firstNumber = 0, lastNumber = -1, currentNumber = -1, size = 0;
     };
     struct Operation {
         int32_t number = 0, blocks = 0;
@@ -103,7 +103,7 @@ private:
     public:
         explicit File(const std::string& path);
         File(const File&) = delete;
-        void read(uint64_t from, void* bytes, size_t count) const;
+        void readBytes(uint64_t from, void* bytes, size_t count) const;
         void write(uint64_t to, const void* bytes, size_t count) const;
         void resize(uint64_t size) const;
         uint64_t size() const;
@@ -112,9 +112,9 @@ private:
         const std::string& path() const { return path_; }
 
     private:
-        [[noreturn]] void failed(const char* what) const;
+        [[noreturn]] void failWithErrno(const char* what) const;
         std::string path_;
-        HeldFile held_;
+        HeldFile heldFile_;
     };
     // Successive records with their common area, so that few records have to be read for a small area.
     struct Run {
@@ -148,11 +148,12 @@ private:
     const rstPixelType type_;
     File pixels_, index_;
     mutable std::shared_mutex mutex_;
-    int32_t size_ = 0, first_ = 0, current_ = -1;
-    Kept settled_;                   // the blocks of all operations before `first_`, which can't be undone any more
-    std::deque<Kept> operations_;    // from `first_` on; those after `current_` were undone
-    std::vector<const void*> open_;  // who has begun the last operation, which still takes blocks; empty: it has ended
-    bool isShared_ = false;          // others have ended their part of the open operation
+    int32_t size_ = 0, firstNumber_ = 0, currentNumber_ = -1;
+    Kept settledBlocks_;           // the blocks of all operations before `firstNumber_`, which can't be undone any more
+    std::deque<Kept> operations_;  // from `firstNumber_` on; those after `currentNumber_` were undone
+    std::vector<const void*>
+        openEditors_;        // who has begun the last operation, which still takes blocks; empty: it has ended
+    bool isShared_ = false;  // others have ended their part of the open operation
     uint64_t revision_;
     std::atomic<uint64_t> starts_ = 0;
     std::vector<Record> unwritten_;

@@ -66,14 +66,14 @@ public:
         const OwnedPlane part(9, 7, type_), expected(9, 7, type_);
         for (const OwnedPlane* each : {&part, &expected}) {
             std::memset(each->plane().pixels, 0, 63 * static_cast<size_t>(bytesPerPixel(type_)));
-            each->plane().valid.clearAll();
+            each->plane().mask.clearAll();
         }
         journal_->apply(x, y, part.plane());
         copyPart(states_[now_].plane(type_), x, y, expected.plane(), 0, 0, 9, 7);
         ASSERT_EQ(
             std::memcmp(part.plane().pixels, expected.plane().pixels, 63 * static_cast<size_t>(bytesPerPixel(type_))),
             0);
-        for (size_t i = 0; i < 63; ++i) ASSERT_EQ(part.plane().valid.isValid(i), expected.plane().valid.isValid(i));
+        for (size_t i = 0; i < 63; ++i) ASSERT_EQ(part.plane().mask.isValid(i), expected.plane().mask.isValid(i));
     }
 
 private:
@@ -105,7 +105,7 @@ private:
             auto* const bytes = static_cast<uint8_t*>(plane.pixels);
             for (size_t b = 0; b < plane.size() * static_cast<size_t>(bytesPerPixel(type_)); ++b)
                 bytes[b] = static_cast<uint8_t>(type_ == PT_U1 ? random_() % 2 : random_());
-            for (size_t p = 0; p < plane.size(); ++p) plane.valid.put(p, random_() % 4 != 0);
+            for (size_t p = 0; p < plane.size(); ++p) plane.mask.put(p, random_() % 4 != 0);
             journal_->stash(x, y, plane);
             const int32_t left = std::max(x, 0), top = std::max(y, 0);
             const int32_t columns = std::min(x + width, Canvas::width) - left;
@@ -256,7 +256,7 @@ TEST_F(EditJournalTest, LosesNothingOnAFullDisk) {
     stashNine(journal, 0, 0, {1, 2, 3, 4, 5, 6, 7, 8, 9});
     const OwnedPlane large(1000, 1000, PT_U8);
     std::memset(large.plane().pixels, 77, 1000000);
-    large.plane().valid.setAll();
+    large.plane().mask.setAll();
     journal.begin();
 
     rlimit limit;

@@ -17,31 +17,31 @@ std::pair<int32_t, int32_t> pixelsOver(double begin, double end, double start, d
 
 }  // namespace
 
-std::vector<EditedArea> apart(const std::vector<EditedArea>& areas) {
-    std::vector<EditedArea> found;
+std::vector<EditedArea> separated(const std::vector<EditedArea>& areas) {
+    std::vector<EditedArea> separateAreas;
     for (EditedArea area : areas) {
-        for (size_t i = 0; i < found.size();) {
-            if (area.common(found[i]).isEmpty()) {
+        for (size_t i = 0; i < separateAreas.size();) {
+            if (area.intersection(separateAreas[i]).isEmpty()) {
                 ++i;
                 continue;
             }
-            area = area.with(found[i]);
-            found.erase(found.begin() + static_cast<ptrdiff_t>(i));
+            area = area.with(separateAreas[i]);
+            separateAreas.erase(separateAreas.begin() + static_cast<ptrdiff_t>(i));
             i = 0;  // the grown area may overlap earlier ones now
         }
-        found.push_back(area);
+        separateAreas.push_back(area);
     }
-    return found;
+    return separateAreas;
 }
 
-void EditedBand::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+void EditedBand::readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                             Resampling resampling) const {
     // Edits may be committed between the read of the file and that of the journal, and would be missed: then both are
     // read again.
     uint64_t starts = 0;
     do {
         starts = edits_->starts();
-        readOnce(first, area, planes, resampling);
+        readOnce(firstBand, area, planes, resampling);
     } while (starts != edits_->starts());
 }
 
@@ -58,7 +58,7 @@ void EditedBand::readOnce(int32_t first, const CellArea& area, std::span<const P
     // The distance within which interpolation mixes cells.
     const double reach = picks ? 0 : std::ceil(2 * std::max({stepX, stepY, 1.0}));
     const GridGeometry grid = shape()->grid;
-    for (const EditedArea& edited : apart(edits_->editedAreas())) {
+    for (const EditedArea& edited : separated(edits_->editedAreas())) {
         const auto [left, right] =
             pixelsOver(edited.left - reach, edited.right + reach, area.column, stepX, plane.width);
         const auto [top, bottom] = pixelsOver(edited.top - reach, edited.bottom + reach, area.row, stepY, plane.height);

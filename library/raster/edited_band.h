@@ -20,7 +20,7 @@ public:
     bool isCostly() const override { return source_->isCostly(); }
 
 private:
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override;
     void readOnce(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const;
 
@@ -30,6 +30,6 @@ private:
 };
 
 // Merges areas that overlap into their bounding box, so that no two areas of the result overlap.
-std::vector<EditedArea> apart(const std::vector<EditedArea>& areas);
+std::vector<EditedArea> separated(const std::vector<EditedArea>& areas);
 
 }  // namespace vexa

@@ -27,7 +27,7 @@ public:
     HRESULT RemoveProperty(BSTR name) override { return settings_->RemoveProperty(name); }
     HRESULT GetBoolProperty(BSTR name, VARIANT* value) override {
         return find(name, value, S_FALSE, [](const Variant& found) -> Variant {
-            if (found.type() != VT_BSTR) return found.to(VT_BOOL);
+            if (found.type() != VT_BSTR) return found.convertedTo(VT_BOOL);
             for (const char* yes : {"TRUE", "YES", "ON", "1"})
                 if (equalNoCase(found.text(), yes)) return true;
             return false;
@@ -38,18 +38,18 @@ public:
     }
 
 private:
-    template<class Convert> HRESULT find(BSTR name, VARIANT* value, HRESULT otherwise, Convert&& convert) {
+    template<class Convert> HRESULT find(BSTR name, VARIANT* value, HRESULT resultIfMissing, Convert&& convert) {
         return guarded(value, [&] {
-            Variant found;
-            if (settings_->GetProperty(name, found.out()) != S_OK) {
+            Variant property;
+            if (settings_->GetProperty(name, property.out()) != S_OK) {
                 constexpr uint32_t tooLong = 260;  // hosts treat a longer variable as a missing one
                 const char* variable = std::getenv(bstrToUtf8(name).c_str());
                 const Bstr text(variable ? variable : "");
                 const uint32_t length = SysStringLen(text);
-                if (length == 0 || length >= tooLong) return otherwise;
-                found = Variant(variable);
+                if (length == 0 || length >= tooLong) return resultIfMissing;
+                property = Variant(variable);
             }
-            *value = convert(found).detach();
+            *value = convert(property).detach();
             return S_OK;
         });
     }
@@ -75,14 +75,14 @@ public:
         return S_OK;
     }
     ULONG AddRef() override {
-        ++thisModule.live;
+        ++thisModule.liveCount;
         ++references_;
         return 2;
     }
     ULONG Release() override {
         // Values that were stored after Shutdown can't be reached any more once the last holder leaves.
         if (--references_ == 0 && state_ == closed) release();
-        --thisModule.live;
+        --thisModule.liveCount;
         return 1;
     }
 
@@ -98,7 +98,7 @@ public:
         return QueryInterface(id, out);
     }
     HRESULT LockServer(BOOL lock) override {
-        thisModule.live += lock ? 1 : -1;
+        thisModule.liveCount += lock ? 1 : -1;
         return S_OK;
     }
 
@@ -165,19 +165,19 @@ private:
     std::atomic<State> state_ = idle;
     std::atomic<int32_t> references_ = 0;
 };
-constinit SharedRasterProperties shared;
+constinit SharedRasterProperties sharedProperties;
 ClassEntry sharedEntry{{.clsid = classes::SharedRasterProperties,
                         .name = "SharedRasterProperties",
                         .make = nullptr,
                         .freeThreaded = true,
                         .typeName = "SharedRasterProperties",
-                        .ownFactory = &shared}};
+                        .ownFactory = &sharedProperties}};
 
 }  // namespace
 
 Ref<IUnknown> sharedObject(const char16_t* key) {
     Ref<IUnknown> value;
-    check(shared.GetProperty(key, value.out()));
+    check(sharedProperties.GetProperty(key, value.out()));
     return value;
 }
 

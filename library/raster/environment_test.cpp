@@ -58,7 +58,7 @@ TEST(RasterEnvironment, AnswersSettingsThenVariables) {
 
 // A single test, as an object that is shut down stays so for the whole process.
 TEST(SharedRasterProperties, SharesObjectsUntilItIsShutDown) {
-    const auto locks = thisModule.live.load();
+    const auto locks = thisModule.liveCount.load();
     Ref<IClassFactory> factory(&ClassEntry::find(classes::SharedRasterProperties)->factory());
     EXPECT_EQ(factory.query<ISharedRasterProperties>()->Shutdown(), S_FALSE);
     {
@@ -89,7 +89,7 @@ TEST(SharedRasterProperties, SharesObjectsUntilItIsShutDown) {
         EXPECT_TRUE(sameObject(found.get(), set.get()));
     }
     factory = nullptr;
-    EXPECT_EQ(thisModule.live, locks);
+    EXPECT_EQ(thisModule.liveCount, locks);
 }
 
 TEST(ScopedSettings, AreAsBefore) {

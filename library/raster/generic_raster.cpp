@@ -52,18 +52,18 @@ public:
 
     void takeFrom(IUnknown& other) {
         BasicRaster::takeFrom(other);
-        if (const Ref<GenericRaster> same = implementation<GenericRaster>(&other)) {
-            if (bands_.empty()) waiting_ = same->waiting_;
-            missing_ = same->missing_;
-            parts_ = same->parts_;
+        if (const Ref<GenericRaster> otherRaster = implementation<GenericRaster>(&other)) {
+            if (bands_.empty()) waitingNames_ = otherRaster->waitingNames_;
+            missingNames_ = otherRaster->missingNames_;
+            parts_ = otherRaster->parts_;
             shownParts_ = bands_;
-            takeChoice(*same);
-            takeProperties(*same);
+            takeChoice(*otherRaster);
+            takeProperties(*otherRaster);
         }
     }
     HRESULT Clear() override {
-        waiting_.clear();
-        missing_.clear();
+        waitingNames_.clear();
+        missingNames_.clear();
         return BasicRaster::Clear();
     }
 
@@ -80,7 +80,7 @@ public:
         return guarded([&] {
             std::vector<Ref<IUnknown>> given = objectsOf<IUnknown>(names);
             check(Clear());
-            waiting_ = std::move(given);
+            waitingNames_ = std::move(given);
         });
     }
 
@@ -96,10 +96,10 @@ public:
     }
     void afterStateChange() {
         check(Clear());
-        waiting_.clear();
+        waitingNames_.clear();
         for (const auto& name : state.names) {
             if (const auto said = name.query<IPropertySet>()) settings_ = settingsIn(said.get());
-            else waiting_.push_back(name);
+            else waitingNames_.push_back(name);
         }
         check(putref_PixelFilter(state.filter.get()));
         Ref<IUnknown> table;
@@ -110,7 +110,7 @@ public:
 
     HRESULT GetZ(IPoint* point, double* z) override {
         if (!point || !z) return E_POINTER;
-        return evaluated([&] {
+        return whenEvaluated([&] {
             const Shape place = shapeIn(point, place_.reference);
             const std::optional<double> height = place.isEmpty() ? std::nullopt : valueAt(place.points[0]);
             return height ? give(z, *height) : E_FAIL;
@@ -126,13 +126,13 @@ public:
     HRESULT Read(IPnt* topLeft, IPixelBlock* block) override {
         if (!block || elementCount(shapeOf(block).type) == 1 || elementCount(type()) > 1)
             return BasicRaster::Read(topLeft, block);
-        return evaluated([&] {
+        return whenEvaluated([&] {
             forgetBlocks();  // the raster may have changed since
             return readSlices(topLeft, block);
         });
     }
     HRESULT putref_MultidimensionalDefinition(IMultidimensionalDefinition* definition) override {
-        return evaluated([&] {
+        return whenEvaluated([&] {
             parts();
             return SlicedRaster::putref_MultidimensionalDefinition(definition);
         });
@@ -159,51 +159,51 @@ private:
             numbers.push_back(static_cast<size_t>(band->number() - 1));
         }
         const std::optional<Slices> all = file ? slicesOfBands(*file) : std::nullopt;
-        return all ? all->only(numbers) : Slices();
+        return all ? all->subset(numbers) : Slices();
     }
     void choiceChanged() override {
-        std::vector<Ref<IRasterBand>> wanted = parts_;
+        std::vector<Ref<IRasterBand>> chosenParts = parts_;
         if (const auto chosen = chosenSlices()) {
-            wanted.clear();
-            for (const size_t slice : *chosen) wanted.push_back(parts_[slice]);
-            if (wanted.empty()) fail(E_INVALIDARG, "The raster has no such slice.");
+            chosenParts.clear();
+            for (const size_t slice : *chosen) chosenParts.push_back(parts_[slice]);
+            if (chosenParts.empty()) fail(E_INVALIDARG, "The raster has no such slice.");
         }
-        placeAnew(wanted, settings_);
-        shownParts_ = std::move(wanted);
+        placeAnew(chosenParts, settings_);
+        shownParts_ = std::move(chosenParts);
     }
 
     HRESULT evaluate() override {
-        if (waiting_.empty() || !bands_.empty()) return S_OK;
+        if (waitingNames_.empty() || !bands_.empty()) return S_OK;
         return guarded([&] {
             // The names are taken out of the member while this works, as adding bands evaluates the raster again.
-            std::vector<Ref<IUnknown>> names = std::exchange(waiting_, {});
-            missing_.clear();
+            std::vector<Ref<IUnknown>> names = std::exchange(waitingNames_, {});
+            missingNames_.clear();
             for (const auto& name : names) {
-                const size_t before = bands_.size();
+                const size_t bandsBefore = bands_.size();
                 Ref<IUnknown> opened;
                 const auto reader = name.query<IName>();
                 const auto bands =
                     reader && reader->Open(opened.out()) >= 0 ? opened.query<IRasterBandCollection>() : nullptr;
                 if (bands && AppendBands(bands.get()) >= 0) continue;
-                missing_.push_back({before, name});
+                missingNames_.push_back({bandsBefore, name});
             }
             if (!bands_.empty()) return;
-            waiting_ = std::move(names);  // a later call tries again
-            missing_.clear();
+            waitingNames_ = std::move(names);  // a later call tries again
+            missingNames_.clear();
         });
     }
 
     // The names under which the bands are stored. Successive bands of one dataset share a name.
     std::vector<Ref<IUnknown>> currentNames() {
-        if (bands_.empty()) return waiting_;
+        if (bands_.empty()) return waitingNames_;
         std::vector<Ref<IUnknown>> names;
-        Ref<IRasterDataset> current;
+        Ref<IRasterDataset> currentDataset;
         Ref<ILongArray> numbers;
-        auto missing = missing_.begin();
+        auto missing = missingNames_.begin();
         const auto addMissing = [&](size_t upTo) {
-            for (; missing != missing_.end() && missing->before <= upTo; ++missing) {
+            for (; missing != missingNames_.end() && missing->bandsBefore <= upTo; ++missing) {
                 names.push_back(missing->name);
-                current = nullptr;
+                currentDataset = nullptr;
             }
         };
         for (size_t i = 0; i < bands_.size(); ++i) {
@@ -213,7 +213,7 @@ private:
             check(band->get_RasterDataset(dataset.out()));
             const auto named = dataset.query<IDataset>();
             if (!named) fail(E_FAIL, "A band without a dataset has no name to store.");
-            if (!current || !sameObject(current.get(), dataset.get())) {
+            if (!currentDataset || !sameObject(currentDataset.get(), dataset.get())) {
                 Ref<IName> full;
                 check(named->get_FullName(full.out()));
                 const auto name = create<IRasterBandCollectionName>(classes::RasterBandCollectionName);
@@ -221,7 +221,7 @@ private:
                 check(name->putref_DatasetName(full.get()));
                 check(name->putref_BandIDs(numbers.get()));
                 names.push_back(name);
-                current = dataset;
+                currentDataset = dataset;
             }
             int32_t number = 0;
             if (const auto own = band.query<IRasterBandImpl>()) check(own->get_BandIndex(&number));
@@ -235,22 +235,22 @@ private:
         addMissing(SIZE_MAX);
         return names;
     }
-    Ref<IRasterKeyProperties> behindBand(int32_t band, int32_t& there) override {
+    Ref<IRasterKeyProperties> behindBand(int32_t band, int32_t& bandThere) override {
         check(evaluate());
         if (band >= static_cast<int32_t>(bands_.size()) || bands_.empty()) return nullptr;
-        const auto& one = bands_[static_cast<size_t>(std::max(band, 0))];
+        const auto& firstBand = bands_[static_cast<size_t>(std::max(band, 0))];
         if (band >= 0) {
-            const auto own = one.query<IRasterBandImpl>();
-            if (!own || own->get_BandIndex(&there) != S_OK) return nullptr;
+            const auto own = firstBand.query<IRasterBandImpl>();
+            if (!own || own->get_BandIndex(&bandThere) != S_OK) return nullptr;
         }
         Ref<IRasterDataset> dataset;
-        check(one->get_RasterDataset(dataset.out()));
+        check(firstBand->get_RasterDataset(dataset.out()));
         return dataset.query<IRasterKeyProperties>();
     }
 
     std::shared_ptr<const SourceShape> blocksShape() override {
         std::shared_ptr<const SourceShape> shape;
-        check(evaluated([&] { shape = view(grid())->shape(); }));
+        check(whenEvaluated([&] { shape = view(grid())->shape(); }));
         return shape;
     }
     void readBlock(int32_t level, int32_t x, int32_t y, int32_t band, IPixelBlock* block) override {
@@ -271,14 +271,14 @@ private:
             if (const auto pixels = band.query<IRawPixels>()) check(pixels->Flush());
     }
 
-    std::vector<Ref<IUnknown>> waiting_;  // names whose bands aren't needed yet
+    std::vector<Ref<IUnknown>> waitingNames_;  // names whose bands aren't needed yet
     struct Missing {
-        size_t before;  // how many bands lie before the missing ones
+        size_t bandsBefore;  // how many bands lie before the missing ones
         Ref<IUnknown> name;
     };
     std::vector<Ref<IRasterBand>> parts_, shownParts_;  // all slices, and the chosen ones
     Ref<IName> missingTable_;
-    std::vector<Missing> missing_;  // names that couldn't be opened, each with the place of its bands
+    std::vector<Missing> missingNames_;  // names that couldn't be opened, each with the place of its bands
 };
 REGISTER_CLASS(GenericRaster);
 

@@ -58,23 +58,23 @@ public:
         });
     }
     HRESULT SetBandProperty(BSTR name, int32_t band, VARIANT value) override {
-        return guarded([&] { own_[band][bstrToUtf8(name)] = Variant(value); });
+        return guarded([&] { ownProperties_[band][bstrToUtf8(name)] = Variant(value); });
     }
     // Hides a property. The dataset keeps it; the raster no longer shows it.
     HRESULT RemoveBandProperty(BSTR name, int32_t band) override {
-        return guarded([&] { own_[band][bstrToUtf8(name)] = std::nullopt; });
+        return guarded([&] { ownProperties_[band][bstrToUtf8(name)] = std::nullopt; });
     }
 
 protected:
     // The object that answers for a band (negative: for the whole raster) and the band's number there; null when there
     // is none.
-    virtual Ref<IRasterKeyProperties> behindBand(int32_t band, int32_t& there) = 0;
+    virtual Ref<IRasterKeyProperties> behindBand(int32_t band, int32_t& bandThere) = 0;
 
     std::map<std::string, Variant> propertiesOfBand(int32_t band) override {
-        std::map<std::string, Variant> all;
+        std::map<std::string, Variant> properties;
         const OfBand& own = ownOf(band);
         for (const auto& [name, value] : own)
-            if (value) all[name] = *value;
+            if (value) properties[name] = *value;
         int32_t there = band;
         if (const Ref<IRasterKeyProperties> behind = behindBand(band, there)) {
             Ref<IStringArray> names;
@@ -84,13 +84,13 @@ protected:
             for (const std::string& name : valuesOf(names.get())) {
                 Variant value;
                 check(values->get_Element(i++, value.out()));
-                if (!own.contains(name)) all[name] = value;
+                if (!own.contains(name)) properties[name] = value;
             }
         }
-        return all;
+        return properties;
     }
 
-    void takeProperties(const KeyProperties& other) { own_ = other.own_; }
+    void takeProperties(const KeyProperties& other) { ownProperties_ = other.ownProperties_; }
 
 private:
     using OfBand = std::map<std::string, std::optional<Variant>, NoCaseLess>;  // nullopt: removed here
@@ -98,11 +98,11 @@ private:
     // Questions don't add a band, as several threads may ask at once.
     const OfBand& ownOf(int32_t band) const {
         static const OfBand none;
-        const auto own = own_.find(band);
-        return own == own_.end() ? none : own->second;
+        const auto own = ownProperties_.find(band);
+        return own == ownProperties_.end() ? none : own->second;
     }
 
-    std::map<int32_t, OfBand> own_;
+    std::map<int32_t, OfBand> ownProperties_;
 };
 
 }  // namespace vexa

@@ -112,8 +112,8 @@ private:
     }
     // An object that aggregates this one may have to create its bands first.
     HRESULT evaluate() override {
-        if (!aggregated()) return S_OK;
-        const auto whole = queryAs<IRasterAnalysisPrivate2>(outer());
+        if (!isAggregated()) return S_OK;
+        const auto whole = queryAs<IRasterAnalysisPrivate2>(outerObject());
         return whole ? whole->EvaluateSelf() : S_OK;
     }
     HRESULT giveBox(const Box2& box, IEnvelope** extent) {

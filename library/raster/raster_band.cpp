@@ -35,9 +35,9 @@ public:
     uint64_t revision() const override { return file_->revision(); }
 
 private:
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
-        file_->read(first, area, planes, resampling);
+        file_->read(firstBand, area, planes, resampling);
     }
     const std::shared_ptr<const PixelSource> file_;
     std::shared_ptr<const SourceShape> shape_;
@@ -51,7 +51,7 @@ Ref<RasterBand> RasterBand::of(Ref<IRasterDataset2> dataset, std::shared_ptr<Ope
                                std::shared_ptr<BandState> state) {
     Ref<RasterBand> band = make<RasterBand>();
     band->dataset_ = std::move(dataset);
-    band->open_ = std::move(open);
+    band->openDataset_ = std::move(open);
     band->state_ = std::move(state);
     return band;
 }
@@ -70,7 +70,7 @@ void checkHoles(const RasterSource& file, int32_t first, int32_t column, int32_t
     bool needsMask = false;
     for (size_t i = 0, band = static_cast<size_t>(first - 1); i < planes.size() && band < info->bands.size();
          ++i, ++band)
-        needsMask = needsMask || (!hasValue(info->bands[band]) && !planes[i].valid.allValid());
+        needsMask = needsMask || (!hasValue(info->bands[band]) && !planes[i].mask.allValid());
     if (!needsMask) return;
     if (std::ranges::any_of(info->bands, hasValue)) refuse();  // these bands would lose their NoData pixels
     const OwnedMask inAny = validInAny(planes);
@@ -79,10 +79,10 @@ void checkHoles(const RasterSource& file, int32_t first, int32_t column, int32_t
         const OwnedPlane other(planes[0].width, planes[0].height, PT_U8);
         file.read(first > 1 ? 1 : first + count, asArea({column, row, planes[0].width, planes[0].height}),
                   other.plane());
-        inAny.add(other.plane().valid);
+        inAny.add(other.plane().mask);
     }
     const size_t valid = inAny.countValid();
-    if (std::ranges::any_of(planes, [&](const Plane& plane) { return plane.valid.countValid() != valid; })) refuse();
+    if (std::ranges::any_of(planes, [&](const Plane& plane) { return plane.mask.countValid() != valid; })) refuse();
 }
 
 void writeInside(RasterSource& file, int32_t first, double column, double row, std::span<const Plane> planes) {
@@ -99,14 +99,14 @@ void forPartInside(const RasterSource& file, double column, double row, std::spa
     constexpr double far = 1e15;
     if (!(std::abs(column) < far && std::abs(row) < far)) fail(E_INVALIDARG, "There is no such pixel.");
     const CellWindow block{static_cast<int64_t>(column), static_cast<int64_t>(row), width, height};
-    const CellWindow inside = block.common({0, 0, info->columns, info->rows});
-    if (inside.isEmpty()) fail(E_INVALIDARG, "The pixels to write lie outside of " + file.path() + ".");
-    const auto left = static_cast<int32_t>(inside.column), top = static_cast<int32_t>(inside.row);
-    if (inside == block) return work(left, top, planes);
-    const OwnedPlanes cut(static_cast<int32_t>(inside.columns), static_cast<int32_t>(inside.rows), planes);
+    const CellWindow insideWindow = block.intersection({0, 0, info->columns, info->rows});
+    if (insideWindow.isEmpty()) fail(E_INVALIDARG, "The pixels to write lie outside of " + file.path() + ".");
+    const auto left = static_cast<int32_t>(insideWindow.column), top = static_cast<int32_t>(insideWindow.row);
+    if (insideWindow == block) return work(left, top, planes);
+    const OwnedPlanes cut(static_cast<int32_t>(insideWindow.columns), static_cast<int32_t>(insideWindow.rows), planes);
     for (size_t i = 0; i < planes.size(); ++i)
-        copyPart(planes[i], static_cast<int32_t>(inside.column - block.column),
-                 static_cast<int32_t>(inside.row - block.row), cut[i], 0, 0, cut[i].width, cut[i].height);
+        copyPart(planes[i], static_cast<int32_t>(insideWindow.column - block.column),
+                 static_cast<int32_t>(insideWindow.row - block.row), cut[i], 0, 0, cut[i].width, cut[i].height);
     work(left, top, cut);
 }
 
@@ -122,15 +122,15 @@ std::shared_ptr<RasterSource> OpenDataset::exchange(std::shared_ptr<RasterSource
 }
 
 int32_t RasterBand::number() const {
-    if (!state_ || !state_->attached) fail(E_FAIL, "This band doesn't belong to a raster dataset.");
+    if (!state_ || !state_->isAttached) fail(E_FAIL, "This band doesn't belong to a raster dataset.");
     return state_->number;
 }
 std::shared_ptr<RasterSource> RasterBand::file() const {
     number();
     // Asking a computed dataset for an inner interface brings it up to date. Its bands may be others then, so the
     // number is checked again.
-    if (open_->isComputed() && dataset_.query<IRasterDatasetPrivate>()) number();
-    return open_->file();
+    if (openDataset_->isComputed() && dataset_.query<IRasterDatasetPrivate>()) number();
+    return openDataset_->file();
 }
 BandInfo RasterBand::info() const { return file()->info()->bands.at(static_cast<size_t>(number() - 1)); }
 GridGeometry RasterBand::grid() const {
@@ -279,36 +279,36 @@ HRESULT RasterBand::put_NoDataValue(VARIANT noData) {
     return guarded([&] {
         const auto file = this->file();
         const auto turn = file->turn();
-        const auto before = file->info();
-        const auto own = static_cast<size_t>(number() - 1);
-        const std::optional<double> wanted = noDataOf(noData, 0);
-        file->setNoData(number(), wanted);
+        const auto oldInfo = file->info();
+        const auto ownIndex = static_cast<size_t>(number() - 1);
+        const std::optional<double> requestedValue = noDataOf(noData, 0);
+        file->setNoData(number(), requestedValue);
         // The headers of many formats have one NoData value for all bands. A change for this band would then change the
         // others, too.
-        const std::optional<double> told = file->info()->bands.at(own).noData;
-        std::vector<int32_t> others;
+        const std::optional<double> writtenValue = file->info()->bands.at(ownIndex).noData;
+        std::vector<int32_t> otherBands;
         bool isForAll = false;
-        for (size_t band = 0; band < before->bands.size(); ++band) {
-            const BandInfo& then = before->bands[band];
-            if (band == own || !then.noData || then.isAlpha ||
-                sameNoData(then.noData, file->info()->bands.at(band).noData))
+        for (size_t band = 0; band < oldInfo->bands.size(); ++band) {
+            const BandInfo& oldBand = oldInfo->bands[band];
+            if (band == ownIndex || !oldBand.noData || oldBand.isAlpha ||
+                sameNoData(oldBand.noData, file->info()->bands.at(band).noData))
                 continue;
-            if (then.validity == BandInfo::Validity::byNoData) others.push_back(static_cast<int32_t>(band + 1));
+            if (oldBand.validity == BandInfo::Validity::byNoData) otherBands.push_back(static_cast<int32_t>(band + 1));
             try {
-                if (!isForAll) file->setNoData(static_cast<int32_t>(band + 1), then.noData);
+                if (!isForAll) file->setNoData(static_cast<int32_t>(band + 1), oldBand.noData);
             } catch (const Failure& failure) {
                 if (failure.code() != E_NOTIMPL) throw;
                 isForAll = true;
             }
-            isForAll = isForAll || !sameNoData(file->info()->bands.at(own).noData, told);
+            isForAll = isForAll || !sameNoData(file->info()->bands.at(ownIndex).noData, writtenValue);
         }
         if (!isForAll) return;
         // Restores the old value, so that the others' NoData pixels can be counted. If they have none, the new value is
         // set for all bands.
-        file->setNoData(number(), before->bands[own].noData);
-        if (std::ranges::any_of(others, [&](int32_t band) { return hasHoles(*file, band); }))
+        file->setNoData(number(), oldInfo->bands[ownIndex].noData);
+        if (std::ranges::any_of(otherBands, [&](int32_t band) { return hasHoles(*file, band); }))
             fail(E_NOTIMPL, file->path() + " has one value that stands for no data for all of its bands.");
-        file->setNoData(number(), wanted);
+        file->setNoData(number(), requestedValue);
     });
 }
 HRESULT RasterBand::MeanCellSize(IPnt** size) {
@@ -410,7 +410,7 @@ HRESULT RasterBand::OpenFromFile(BSTR path) {
         const Ref<RasterBand> band = implementation<RasterBand>(first.get());
         if (!band) fail(E_FAIL, "The file has no band.");
         dataset_ = dataset;
-        open_ = band->open_;
+        openDataset_ = band->openDataset_;
         state_ = band->state_;
     });
 }

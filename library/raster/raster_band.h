@@ -102,9 +102,9 @@ struct BandValues {
 
 // The state of a band that outlives its objects.
 struct BandState {
-    int32_t number = 0;                 // in the file, from 1
-    std::atomic<bool> attached = true;  // false: the band was removed from the dataset
-    std::string name;                   // replaces the name in the file
+    int32_t number = 0;                   // in the file, from 1
+    std::atomic<bool> isAttached = true;  // false: the band was removed from the dataset
+    std::string name;                     // replaces the name in the file
     std::string displayName;
     int32_t valueKind = 1;       // 1: the cells are values, not codes
     std::optional<Box2> extent;  // replaces the extent in the file
@@ -161,7 +161,7 @@ public:
     void writePixels(double column, double row, const Plane& plane);
     // Null when it is a band of another dataset.
     std::shared_ptr<BandState> stateIn(const std::shared_ptr<OpenDataset>& open) const {
-        return open_ == open ? state_ : nullptr;
+        return openDataset_ == open ? state_ : nullptr;
     }
 
     // IDataset
@@ -291,7 +291,7 @@ private:
     Resampling pyramidMethod() const;
     // The last scan if the pixels haven't changed since, else null.
     std::shared_ptr<const BandScan> lastScan() const;
-    std::shared_ptr<const BandScan> scanned();
+    std::shared_ptr<const BandScan> scanOfBand();
     AttributeTable countedValues();  // the values that occur, in rising order
     std::optional<AttributeTable> likelyValues() const;
     HRESULT keepMask(size_t which, IUnknown* area);
@@ -301,7 +301,7 @@ private:
     Ref<IGeodataXform> xform();  // from its cells to the map; null when no transform lies between them
 
     Ref<IRasterDataset2> dataset_;
-    std::shared_ptr<OpenDataset> open_;
+    std::shared_ptr<OpenDataset> openDataset_;
     std::shared_ptr<BandState> state_;
 };
 

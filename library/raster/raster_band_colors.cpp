@@ -77,16 +77,16 @@ Ref<IRasterColormap> newColormap(const Colors& colors) {
 
 Colors colorsOf(IRasterColormap* colormap) {
     Colors colors;
-    Variant packed;
-    int32_t first = 0, last = 0;
+    Variant packedColors;
+    int32_t firstValue = 0, last = 0;
     if (const auto byValue = queryAs<IRasterColormap3>(colormap)) {
-        check(byValue->get_ColorsByValue(packed.out()));
-        check(byValue->GetValueRange(&first, &last));
+        check(byValue->get_ColorsByValue(packedColors.out()));
+        check(byValue->GetValueRange(&firstValue, &last));
     } else {
-        check(colormap->get_Colors(packed.out()));
+        check(colormap->get_Colors(packedColors.out()));
     }
-    if (first < 0) fail(E_INVALIDARG, "A colour stands for a value below 0, which files can't hold.");
-    for (const int32_t color : withOpacity(packed.list<int32_t>()))
+    if (firstValue < 0) fail(E_INVALIDARG, "A colour stands for a value below 0, which files can't hold.");
+    for (const int32_t color : withOpacity(packedColors.list<int32_t>()))
         colors.push_back({channelOf(color, 0), channelOf(color, 1), channelOf(color, 2), channelOf(color, 3)});
     return colors;
 }

@@ -25,26 +25,26 @@ namespace {
 
 constexpr size_t usualBins = 256;  // hosts draw and stretch with this many
 
-Ref<IRasterStatistics> statisticsObject(const StoredStatistics& found, IRasterBand* band) {
+Ref<IRasterStatistics> statisticsObject(const StoredStatistics& stored, IRasterBand* band) {
     const auto statistics = create<IRasterStatistics3>(classes::RasterStatistics);
-    check(statistics->put_Minimum(found.minimum));
-    check(statistics->put_Maximum(found.maximum));
-    check(statistics->put_Mean(found.mean));
-    check(statistics->put_StandardDeviation(found.standardDeviation));
-    check(statistics->put_Count(found.count));
-    if (found.median) check(statistics->put_Median(*found.median));
-    if (!found.covariances.empty()) {
-        const Variant covariances(found.covariances);
+    check(statistics->put_Minimum(stored.minimum));
+    check(statistics->put_Maximum(stored.maximum));
+    check(statistics->put_Mean(stored.mean));
+    check(statistics->put_StandardDeviation(stored.standardDeviation));
+    check(statistics->put_Count(stored.count));
+    if (stored.median) check(statistics->put_Median(*stored.median));
+    if (!stored.covariances.empty()) {
+        const Variant covariances(stored.covariances);
         check(statistics->put_Covariances(const_cast<VARIANT*>(&covariances.get())));
     }
-    check(statistics->put_SkipFactorX(found.skipX));
-    check(statistics->put_SkipFactorY(found.skipY));
-    if (!found.excluded.empty()) {
+    check(statistics->put_SkipFactorX(stored.skipX));
+    check(statistics->put_SkipFactorY(stored.skipY));
+    if (!stored.excludedValues.empty()) {
         std::vector<double> values;
-        for (const std::string& value : splitList(found.excluded, " ")) values.push_back(CPLAtof(value.c_str()));
+        for (const std::string& value : splitList(stored.excludedValues, " ")) values.push_back(CPLAtof(value.c_str()));
         check(statistics->put_IgnoredValues(const_cast<VARIANT*>(&Variant(values).get())));
     }
-    check(statistics->put_IsValid(isEstimate(found) ? VARIANT_FALSE : VARIANT_TRUE));
+    check(statistics->put_IsValid(isEstimate(stored) ? VARIANT_FALSE : VARIANT_TRUE));
     check(statistics->putref_Band(band));
     return statistics;
 }
@@ -68,14 +68,14 @@ public:
         const bool isQuick = static_cast<double>(shape->grid.cellCount()) * bands.count <= 1 << 26;
         bool isAnyLeft = false;
         for (const BandStatistics& band : found) {
-            Median& median = all_.emplace_back(Median{.value = band.median()});
+            Median& median = medians_.emplace_back(Median{.value = band.median()});
             if (!median.value || band.hasExactMedian()) continue;
             const double about = *std::exchange(median.value, std::nullopt);
-            median.low = about - band.resolution;
-            median.high = about + 2 * band.resolution;
+            median.lowest = about - band.resolution;
+            median.highest = about + 2 * band.resolution;
             median.rank = static_cast<uint64_t>(std::ceil(band.sampleCount / 2)) - 1;
             median.isOpen =
-                isQuick && isReal(shape->bands.at(static_cast<size_t>(bands.first - 1) + all_.size() - 1).type);
+                isQuick && isReal(shape->bands.at(static_cast<size_t>(bands.firstBand - 1) + medians_.size() - 1).type);
             isAnyLeft |= median.isOpen;
         }
         if (!isAnyLeft) return;
@@ -84,42 +84,42 @@ public:
             collect(planes);
             status.FireSteps(0);
         };
-        readTiles(*bands.source, 4096, 256, take, {.first = bands.first, .count = bands.count});
-        for (Median& median : all_) median.finish();
+        readTiles(*bands.source, 4096, 256, take, {.firstBand = bands.firstBand, .count = bands.count});
+        for (Median& median : medians_) median.finish();
     }
-    std::optional<double> of(size_t band) const { return all_.at(band).value; }
+    std::optional<double> of(size_t band) const { return medians_.at(band).value; }
 
 private:
     struct Median {
         std::optional<double> value;
-        double low = 0, high = 0;  // the median lies between them
-        uint64_t rank = 0, below = 0;
-        std::vector<double> near;
+        double lowest = 0, highest = 0;  // the median lies between them
+        uint64_t rank = 0, countBelow = 0;
+        std::vector<double> nearValues;
         bool isOpen = false;
 
         void finish() {
-            if (!isOpen || rank < below || rank - below >= near.size()) return;
-            const auto middle = near.begin() + static_cast<ptrdiff_t>(rank - below);
-            std::nth_element(near.begin(), middle, near.end());
+            if (!isOpen || rank < countBelow || rank - countBelow >= nearValues.size()) return;
+            const auto middle = nearValues.begin() + static_cast<ptrdiff_t>(rank - countBelow);
+            std::nth_element(nearValues.begin(), middle, nearValues.end());
             value = *middle;
         }
     };
 
     void collect(std::span<const Plane> planes) {
         for (size_t i = 0; i < planes.size(); ++i) {
-            Median& median = all_[i];
+            Median& median = medians_[i];
             if (!median.isOpen) continue;
             visitPlane(planes[i], [&](auto view) {
                 view.forEachValid([&](auto pixel) {
                     const auto value = static_cast<double>(pixel);
-                    if (value < median.low && std::isfinite(value)) ++median.below;
-                    else if (value >= median.low && value <= median.high) median.near.push_back(value);
+                    if (value < median.lowest && std::isfinite(value)) ++median.countBelow;
+                    else if (value >= median.lowest && value <= median.highest) median.nearValues.push_back(value);
                 });
             });
         }
     }
 
-    std::vector<Median> all_;
+    std::vector<Median> medians_;
 };
 
 // Scans the file without uncommitted edits: somebody who paints would otherwise wait for a scan after each stroke.
@@ -130,15 +130,15 @@ std::vector<BandScan> scan(const std::shared_ptr<RasterSource>& file, int32_t fi
         const std::vector<BandStatistics> all = scanStatistics({file, first, count}, {.stepX = step, .stepY = step});
         std::optional<Medians> medians;
         if (step == 1) medians.emplace(SourceBands{file, first, count}, all);
-        for (const BandStatistics& found : all) {
+        for (const BandStatistics& bandStatistics : all) {
             BandScan& band = scans.emplace_back(BandScan{.revision = revision});
-            if (!found.isValid()) continue;
-            band.statistics = {found.running.minimum, found.running.maximum, found.mean, found.deviation,
-                               found.sampleCount};
-            band.statistics->median = medians ? medians->of(scans.size() - 1) : found.median();
+            if (!bandStatistics.isValid()) continue;
+            band.statistics = {bandStatistics.running.minimum, bandStatistics.running.maximum, bandStatistics.mean,
+                               bandStatistics.deviation, bandStatistics.sampleCount};
+            band.statistics->median = medians ? medians->of(scans.size() - 1) : bandStatistics.median();
             band.statistics->isApproximate = step > 1;
             band.statistics->skipX = band.statistics->skipY = step;
-            band.histogram = withBins(histogramOf(found), usualBins);
+            band.histogram = withBins(histogramOf(bandStatistics), usualBins);
         }
     } catch (const Failure& failure) {
         if (failure.code() == E_CANCELLED) fail(E_SCAN_STOPPED, "The statistics weren't computed to the end.");
@@ -153,28 +153,28 @@ void computeStatistics(const std::shared_ptr<RasterSource>& file, std::span<cons
     // Files often interleave the bands pixel by pixel, so as many bands are read at once as memory allows.
     const auto info = file->info();
     const int64_t bandBytes = int64_t{std::min(info->columns, 4096)} * 256 * bytesPerPixel(info->type());
-    const auto together = static_cast<int32_t>(std::clamp<int64_t>((int64_t{256} << 20) / bandBytes, 16, 1024));
-    std::vector<StatisticsOfBand> found;
+    const auto bandsAtOnce = static_cast<int32_t>(std::clamp<int64_t>((int64_t{256} << 20) / bandBytes, 16, 1024));
+    std::vector<StatisticsOfBand> statistics;
     uint64_t revision = 0;
     for (int turns = 3; turns > 0 && revision != file->revision(); --turns) {  // others may write meanwhile
         revision = file->revision();
-        found.clear();
+        statistics.clear();
         for (size_t i = 0; i < bands.size();) {
             const int32_t first = bands[i];
             int32_t count = 0;
-            while (i < bands.size() && count < together && bands[i] == first + count) {
+            while (i < bands.size() && count < bandsAtOnce && bands[i] == first + count) {
                 ++i;
                 ++count;
             }
             int32_t band = first;
             for (BandScan& one : scan(file, first, count, step)) {
-                if (one.statistics) found.push_back({band, *one.statistics, std::move(one.histogram)});
+                if (one.statistics) statistics.push_back({band, *one.statistics, std::move(one.histogram)});
                 ++band;
             }
         }
     }
-    if (!found.empty()) file->setStatistics(found);
-    if (found.size() < bands.size()) fail(E_FAIL, "A band has no valid pixels.");
+    if (!statistics.empty()) file->setStatistics(statistics);
+    if (statistics.size() < bands.size()) fail(E_FAIL, "A band has no valid pixels.");
 }
 
 void keepInCatalog(IUnknown* dataset) {
@@ -200,7 +200,7 @@ std::shared_ptr<const BandScan> RasterBand::lastScan() const {
 }
 
 // No lock is held during the scan: it calls hosts, and they may ask the band in turn.
-std::shared_ptr<const BandScan> RasterBand::scanned() {
+std::shared_ptr<const BandScan> RasterBand::scanOfBand() {
     if (auto last = lastScan()) return last;
     auto fresh = std::make_shared<const BandScan>(std::move(scan(file(), number(), 1)[0]));
     const std::lock_guard lock(state_->scanMutex);
@@ -225,7 +225,7 @@ HRESULT RasterBand::get_Statistics(IRasterStatistics** statistics) {
     return guarded(statistics, [&] {
         file()->follow();
         std::optional<StoredStatistics> found = info().statistics;
-        if (!found) found = scanned()->statistics;
+        if (!found) found = scanOfBand()->statistics;
         return found ? give(statistics, statisticsObject(*found, this)) : S_FALSE;
     });
 }
@@ -233,7 +233,7 @@ HRESULT RasterBand::get_Histogram(IRasterHistogram** histogram) {
     return guarded(histogram, [&] {
         file()->follow();
         std::optional<BandHistogram> found = file()->histogram(number());
-        if (!found) found = scanned()->histogram;
+        if (!found) found = scanOfBand()->histogram;
         if (!found) fail(E_FAIL, "The band has no finite values to count.");
         return give(histogram, histogramObject(*found));
     });
@@ -252,27 +252,27 @@ std::string excludedText(const std::vector<double>& values) {
     return text;
 }
 StoredStatistics storedStatistics(IRasterStatistics* statistics) {
-    StoredStatistics stored;
-    check(statistics->get_Minimum(&stored.minimum));
-    check(statistics->get_Maximum(&stored.maximum));
-    check(statistics->get_Mean(&stored.mean));
-    check(statistics->get_StandardDeviation(&stored.standardDeviation));
-    check(statistics->get_SkipFactorX(&stored.skipX));
-    check(statistics->get_SkipFactorY(&stored.skipY));
-    stored.isApproximate = stored.skipX > 1 || stored.skipY > 1;
+    StoredStatistics result;
+    check(statistics->get_Minimum(&result.minimum));
+    check(statistics->get_Maximum(&result.maximum));
+    check(statistics->get_Mean(&result.mean));
+    check(statistics->get_StandardDeviation(&result.standardDeviation));
+    check(statistics->get_SkipFactorX(&result.skipX));
+    check(statistics->get_SkipFactorY(&result.skipY));
+    result.isApproximate = result.skipX > 1 || result.skipY > 1;
     double median = 0;
     check(statistics->get_Median(&median));
-    if (median == median) stored.median = median;
+    if (median == median) result.median = median;
     Variant ignored;
     check(statistics->get_IgnoredValues(ignored.out()));
-    if (ignored.isArray() || ignored.isNumber()) stored.excluded = excludedText(ignored.list<double>());
+    if (ignored.isArray() || ignored.isNumber()) result.excludedValues = excludedText(ignored.list<double>());
     if (const auto more = queryAs<IRasterStatistics2>(statistics)) {
         Variant covariances;
         check(more->get_Covariances(covariances.out()));
-        stored.covariances = covariances.list<double>();
+        result.covariances = covariances.list<double>();
     }
-    if (const auto more = queryAs<IRasterStatistics3>(statistics)) check(more->get_Count(&stored.count));
-    return stored;
+    if (const auto more = queryAs<IRasterStatistics3>(statistics)) check(more->get_Count(&result.count));
+    return result;
 }
 HRESULT RasterBand::AlterStatistics(IRasterStatistics* statistics) {
     VARIANT_BOOL valid = VARIANT_FALSE;
@@ -286,18 +286,18 @@ HRESULT RasterBand::AlterHistogram(IRasterHistogram* histogram) {
     const auto bins = queryAs<IRasterHistogramImpl>(histogram);
     if (!bins) return E_INVALIDARG;
     return guarded([&] {
-        BandHistogram stored;
+        BandHistogram bandHistogram;
         int32_t count = 0;
         Variant counts;
-        check(bins->GetRange(&count, &stored.minimum, &stored.maximum));
+        check(bins->GetRange(&count, &bandHistogram.minimum, &bandHistogram.maximum));
         check(histogram->get_Counts(counts.out()));
         const std::vector<double> given = counts.list<double>();
         for (const double one : given)
-            stored.counts.push_back(one >= 0.5 ? static_cast<uint64_t>(std::llround(one)) : 0);
-        if (stored.counts.empty()) fail(E_INVALIDARG, "This histogram has no bins.");
-        if (std::ranges::max(stored.counts) == 0 && std::ranges::max(given) > 0)
+            bandHistogram.counts.push_back(one >= 0.5 ? static_cast<uint64_t>(std::llround(one)) : 0);
+        if (bandHistogram.counts.empty()) fail(E_INVALIDARG, "This histogram has no bins.");
+        if (std::ranges::max(bandHistogram.counts) == 0 && std::ranges::max(given) > 0)
             fail(E_INVALIDARG, "This histogram has shares of 1, not counts of pixels.");
-        file()->setHistogram(number(), stored);
+        file()->setHistogram(number(), bandHistogram);
         keepInCatalog(dataset_.get());
     });
 }

@@ -56,18 +56,18 @@ std::optional<AttributeTable> RasterBand::likelyValues() const {
     const int32_t mode = setting("PseudoTableCreationMode", 0),
                   asked = setting("UniqueValueDefaultRenderer_ValuesLimit", 25),
                   most = asked < 1 || asked > 256 ? 25 : asked;
-    double least = 0, greatest = std::exp2(bitsPerPixel(band.type)) - 1;
+    double lowestValue = 0, highestValue = std::exp2(bitsPerPixel(band.type)) - 1;
     if (mode == 3 && band.statistics && !isEstimate(*band.statistics)) {
-        least = band.statistics->minimum;
-        greatest = band.statistics->maximum;
+        lowestValue = band.statistics->minimum;
+        highestValue = band.statistics->maximum;
     }
     const bool few = mode == 1   ? band.type == PT_U1
                      : mode == 2 ? band.type < PT_U8
-                     : mode == 3 ? greatest - least < most
+                     : mode == 3 ? highestValue - lowestValue < most
                                  : false;
     if (!few) return std::nullopt;
-    std::vector<int64_t> values(static_cast<size_t>(greatest - least) + 1);
-    std::iota(values.begin(), values.end(), static_cast<int64_t>(least));
+    std::vector<int64_t> values(static_cast<size_t>(highestValue - lowestValue) + 1);
+    std::iota(values.begin(), values.end(), static_cast<int64_t>(lowestValue));
     return AttributeTable{{"Value", std::move(values)}};
 }
 
@@ -97,7 +97,7 @@ HRESULT RasterBand::get_AttributeTable(ITable** table) {
 
 HRESULT RasterBand::answerOther(const Guid& id, void** out) {
     const bool isOfTable = id == ITable::iid || id == IClass::iid || id == IObjectClass::iid || id == IRasterTable::iid;
-    if (!isOfTable || !state_ || !state_->attached) return E_NOINTERFACE;
+    if (!isOfTable || !state_ || !state_->isAttached) return E_NOINTERFACE;
     VARIANT_BOOL has = VARIANT_FALSE;
     Ref<ITable> table;
     if (HasTable(&has) != S_OK || !has || get_AttributeTable(table.out()) != S_OK) return E_NOINTERFACE;
@@ -116,16 +116,16 @@ HRESULT RasterBand::get_UniqueValues(IUnknown** values) {
             return std::visit([row](const auto& cells) { return Variant(cells[row]).template as<double>(); },
                               column.cells);
         };
-        const auto made = create<IUniqueValues>(classes::UniqueValues);
-        ValueCounts& found = *valueCountsOf(made.get());
+        const auto uniqueValues = create<IUniqueValues>(classes::UniqueValues);
+        ValueCounts& counts = *valueCountsOf(uniqueValues.get());
         const size_t rows = std::visit([](const auto& cells) { return cells.size(); }, value->cells);
         for (size_t row = 0; row < rows; ++row) {
             const double one = number(*value, row);
             if (number(*count, row) == 0) continue;
             const bool fits = one == static_cast<int32_t>(std::clamp(one, -2147483648.0, 2147483647.0));
-            found.add(fits ? Variant(static_cast<int32_t>(one)) : Variant(one), number(*count, row));
+            counts.add(fits ? Variant(static_cast<int32_t>(one)) : Variant(one), number(*count, row));
         }
-        return give(values, Ref<IUnknown>(made));
+        return give(values, Ref<IUnknown>(uniqueValues));
     });
 }
 

@@ -10,7 +10,7 @@ Box2 BasicRaster::bandsExtent(bool unite) const {
     Box2 all = boxes[0];
     for (const Box2& box : boxes) {
         if (unite) all.add(box);
-        else all = all.common(box);
+        else all = all.intersection(box);
     }
     return all;
 }
@@ -32,22 +32,25 @@ double BasicRaster::largestCellSize(bool width) const {
     return largest;
 }
 
-void BasicRaster::Analysis::setExtent(Box2 to) {
-    if (!isArea(to)) {
+void BasicRaster::Analysis::setExtent(Box2 newExtent) {
+    if (!isArea(newExtent)) {
         extent = {};
         return;
     }
-    if (width > 0) to.xMax = std::max(to.xMax, to.xMin + cellsIn(to.width(), width, CellRounding::covering) * width);
+    if (width > 0)
+        newExtent.xMax = std::max(newExtent.xMax,
+                                  newExtent.xMin + cellsIn(newExtent.width(), width, CellRounding::covering) * width);
     if (height > 0)
-        to.yMax = std::max(to.yMax, to.yMin + cellsIn(to.height(), height, CellRounding::covering) * height);
-    extent = to;
+        newExtent.yMax = std::max(
+            newExtent.yMax, newExtent.yMin + cellsIn(newExtent.height(), height, CellRounding::covering) * height);
+    extent = newExtent;
 }
 
-BasicRaster::Analysis BasicRaster::analysisOf(const RasterSettings& said) const {
+BasicRaster::Analysis BasicRaster::analysisOf(const RasterSettings& settings) const {
     Analysis analysis;
-    const Box2 area = said.analysisExtent ? areaIn(*said.analysisExtent, place_.reference)
-                      : bands_.empty()    ? Box2()
-                                          : bandsExtent(false);
+    const Box2 area = settings.analysisExtent ? areaIn(*settings.analysisExtent, place_.reference)
+                      : bands_.empty()        ? Box2()
+                                              : bandsExtent(false);
     const auto cellOf = [&](const RasterSettings::Length& length) {
         double width = length.size, height = length.size;
         if (!moves(length.reference, place_.reference)) return std::pair(width, height);
@@ -57,9 +60,9 @@ BasicRaster::Analysis BasicRaster::analysisOf(const RasterSettings& said) const 
         return std::pair(width, height);
     };
     // A cell size that was set for one side applies to both.
-    if (said.analysisWidth || said.analysisHeight) {
-        analysis.width = cellOf(said.analysisWidth ? *said.analysisWidth : *said.analysisHeight).first;
-        analysis.height = cellOf(said.analysisHeight ? *said.analysisHeight : *said.analysisWidth).second;
+    if (settings.analysisWidth || settings.analysisHeight) {
+        analysis.width = cellOf(settings.analysisWidth ? *settings.analysisWidth : *settings.analysisHeight).first;
+        analysis.height = cellOf(settings.analysisHeight ? *settings.analysisHeight : *settings.analysisWidth).second;
     } else if (isArea(area) && !bands_.empty()) {
         analysis.width = largestCellSize(true);
         analysis.height = largestCellSize(false);

@@ -35,20 +35,20 @@ int32_t cellAt(double place) {
 
 HRESULT BasicRaster::Read(IPnt* topLeft, IPixelBlock* block) {
     if (!block) return E_POINTER;
-    return evaluated([&] {
+    return whenEvaluated([&] {
         const auto [x, y] = coordsOf(topLeft);
         int32_t width = 0, height = 0;
         check(block->get_Width(&width));
         check(block->get_Height(&height));
         // Small reads are too quick to be cancelled. A read on behalf of another one is cancelled by its caller.
         std::optional<RasterStatusHelper> status;
-        std::optional<StillWanted> asking;
+        std::optional<StillWanted> cancelCheck;
         if (int64_t{width} * height > 4096 && !StillWanted::ofThisThread()) {
             status.emplace();
-            asking.emplace([&] { status->FireSteps(0); });
+            cancelCheck.emplace([&] { status->FireSteps(0); });
         }
         const auto checkAsked = [&] {
-            if (asking) asking->check();
+            if (cancelCheck) cancelCheck->check();
         };
         try {
             readPixels(cellAt(x), cellAt(y), -1, block);
@@ -62,7 +62,7 @@ HRESULT BasicRaster::Read(IPnt* topLeft, IPixelBlock* block) {
 
 BandOfRaster BasicRaster::bandOf(size_t index) const {
     BandOfRaster band{pixelsOf(bands_[index].get()), std::nullopt, bandTransforms_[index].xform};
-    const auto own = band.shape->bands.at(static_cast<size_t>(band.pixels.first - 1)).noData;
+    const auto own = band.shape->bands.at(static_cast<size_t>(band.pixels.firstBand - 1)).noData;
     if (!settings_.noData) return band;
     band.noData = noDataOf(*settings_.noData, static_cast<int32_t>(index));
     band.keepsNoData = band.noData || !own;
@@ -79,13 +79,13 @@ OpenPixels BasicRaster::view(const GridGeometry& grid) {
     const std::lock_guard turn(renewing_);
     std::vector<BandOfRaster> bands;
     for (size_t i = 0; i < bands_.size(); ++i) bands.push_back(bandOf(i));
-    const View now = viewIn(grid);
+    const View currentView = viewIn(grid);
     const FilterState filter = FilterState::of(filter_.get());
-    if (view_ && view_->shape()->grid == grid && view_->shape()->reference == now.reference &&
-        now.method == viewedMethod_ && filter == viewedFilter_ && bands == viewedBands_)
+    if (view_ && view_->shape()->grid == grid && view_->shape()->reference == currentView.reference &&
+        currentView.method == viewedMethod_ && filter == viewedFilter_ && bands == viewedBands_)
         return view_;
-    const auto plain = std::make_shared<RasterView>(now, bands, type());
-    view_ = sourceOver(plain, filter_.get(), now.method);
+    const auto plainView = std::make_shared<RasterView>(currentView, bands, type());
+    view_ = sourceOver(plainView, filter_.get(), currentView.method);
     if (!view_) {
         if (const auto told = filter_.query<IPixelFilter3>()) {
             keepsPlace_ = true;  // the filter asks for the grid that is being read
@@ -93,9 +93,9 @@ OpenPixels BasicRaster::view(const GridGeometry& grid) {
             keepsPlace_ = false;
             check(prepared);
         }
-        view_ = blocksThrough(filter_.get(), plain);
+        view_ = blocksThrough(filter_.get(), plainView);
     }
-    viewedMethod_ = now.method;
+    viewedMethod_ = currentView.method;
     viewedFilter_ = filter;
     viewedBands_ = std::move(bands);
     return view_;
@@ -106,15 +106,15 @@ void BasicRaster::readPixels(int32_t column, int32_t row, int32_t band, IPixelBl
     for (int turns = 3; turns > 0; --turns) {
         const uint64_t moves = RasterSource::moves();
         OpenPixels pixels;
-        size_t wanted = 1;
+        size_t planeCount = 1;
         {
             const std::lock_guard turn(renewing_);  // nobody moves the raster meanwhile
             pixels = view(grid());
-            if (band < 0) wanted = bands_.size();
+            if (band < 0) planeCount = bands_.size();
         }
         try {
             pixels->readFrom(std::max(band, 0) + 1, column, row,
-                             std::span(planes).first(std::min(wanted, planes.size())));
+                             std::span(planes).first(std::min(planeCount, planes.size())));
         } catch (const Failure&) {
             if (turns == 1 || moves == RasterSource::moves()) throw;
         }
@@ -126,7 +126,7 @@ void BasicRaster::readPixels(int32_t column, int32_t row, int32_t band, IPixelBl
 std::optional<double> BasicRaster::valueAt(Coord place) {
     if (bands_.empty()) return std::nullopt;
     const BandOfRaster band = bandOf(0);
-    if (!scaled_ || scaled_->first != band) scaled_.emplace(band, scaleOf(bands_[0]));
+    if (!scaledBand_ || scaledBand_->first != band) scaledBand_.emplace(band, scaleOf(bands_[0]));
     const GridGeometry all = grid();
     place = ontoCells(all, place);
     const OwnedPlane pixel(1, 1, PT_F64);
@@ -136,14 +136,14 @@ std::optional<double> BasicRaster::valueAt(Coord place) {
     around.method = ResampleBilinear;
     RasterView(around, {band}, PT_F64).readFrom(1, 0, 0, {&pixel.plane(), 1});
     const double value = pixel.plane().as<double>().at(0, 0);  // files may use not-a-number for unknown values
-    const auto [factor, offset] = scaled_->second;
-    return pixel.plane().valid.isValid(0) && !std::isnan(value) ? std::optional(value * factor + offset) : std::nullopt;
+    const auto [factor, offset] = scaledBand_->second;
+    return pixel.plane().mask.isValid(0) && !std::isnan(value) ? std::optional(value * factor + offset) : std::nullopt;
 }
 
 HRESULT BasicRaster::CreatePixelBlock(IPnt* size, IPixelBlock** block) {
     if (!size || !block) return E_POINTER;
     *block = nullptr;
-    return evaluated([&] {
+    return whenEvaluated([&] {
         const auto [width, height] = coordsOf(size);
         return give(block, newPixelBlock({static_cast<int32_t>(bands_.size()), cellAt(width), cellAt(height), type()}));
     });
@@ -169,7 +169,7 @@ rstResamplingTypes BasicRaster::shownMethod() const {
 }
 
 HRESULT BasicRaster::CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) {
-    return evaluated(cursor, [&] {
+    return whenEvaluated(cursor, [&] {
         takeOverNextPlace();
         if (blockSize) {
             const auto [width, height] = coordsOf(blockSize);
@@ -182,7 +182,7 @@ HRESULT BasicRaster::CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) {
 }
 
 HRESULT BasicRaster::GetPixelValue(int32_t band, int32_t column, int32_t row, VARIANT* value) {
-    return evaluated(value, [&] {
+    return whenEvaluated(value, [&] {
         if (band < 0 || band >= static_cast<int32_t>(bands_.size())) fail(E_INVALIDARG, "There is no such band.");
         const Ref<IPixelBlock> block = newPixelBlock({1, 1, 1, type()});
         readPixels(column, row, band, block.get());
@@ -224,7 +224,7 @@ HRESULT BasicRaster::ToMapY(int32_t row, double* y) {
 // ---- writing
 
 HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
-    return evaluated(can, [&] {
+    return whenEvaluated(can, [&] {
         Ref<IRasterDataset> dataset;
         if (bands_.empty() || get_RasterDataset(dataset.out()) != S_OK || !dataset) return S_FALSE;
         const bool takePixels = std::all_of(bands_.begin(), bands_.end(), [&](const auto& band) {
@@ -250,7 +250,7 @@ bool BasicRaster::hasCellsOfBands() const {
 
 HRESULT BasicRaster::Write(IPnt* topLeft, IPixelBlock* block) {
     if (!topLeft || !block) return E_POINTER;
-    return evaluated([&] {
+    return whenEvaluated([&] {
         const auto [x, y] = coordsOf(topLeft);
         writePixels(x, y, -1, block);
     });
@@ -258,68 +258,69 @@ HRESULT BasicRaster::Write(IPnt* topLeft, IPixelBlock* block) {
 
 void BasicRaster::noteWriting(const std::shared_ptr<RasterSource>& file) {
     const auto isIt = [&](const WrittenFile& known) { return known.file.lock() == file; };
-    if (std::ranges::none_of(written_, isIt)) written_.push_back({file, file->losses()});
+    if (std::ranges::none_of(writtenFiles_, isIt)) writtenFiles_.push_back({file, file->losses()});
 }
 
 // Flushes all bands. One that fails doesn't keep the others from being written; the first error is raised at the end.
 HRESULT BasicRaster::Refresh() {
     return guarded([&] {
-        std::exception_ptr first;
+        std::exception_ptr firstFailure;
         const auto flush = [&](auto&& work) {
             try {
                 work();
             } catch (...) {
-                if (!first) first = std::current_exception();
+                if (!firstFailure) firstFailure = std::current_exception();
             }
         };
-        for (const WrittenFile& written : std::exchange(written_, {}))
+        for (const WrittenFile& written : std::exchange(writtenFiles_, {}))
             if (const auto file = written.file.lock()) flush([&] { file->flush(written.losses); });
         for (const auto& band : bands_)
             if (const auto pixels = band.query<IRawPixels>()) flush([&] { check(pixels->Flush()); });
-        if (first) std::rethrow_exception(first);
+        if (firstFailure) std::rethrow_exception(firstFailure);
     });
 }
 
 void BasicRaster::writePixels(double column, double row, int32_t band, IPixelBlock* block) {
     if (bands_.empty() || !isArea(place_.extent)) fail(E_FAIL, "There is nothing to write into.");
     if (!hasCellsOfBands()) fail(E_FAIL, "Pixels can't be written where they aren't the cells of the bands.");
-    const GridGeometry all = grid();
+    const GridGeometry rasterGrid = grid();
     const std::vector<Plane> planes = planesOf(block);
-    const size_t from = static_cast<size_t>(std::max(band, 0)), to = band < 0 ? bands_.size() : from + 1;
-    if (planes.size() < to - from) fail(E_INVALIDARG, "The block has fewer planes than the raster has bands.");
+    const size_t firstBand = static_cast<size_t>(std::max(band, 0)), to = band < 0 ? bands_.size() : firstBand + 1;
+    if (planes.size() < to - firstBand) fail(E_INVALIDARG, "The block has fewer planes than the raster has bands.");
     // Files with different origins have the block at different columns and rows, and some may not reach that far.
     const auto cornerIn = [&](const Box2& own) {
-        return Coord{std::floor(column + (place_.extent.xMin - own.xMin) / all.cellWidth + 0.5),
-                     std::floor(row + (own.yMax - place_.extent.yMax) / all.cellHeight + 0.5)};
+        return Coord{std::floor(column + (place_.extent.xMin - own.xMin) / rasterGrid.cellWidth + 0.5),
+                     std::floor(row + (own.yMax - place_.extent.yMax) / rasterGrid.cellHeight + 0.5)};
     };
     const auto isTouched = [&](const Box2& own) {
         const auto [x, y] = cornerIn(own);
-        return x + planes[0].width > 0 && y + planes[0].height > 0 && x < std::round(own.width() / all.cellWidth) &&
-               y < std::round(own.height() / all.cellHeight);
+        return x + planes[0].width > 0 && y + planes[0].height > 0 &&
+               x < std::round(own.width() / rasterGrid.cellWidth) &&
+               y < std::round(own.height() / rasterGrid.cellHeight);
     };
     std::vector<Box2> places;
-    for (const auto& one : bands_) places.push_back(placeOf(one.get()).extent);
-    const bool isAnyTouched = std::any_of(places.begin() + static_cast<ptrdiff_t>(from),
+    for (const auto& rasterBand : bands_) places.push_back(placeOf(rasterBand.get()).extent);
+    const bool isAnyTouched = std::any_of(places.begin() + static_cast<ptrdiff_t>(firstBand),
                                           places.begin() + static_cast<ptrdiff_t>(to), isTouched);
-    for (size_t i = from; i < to;) {
+    for (size_t i = firstBand; i < to;) {
         const auto [x, y] = cornerIn(places[i]);
         if (isAnyTouched && !isTouched(places[i])) {
             ++i;
             continue;
         }
-        const std::span<const Plane> left = std::span(planes).subspan(i - from, to - i);
-        if (const Ref<RasterBand> own = implementation<RasterBand>(bands_[i].get())) {
+        const std::span<const Plane> left = std::span(planes).subspan(i - firstBand, to - i);
+        if (const Ref<RasterBand> ownBand = implementation<RasterBand>(bands_[i].get())) {
             // Successive bands of a file are written together, as they may share a mask.
-            const auto follows = [&, file = own->file()](size_t next) {
+            const auto follows = [&, file = ownBand->file()](size_t next) {
                 const Ref<RasterBand> other = implementation<RasterBand>(bands_[next].get());
-                return other && other->file() == file && places[next] == places[i] && !own->isStashing() &&
-                       !other->isStashing() && other->number() == own->number() + static_cast<int32_t>(next - i);
+                return other && other->file() == file && places[next] == places[i] && !ownBand->isStashing() &&
+                       !other->isStashing() && other->number() == ownBand->number() + static_cast<int32_t>(next - i);
             };
-            noteWriting(own->file());
+            noteWriting(ownBand->file());
             size_t end = i + 1;
             while (end < to && follows(end)) ++end;
-            if (end == i + 1) own->writePixels(x, y, left[0]);
-            else writeInside(*own->file(), own->number(), x, y, left.first(end - i));
+            if (end == i + 1) ownBand->writePixels(x, y, left[0]);
+            else writeInside(*ownBand->file(), ownBand->number(), x, y, left.first(end - i));
             i = end;
             continue;
         }

@@ -11,36 +11,38 @@
 namespace vexa {
 namespace {
 
-BandTransforms transformsOf(Ref<IGeodataXform> whole, const SpatialReference& own,
+BandTransforms transformsOf(Ref<IGeodataXform> wholeXform, const SpatialReference& ownReference,
                             IGeoTransformationOperationSet* transformations) {
-    const TransformChain chain = TransformChain::of(whole.get());
-    if (chain.steps.empty()) return {nullptr, nullptr, own, own};
-    const SpatialReference reference = referenceBehind(whole.get(), own);
-    const auto last = chain.steps.back().query<ICoordinateXform2>();
-    if (!last || chain.approximation) return {whole, whole, reference, reference};
-    Ref<IGeoTransformationOperationSet> chosen;
+    const TransformChain chain = TransformChain::of(wholeXform.get());
+    if (chain.steps.empty()) return {nullptr, nullptr, ownReference, ownReference};
+    const SpatialReference reference = referenceBehind(wholeXform.get(), ownReference);
+    const auto lastStep = chain.steps.back().query<ICoordinateXform2>();
+    if (!lastStep || chain.approximation) return {wholeXform, wholeXform, reference, reference};
+    Ref<IGeoTransformationOperationSet> chosenTransformations;
     Ref<ISpatialReference> input, output;
     VARIANT_BOOL movesHeights = VARIANT_FALSE;
-    check(last->get_GeoTransformations(chosen.out()));
-    check(last->get_InputSpatialReference(input.out()));
-    check(last->get_SpatialReference(output.out()));
-    if (const auto heights = last.query<IVCSXform>()) check(heights->get_UseVCS(&movesHeights));
+    check(lastStep->get_GeoTransformations(chosenTransformations.out()));
+    check(lastStep->get_InputSpatialReference(input.out()));
+    check(lastStep->get_SpatialReference(output.out()));
+    if (const auto heights = lastStep.query<IVCSXform>()) check(heights->get_UseVCS(&movesHeights));
     const TransformChain before{{chain.steps.begin(), chain.steps.end() - 1}, nullptr};
-    const Ref<IGeodataXform> xform = before.steps.empty() ? nullptr : before.whole();
-    const SpatialReference side = referenceBehind(xform.get(), own);
+    const Ref<IGeodataXform> xform = before.steps.empty() ? nullptr : before.combinedXform();
+    const SpatialReference side = referenceBehind(xform.get(), ownReference);
     // A SpatialReference doesn't tell whether its longitudes begin at -180 or at 0, so a step that changes their range
     // has to stay a transform. Longitudes that are computed from a projected map begin at -180.
     const double left = side.isGeographic() ? referenceOf(input.get()).leftLongitude : -180;
     const bool movesLongitudes = reference.isGeographic() && left != referenceOf(output.get()).leftLongitude;
     const bool isPlain = !movesHeights && !movesLongitudes && !output.query<IImageCoordinateSystem>() &&
-                         (!chosen || sameObject(chosen.get(), transformations)) && systemOf(input.get()).sameAs(side);
-    return isPlain ? BandTransforms{whole, xform, side, reference} : BandTransforms{whole, whole, reference, reference};
+                         (!chosenTransformations || sameObject(chosenTransformations.get(), transformations)) &&
+                         systemOf(input.get()).sameAs(side);
+    return isPlain ? BandTransforms{wholeXform, xform, side, reference}
+                   : BandTransforms{wholeXform, wholeXform, reference, reference};
 }
 
 }  // namespace
 
-RasterPlace RasterPlace::fitted(const SpatialReference& reference, const Box2& extent, double cellWidth,
-                                double cellHeight) {
+RasterPlace RasterPlace::fittedTo(const SpatialReference& reference, const Box2& extent, double cellWidth,
+                                  double cellHeight) {
     GridGeometry cells = GridGeometry::fitted(extent, cellWidth, cellHeight);
     cells.columns = std::max(cells.columns, 1);
     cells.rows = std::max(cells.rows, 1);
@@ -58,45 +60,47 @@ RasterPlace PlacedParts::fittedIn(const SpatialReference& reference) const {
     const Box2 extent = extentIn(reference);
     if (!isArea(extent)) fail(E_FAIL, "The raster can't be shown in this reference.");
     const auto [width, height] = cellIn(reference);
-    return RasterPlace::fitted(reference, extent, width, height);
+    return RasterPlace::fittedTo(reference, extent, width, height);
 }
 
 Box2 areaIn(const RasterSettings::Area& area, const SpatialReference& reference) {
     return moves(area.reference, reference) ? projected(area.box, Projection(area.reference, reference)) : area.box;
 }
 
-RasterPlace placeOf(const PlacedParts& parts, const RasterSettings& said) {
-    RasterPlace place{said.reference.value_or(parts.reference), {}, said.columns.value_or(0), said.rows.value_or(0)};
-    if (said.extent) place.extent = areaIn(*said.extent, place.reference);
-    if (!parts.isEmpty() && !(said.extent && said.columns && said.rows)) {
-        const RasterPlace own = parts.own ? *parts.own : parts.fittedIn(place.reference);
-        if (!said.columns) place.columns = own.columns;
-        if (!said.rows) place.rows = own.rows;
-        if (!said.extent)
+RasterPlace placeOf(const PlacedParts& parts, const RasterSettings& settings) {
+    RasterPlace place{
+        settings.reference.value_or(parts.reference), {}, settings.columns.value_or(0), settings.rows.value_or(0)};
+    if (settings.extent) place.extent = areaIn(*settings.extent, place.reference);
+    if (!parts.isEmpty() && !(settings.extent && settings.columns && settings.rows)) {
+        const RasterPlace own = parts.ownPlace ? *parts.ownPlace : parts.fittedIn(place.reference);
+        if (!settings.columns) place.columns = own.columns;
+        if (!settings.rows) place.rows = own.rows;
+        if (!settings.extent)
             place.extent = moves(own.reference, place.reference) ? parts.extentIn(place.reference) : own.extent;
     }
-    if ((said.extent || !parts.isEmpty()) && !isArea(place.extent))
+    if ((settings.extent || !parts.isEmpty()) && !isArea(place.extent))
         fail(E_FAIL, "The raster can't be shown in this reference.");
     return place;
 }
 
-std::vector<BandTransforms> transformsOfBands(const std::vector<Ref<IRasterBand>>& bands, const RasterSettings& said) {
-    std::vector<BandTransforms> all;
-    Ref<IRasterDataset> last;
+std::vector<BandTransforms> transformsOfBands(const std::vector<Ref<IRasterBand>>& bands,
+                                              const RasterSettings& settings) {
+    std::vector<BandTransforms> transforms;
+    Ref<IRasterDataset> lastDataset;
     for (const auto& band : bands) {
         Ref<IRasterDataset> dataset;
         check(band->get_RasterDataset(dataset.out()));
-        if (dataset && sameObject(dataset.get(), last.get())) {
-            all.push_back(all.back());
+        if (dataset && sameObject(dataset.get(), lastDataset.get())) {
+            transforms.push_back(transforms.back());
             continue;
         }
         Ref<IGeodataXform> own;
-        if (said.xform) own = *said.xform;
+        if (settings.xform) own = *settings.xform;
         else if (const auto placed = band.query<IGeoDataset2>()) check(placed->get_GeodataXform(own.out()));
-        all.push_back(transformsOf(own, placeOf(band.get()).reference, said.transformations.get()));
-        last = std::move(dataset);
+        transforms.push_back(transformsOf(own, placeOf(band.get()).reference, settings.transformations.get()));
+        lastDataset = std::move(dataset);
     }
-    return all;
+    return transforms;
 }
 
 int32_t referenceBandOf(const std::vector<BandTransforms>& transforms) {
@@ -110,8 +114,8 @@ PlacedParts partsOf(const std::vector<Ref<IRasterBand>>& bands, const std::vecto
     if (bands.empty()) return {};
     std::vector<BandPlace> places;
     for (const auto& band : bands) places.push_back(placeOf(band.get()));
-    const BandTransforms& first = transforms[static_cast<size_t>(referenceBandOf(transforms))];
-    PlacedParts parts{first.reference, {}, {}, {}};
+    const BandTransforms& firstTransforms = transforms[static_cast<size_t>(referenceBandOf(transforms))];
+    PlacedParts parts{firstTransforms.reference, {}, {}, {}};
     parts.extentsIn = [places, transforms, transformations](const SpatialReference& reference) {
         std::vector<Box2> all;
         for (size_t i = 0; i < places.size(); ++i)
@@ -126,15 +130,15 @@ PlacedParts partsOf(const std::vector<Ref<IRasterBand>>& bands, const std::vecto
     bool isOneGrid = true, isOneReference = true;
     for (size_t i = 0; i < bands.size(); ++i) {
         isOneGrid &= !transforms[i].xform && places[i] == places[0];
-        isOneReference &= !moves(transforms[i].side, first.side);
+        isOneReference &= !moves(transforms[i].side, firstTransforms.side);
     }
     if (isOneGrid) {
-        parts.own = {first.side, places[0].extent, 0, 0};
+        parts.ownPlace = {firstTransforms.side, places[0].extent, 0, 0};
         const auto properties = bands[0].query<IRasterProps>();
-        check(properties->get_Width(&parts.own->columns));
-        check(properties->get_Height(&parts.own->rows));
+        check(properties->get_Width(&parts.ownPlace->columns));
+        check(properties->get_Height(&parts.ownPlace->rows));
     } else if (isOneReference) {
-        parts.own = parts.fittedIn(first.side);
+        parts.ownPlace = parts.fittedIn(firstTransforms.side);
     }
     parts.bands = std::move(places);
     return parts;
@@ -143,7 +147,7 @@ PlacedParts partsOf(const std::vector<Ref<IRasterBand>>& bands, const std::vecto
 Ref<IGeodataXform> transformInto(const SpatialReference& map, const BandTransforms& band,
                                  IGeoTransformationOperationSet* transformations) {
     if (!moves(band.reference, map)) {
-        if (band.whole) return band.whole;
+        if (band.wholeXform) return band.wholeXform;
         const auto identity = create<IGeodataXform>(classes::IdentityXform);
         check(identity->putref_SpatialReference(newReference(map).get()));
         return identity;
@@ -154,7 +158,7 @@ Ref<IGeodataXform> transformInto(const SpatialReference& map, const BandTransfor
     check(projection->putref_GeoTransformations(transformations));
     TransformChain chain = TransformChain::of(band.xform.get());
     chain.append(projection.get());
-    return chain.whole();
+    return chain.combinedXform();
 }
 
 }  // namespace vexa

@@ -18,14 +18,14 @@ struct RasterPlace {
     bool operator==(const RasterPlace&) const = default;
 
     // The extent with cells of about this size, at least one.
-    static RasterPlace fitted(const SpatialReference& reference, const Box2& extent, double cellWidth,
-                              double cellHeight);
+    static RasterPlace fittedTo(const SpatialReference& reference, const Box2& extent, double cellWidth,
+                                double cellHeight);
 };
 
 // The parts that a raster is made of: bands, or the images of a mosaic.
 struct PlacedParts {
-    SpatialReference reference;      // in which they show by default
-    std::optional<RasterPlace> own;  // the place of all together, if they share a reference
+    SpatialReference reference;           // in which they show by default
+    std::optional<RasterPlace> ownPlace;  // the place of all together, if they share a reference
     // The extent of each part in a reference; empty for a part that can't be projected into it.
     std::function<std::vector<Box2>(const SpatialReference&)> extentsIn;
     std::function<std::pair<double, double>(const SpatialReference&)> cellIn;  // cell size of the first part
@@ -39,17 +39,18 @@ struct PlacedParts {
 
 // The raster keeps the number of columns and rows that its parts have in their own reference, whatever reference and
 // extent it is given. Raises E_FAIL when the parts can't be shown as the settings want.
-RasterPlace placeOf(const PlacedParts& parts, const RasterSettings& said);
+RasterPlace placeOf(const PlacedParts& parts, const RasterSettings& settings);
 Box2 areaIn(const RasterSettings::Area& area, const SpatialReference& reference);
 
 // The transforms from the cells of a band to the map.
 struct BandTransforms {
-    Ref<IGeodataXform> whole;          // null: the cells lie in map coordinates
-    Ref<IGeodataXform> xform;          // `whole` without a projection at its end
-    SpatialReference side, reference;  // the references into which `xform` and `whole` lead
+    Ref<IGeodataXform> wholeXform;     // null: the cells lie in map coordinates
+    Ref<IGeodataXform> xform;          // `wholeXform` without a projection at its end
+    SpatialReference side, reference;  // the references into which `xform` and `wholeXform` lead
 };
 // Bands of one dataset share their transforms.
-std::vector<BandTransforms> transformsOfBands(const std::vector<Ref<IRasterBand>>& bands, const RasterSettings& said);
+std::vector<BandTransforms> transformsOfBands(const std::vector<Ref<IRasterBand>>& bands,
+                                              const RasterSettings& settings);
 PlacedParts partsOf(const std::vector<Ref<IRasterBand>>& bands, const std::vector<BandTransforms>& transforms,
                     const Ref<IGeoTransformationOperationSet>& transformations);
 // The index of the first band with a known reference, else 0; -1 without bands.

@@ -41,28 +41,28 @@ constexpr int32_t tileSize = 1024;
 std::vector<std::string> optionsOf(IRasterStorageDef* storage, const RasterFormat& format) {
     const bool tiff = format.driver == "GTiff", cog = format.driver == "COG";
     if (!storage) return {};
-    Bstr more, compression;
-    check(storage->get_CreationOptions(more.out()));
-    std::vector<std::string> options = splitList(more.str(), " ");
+    Bstr creationOptions, compression;
+    check(storage->get_CreationOptions(creationOptions.out()));
+    std::vector<std::string> options = splitList(creationOptions.str(), " ");
     check(storage->get_CompressionType(compression.out()));
     const std::string name = compression.str();
     if (format.driver == "HFA" && !name.empty())  // the format has only one kind of compression
         options.push_back(std::string("COMPRESSED=") + (name == "NONE" ? "NO" : "YES"));
     int32_t quality = 0, width = 0, height = 0;
-    VARIANT_BOOL tiled = VARIANT_TRUE;
+    VARIANT_BOOL isTiled = VARIANT_TRUE;
     check(storage->get_CompressionQuality(&quality));
     // Every storage definition has a quality, so one among the format's own options counts more.
     // GDAL refuses less than 10.
     if (format.driver == "JPEG") options.insert(options.begin(), "QUALITY=" + std::to_string(std::max(quality, 10)));
     if (!tiff && !cog) return options;
-    check(storage->get_Tiled(&tiled));
+    check(storage->get_Tiled(&isTiled));
     check(storage->get_TileWidth(&width));
     check(storage->get_TileHeight(&height));
     if (!name.empty() && name != "RLE") options.push_back("COMPRESS=" + name);  // RLE belongs to another format
     if (name == "JPEG" && quality > 0)
         options.push_back((tiff ? "JPEG_QUALITY=" : "QUALITY=") + std::to_string(quality));
-    if (tiff && !tiled) options.push_back("TILED=NO");
-    if (tiff && tiled && width > 0 && height > 0) {
+    if (tiff && !isTiled) options.push_back("TILED=NO");
+    if (tiff && isTiled && width > 0 && height > 0) {
         options.push_back("BLOCKXSIZE=" + std::to_string(width));
         options.push_back("BLOCKYSIZE=" + std::to_string(height));
     }
@@ -87,8 +87,8 @@ void buildPyramids(RasterSource& source, IRasterStorageDef* storage) {
 // Whether the first band's values come from its file unchanged by any filter.
 bool keepsValues(const PixelSource& pixels) {
     Origin origin = pixels.originOf(1);
-    while (origin.source && origin.kept == Kept::values) origin = origin.source->originOf(origin.band);
-    return origin.kept == Kept::values;
+    while (origin.source && origin.keptProperties == Kept::values) origin = origin.source->originOf(origin.band);
+    return origin.keptProperties == Kept::values;
 }
 
 // Whether the grid shows the whole image, up to one cell at its edges.
@@ -98,13 +98,13 @@ bool isWhole(const GridGeometry& shown, const GridGeometry& image) {
 }
 
 // Copies the XMP metadata of a photo, which holds facts that the EXIF lacks, such as the flying height.
-void copyXmp(const RasterSource& photo, const RasterSource& made) {
+void copyXmp(const RasterSource& photo, const RasterSource& copy) {
     constexpr auto domain = "xml:XMP";
     CPLStringList notes;
     photo.use([&](GDALDataset& dataset) { notes = CSLDuplicate(dataset.GetMetadata(domain)); });
     if (notes.empty()) return;
     try {
-        changeFile(made.path(),
+        changeFile(copy.path(),
                    {.make = [&](GDALDataset& dataset) { return dataset.SetMetadata(notes.List(), domain); },
                     .isThere = [&](GDALDataset& dataset) { return dataset.GetMetadata(domain) != nullptr; }});
     } catch (const Failure& failure) {  // the pixels are worth more than the metadata
@@ -119,13 +119,13 @@ bool isForPictures(const RasterFormat& format, IRasterStorageDef* storage) {
 }
 
 // The grid in which a raster is saved. Rasters of the whole globe are fitted to the globe's grid.
-GridGeometry savedGrid(const GridGeometry& own, const SpatialReference& reference) {
+GridGeometry savedGrid(const GridGeometry& rasterGrid, const SpatialReference& reference) {
     const Ref<ISpatialReference> system = newReference(reference);
-    const Ref<IEnvelope> extent = newEnvelope(own.extent(), system.get());
-    int32_t columns = own.columns, rows = own.rows;
+    const Ref<IEnvelope> extent = newEnvelope(rasterGrid.extent(), system.get());
+    int32_t columns = rasterGrid.columns, rows = rasterGrid.rows;
     const auto globe = create<IGlobeRasterDef>(classes::GlobeRasterDef);
     const bool isGlobe = check(globe->AdjustExtent(system.get(), extent.get(), &columns, &rows)) == S_OK;
-    return isGlobe ? GridGeometry::divided(boxOf(extent.get()), columns, rows) : own;
+    return isGlobe ? GridGeometry::divided(boxOf(extent.get()), columns, rows) : rasterGrid;
 }
 
 }  // namespace
@@ -144,30 +144,31 @@ std::pair<std::shared_ptr<RasterSource>, CellWindow> BasicRaster::plainSource() 
     if (savedGrid(grid(), place_.reference) != grid()) return {};
     if (!source || filter_ || settings_.noData) return {};
     const auto info = source->info();
-    if (bandTransforms_[0].whole) {
+    if (bandTransforms_[0].wholeXform) {
         // An image with a transform can be copied only as a whole and in its own place: the copy keeps its cells and
         // the transform.
-        const RasterPlace all = placeOf(parts_, {});
+        const RasterPlace partsPlace = placeOf(parts_, {});
         const double near = 1e-6 * grid().cellWidth;
-        const bool same = !settings_.xform && all.columns == place_.columns && all.rows == place_.rows &&
-                          all.extent.grown(near, near).holds(place_.extent) &&
-                          place_.extent.grown(near, near).holds(all.extent) && info->bands.size() == bands_.size() &&
-                          all.reference.isKnown() == place_.reference.isKnown() &&
-                          !moves(all.reference, place_.reference);
+        const bool same = !settings_.xform && partsPlace.columns == place_.columns && partsPlace.rows == place_.rows &&
+                          partsPlace.extent.grown(near, near).holds(place_.extent) &&
+                          place_.extent.grown(near, near).holds(partsPlace.extent) &&
+                          info->bands.size() == bands_.size() &&
+                          partsPlace.reference.isKnown() == place_.reference.isKnown() &&
+                          !moves(partsPlace.reference, place_.reference);
         if (!same) return {};
         return {source, {0, 0, info->columns, info->rows}};
     }
     // Computed datasets are read as pixels, as they are resampled by this raster's method.
     if (info->driver == computedRasterDriver) return {};
-    const GridGeometry own = info->grid(), shown = grid();
-    const Coord corner = own.cellsAt({shown.left, shown.top});
-    const CellWindow all{0, 0, own.columns, own.rows},
-        part{std::llround(corner.x), std::llround(corner.y), shown.columns, shown.rows};
+    const GridGeometry fileGrid = info->grid(), shownGrid = grid();
+    const Coord corner = fileGrid.cellsAt({shownGrid.left, shownGrid.top});
+    const CellWindow fileWindow{0, 0, fileGrid.columns, fileGrid.rows},
+        part{std::llround(corner.x), std::llround(corner.y), shownGrid.columns, shownGrid.rows};
     const bool sameCells = std::abs(corner.x - static_cast<double>(part.column)) < 1e-6 &&
                            std::abs(corner.y - static_cast<double>(part.row)) < 1e-6 &&
-                           std::abs(own.cellWidth / shown.cellWidth - 1) < 1e-9 &&
-                           std::abs(own.cellHeight / shown.cellHeight - 1) < 1e-9;
-    const bool isPlain = sameCells && part.common(all) == part && info->bands.size() == bands_.size() &&
+                           std::abs(fileGrid.cellWidth / shownGrid.cellWidth - 1) < 1e-9 &&
+                           std::abs(fileGrid.cellHeight / shownGrid.cellHeight - 1) < 1e-9;
+    const bool isPlain = sameCells && part.intersection(fileWindow) == part && info->bands.size() == bands_.size() &&
                          info->gridReference().sameAs(place_.reference);
     if (!isPlain) return {};
     return {source, part};
@@ -175,19 +176,20 @@ std::pair<std::shared_ptr<RasterSource>, CellWindow> BasicRaster::plainSource() 
 
 HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
                                            IPropertySet*, IRasterDataset** dataset) {
-    return evaluated(dataset, [&] {
+    return whenEvaluated(dataset, [&] {
         if (bands_.empty()) fail(E_FAIL, "The raster has no bands to save.");
         std::shared_ptr<RasterSource> last;
         for (const auto& band : bands_)
             if (const Ref<RasterBand> own = implementation<RasterBand>(band.get()); own && own->file() != last)
                 (last = own->file())->use([](GDALDataset&) {});  // notices here if another file has taken its place
-        const WithPresentExtent now(*this);
+        const WithPresentExtent presentExtent(*this);
         std::string path = bstrToUtf8(name);
         if (path.empty()) fail(E_INVALIDARG, "The name to save the raster under is missing.");
         const std::string formatName = bstrToUtf8(format);
         const auto byExtension = formatName.empty() ? formatOfPath(path) : std::nullopt;
-        const RasterFormat chosen = byExtension ? *byExtension : formatNamed(formatName.empty() ? "TIFF" : formatName);
-        if (formatName.empty() && extensionOf(path).empty()) path = withExtension(path, chosen.extension);
+        const RasterFormat chosenFormat =
+            byExtension ? *byExtension : formatNamed(formatName.empty() ? "TIFF" : formatName);
+        if (formatName.empty() && extensionOf(path).empty()) path = withExtension(path, chosenFormat.extension);
         std::string nameThere = path;
         Ref<IWorkspace> place(workspace);
         if (place) {
@@ -203,13 +205,13 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         const Ref<IRaster> self(static_cast<IRaster*>(this));
         const bool areOfBand = !filter_ || keepsValues(*view(grid()));
         const Colors codes =
-            isForPictures(chosen, storage) && bands_.size() == 1 && areOfBand ? colorsOf(self) : Colors();
+            isForPictures(chosenFormat, storage) && bands_.size() == 1 && areOfBand ? colorsOf(self) : Colors();
         RasterStatusHelper status;
         const Progress progress = [&](double done) {
             status.FirePosition(static_cast<int64_t>(done * 1000));
             return true;
         };
-        std::shared_ptr<RasterSource> made;
+        std::shared_ptr<RasterSource> savedFile;
         bool sameCells = false;
         const auto [source, part] = plainSource();
         const GridGeometry cells = source ? source->info()->grid() : grid();
@@ -217,11 +219,11 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
             CopyOptions options;
             // In image coordinates the copy keeps the file's own georeference.
             const bool isInImage = settings_.xform && !*settings_.xform;
-            if (!isInImage) options.place = placeToWrite(*source->info(), bandTransforms_[0].whole.get());
+            if (!isInImage) options.place = placeToWrite(*source->info(), bandTransforms_[0].wholeXform.get());
             sameCells = part == CellWindow{0, 0, source->info()->columns, source->info()->rows};
             if (!sameCells) options.part = part;
             options.type = type();
-            options.options = optionsOf(storage, chosen);
+            options.options = optionsOf(storage, chosenFormat);
             options.progress = progress;
             status.FireStart(1000, "Saving the raster...");
             if (settings_.colormap && canHaveColors()) options.colors = colorsOf(settings_.colormap.get());
@@ -231,32 +233,34 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
                 options.type.reset();
             }
             const auto shown = codes.empty() ? source : RasterSource::open(nameOf(inColors(source, codes)));
-            made = saveRaster(*shown, path, chosen, options);
+            savedFile = saveRaster(*shown, path, chosenFormat, options);
         } else if (!codes.empty()) {
             const auto shown = RasterSource::open(nameOf(inColors(pixelsOf(self.get()).source, codes)));
             status.FireStart(1000, "Saving the raster...");
-            made = saveRaster(*shown, path, chosen, {.options = optionsOf(storage, chosen), .progress = progress});
+            savedFile = saveRaster(*shown, path, chosenFormat,
+                                   {.options = optionsOf(storage, chosenFormat), .progress = progress});
         } else {
-            made = saveBlocks(path, chosen, optionsOf(storage, chosen), status);
+            savedFile = saveBlocks(path, chosenFormat, optionsOf(storage, chosenFormat), status);
         }
         status.Reset();  // pyramids report their own progress
-        buildPyramids(*made, storage);
+        buildPyramids(*savedFile, storage);
         const auto rasters = place.query<IRasterWorkspace>();
         if (!rasters) fail(E_FAIL, "The workspace holds no rasters.");
-        Ref<IRasterDataset> saved;
-        check(rasters->OpenRasterDataset(Bstr(nameThere), saved.out()));
-        if (const auto placed = saved.query<IGeoDatasetSchemaEdit2>(); placed && source && bandTransforms_[0].whole) {
+        Ref<IRasterDataset> savedDataset;
+        check(rasters->OpenRasterDataset(Bstr(nameThere), savedDataset.out()));
+        if (const auto placed = savedDataset.query<IGeoDatasetSchemaEdit2>();
+            placed && source && bandTransforms_[0].wholeXform) {
             Bstr file;
-            check(saved.query<IRasterDataset2>()->get_CompleteName(file.out()));
+            check(savedDataset.query<IRasterDataset2>()->get_CompleteName(file.out()));
             const auto info = RasterSource::open(file.str())->info();
-            if (const auto untold = transformForCompanion(*info, bandTransforms_[0].whole.get(), cells))
+            if (const auto untold = transformForCompanion(*info, bandTransforms_[0].wholeXform.get(), cells))
                 check(placed->AlterGeodataXform(untold.get()));
         }
         // A filter changes the values, so the band's own table doesn't fit them.
         Ref<ITable> table = table_;
         if (areOfBand) check(get_AttributeTable(table.out()));
-        const auto file = fileBehind(saved);  // its format may have no integer pixels
-        if (const auto edit = saved.query<IRasterDatasetEdit2>();
+        const auto file = fileBehind(savedDataset);  // its format may have no integer pixels
+        if (const auto edit = savedDataset.query<IRasterDatasetEdit2>();
             edit && table && bands_.size() == 1 && codes.empty() && isInteger(type()) && file &&
             isInteger(file->info()->type()) && fieldIndex(table.get(), "Value") >= 0) {
             // If only a part of the raster is saved, the counts of the whole are of no use for it. So a table whose
@@ -269,7 +273,7 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
             // Counts the values now, as other programs would find a table without counts.
             if (const auto counted = openValueTable(file, 1)) counted->count();
         }
-        return give(dataset, saved);
+        return give(dataset, savedDataset);
     });
 }
 
@@ -299,11 +303,11 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     if (std::ranges::all_of(shape.noDataOfBands,
                             [&](const auto& value) { return sameNoData(value, shape.noDataOfBands[0]); }))
         shape.noData = shape.noDataOfBands[0];
-    const Ref<RasterBand> first = implementation<RasterBand>(bands_[0].get());
+    const Ref<RasterBand> firstBand = implementation<RasterBand>(bands_[0].get());
     std::shared_ptr<const RasterSource> photo;
     bool isPart = false;
-    if (first && !bandTransforms_[0].whole && !place_.reference.isKnown()) {
-        const auto info = first->file()->info();
+    if (firstBand && !bandTransforms_[0].wholeXform && !place_.reference.isKnown()) {
+        const auto info = firstBand->file()->info();
         if (info->isTilted()) {
             shape.transform = info->transformOf(target);
             shape.reference = info->reference;
@@ -311,9 +315,9 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
         // A whole photo with larger pixels gets no georeference either: other programs read the camera's position from
         // the EXIF only where there is none. Scans and drawings lie in pixel coordinates and keep their cell size.
         else if (!info->transform && info->groundPoints.empty() && isWhole(target, info->grid()) &&
-                 first->file()->metadata().contains("EXIF_GPSLatitude")) {
+                 firstBand->file()->metadata().contains("EXIF_GPSLatitude")) {
             shape.transform.reset();
-            photo = first->file();
+            photo = firstBand->file();
         } else isPart = !info->transform && info->groundPoints.empty();
     }
     const OpenPixels pixels = view(target);

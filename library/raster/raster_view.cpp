@@ -29,29 +29,30 @@ std::vector<double> levelsOf(const ViewedBands& part, const View& view) {
 RasterView::RasterView(const View& view, std::vector<BandOfRaster> bands, rstPixelType type) : xform_(view.xform) {
     SourceShape shape{
         view.grid, view.reference, {}, {}, std::min(view.grid.columns, 512), std::min(view.grid.rows, 512)};
-    for (const BandOfRaster& band : bands) shown_.push_back({band.pixels.source, band.pixels.first, 1});
+    for (const BandOfRaster& band : bands) shownBands_.push_back({band.pixels.source, band.pixels.firstBand, 1});
     for (size_t i = 0; i < bands.size();) {
         SourceBands group = bands[i].pixels;
         std::vector<HoleValues> holes;
-        const size_t from = i;
+        const size_t groupStart = i;
         const auto ownNoData = [&](const BandOfRaster& band) {
-            return group.source->shape()->bands.at(static_cast<size_t>(band.pixels.first - 1)).noData;
+            return group.source->shape()->bands.at(static_cast<size_t>(band.pixels.firstBand - 1)).noData;
         };
         do holes.push_back({bands[i].noData, bands[i].keepsNoData ? std::nullopt : ownNoData(bands[i])});
-        while (++i < bands.size() && bands[i].pixels.source == group.source && bands[i].xform == bands[from].xform &&
-               bands[i].pixels.first == group.first + static_cast<int32_t>(i - from));
-        group.count = static_cast<int32_t>(i - from);
-        for (size_t k = from; k < i; ++k) {
+        while (++i < bands.size() && bands[i].pixels.source == group.source &&
+               bands[i].xform == bands[groupStart].xform &&
+               bands[i].pixels.firstBand == group.firstBand + static_cast<int32_t>(i - groupStart));
+        group.count = static_cast<int32_t>(i - groupStart);
+        for (size_t k = groupStart; k < i; ++k) {
             const auto own = bands[k].keepsNoData ? ownNoData(bands[k]) : std::nullopt;
             shape.bands.push_back({type, bands[k].noData ? bands[k].noData : own});
         }
         if (std::ranges::any_of(holes, [](const HoleValues& values) { return values.marks || values.doesnt; }))
             group = {std::make_shared<MaskedSource>(group, std::move(holes)), 1, group.count};
         View own = view;
-        if (bands[from].xform) own.xform = bands[from].xform;
+        if (bands[groupStart].xform) own.xform = bands[groupStart].xform;
         parts_.push_back(std::make_unique<const ViewedBands>(std::move(group), own));
         std::vector<double> levels = levelsOf(*parts_.back(), own);
-        if (from == 0 || levels.size() < shape.levels.size()) shape.levels = std::move(levels);
+        if (groupStart == 0 || levels.size() < shape.levels.size()) shape.levels = std::move(levels);
     }
     shape_ = std::make_shared<const SourceShape>(std::move(shape));
     mixes_ = view.method != ResampleNearest;
@@ -72,21 +73,22 @@ uint64_t RasterView::revision() const {
     return last;
 }
 
-void RasterView::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+void RasterView::readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                             Resampling resampling) const {
-    int32_t before = 1;  // the first band of the part
+    int32_t partStart = 1;  // the first band of the part
     for (const auto& part : parts_) {
-        const int32_t from = std::max(first, before),
-                      end = std::min(first + static_cast<int32_t>(planes.size()), before + part->count());
+        const int32_t from = std::max(firstBand, partStart),
+                      end = std::min(firstBand + static_cast<int32_t>(planes.size()), partStart + part->count());
         if (from < end)
-            part->read(from - before + 1, area,
-                       planes.subspan(static_cast<size_t>(from - first), static_cast<size_t>(end - from)), resampling);
-        before += part->count();
+            part->read(from - partStart + 1, area,
+                       planes.subspan(static_cast<size_t>(from - firstBand), static_cast<size_t>(end - from)),
+                       resampling);
+        partStart += part->count();
     }
     const auto last = static_cast<int32_t>(shape_->bands.size());
-    if (last > 1 && first + static_cast<int32_t>(planes.size()) > last &&
+    if (last > 1 && firstBand + static_cast<int32_t>(planes.size()) > last &&
         (mixes_ || resampling != Resampling::nearest) && colorRoleOf(*this, last) == GCI_AlphaBand)
-        endWithColors(first, area, planes, resampling);
+        endWithColors(firstBand, area, planes, resampling);
 }
 
 // Cuts the alpha band off where the colours end. Alpha is interpolated across that edge, and would show a black rim.
@@ -112,7 +114,7 @@ void RasterView::readFrom(int32_t first, int64_t column, int64_t row, std::span<
     for (const Plane& plane : planes) {
         const int32_t band = first++;
         const auto noData = shape_->bands.at(static_cast<size_t>(band - 1)).noData;
-        if (noData && !plane.valid.allValid() && colorRoleOf(*this, band) != GCI_AlphaBand) fillInvalid(plane, *noData);
+        if (noData && !plane.mask.allValid() && colorRoleOf(*this, band) != GCI_AlphaBand) fillInvalid(plane, *noData);
     }
 }
 

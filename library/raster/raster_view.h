@@ -20,7 +20,7 @@ struct BandOfRaster {
     bool keepsNoData = true;                                            // false: the band's own NoData value is ignored
 
     bool operator==(const BandOfRaster& other) const {
-        return pixels.source == other.pixels.source && pixels.first == other.pixels.first &&
+        return pixels.source == other.pixels.source && pixels.firstBand == other.pixels.firstBand &&
                sameNoData(noData, other.noData) && keepsNoData == other.keepsNoData && xform == other.xform &&
                shape == other.shape;
     }
@@ -35,20 +35,20 @@ public:
     bool isCostly() const override;
     uint64_t revision() const override;
     Origin originOf(int32_t band) const override {
-        const SourceBands& shown = shown_.at(static_cast<size_t>(band - 1));
-        return {shown.source, shown.first};
+        const SourceBands& shown = shownBands_.at(static_cast<size_t>(band - 1));
+        return {shown.source, shown.firstBand};
     }
     const Ref<IGeodataXform>& xform() const { return xform_; }  // that of the whole view, not those of single bands
 
     void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const override;
 
 private:
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override;
     void endWithColors(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const;
 
     std::vector<std::unique_ptr<const ViewedBands>> parts_;  // successive bands of a source are read together
-    std::vector<SourceBands> shown_;                         // the source of each band
+    std::vector<SourceBands> shownBands_;                    // the source of each band
     const Ref<IGeodataXform> xform_;
     std::shared_ptr<const SourceShape> shape_;
     bool mixes_ = false;

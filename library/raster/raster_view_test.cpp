@@ -53,16 +53,16 @@ public:
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
 
 private:
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         const int32_t border = left_->shape()->grid.columns;
         const OwnedPlane other(planes[0].width, planes[0].height, planes[0].type);
-        left_->read(first, area, planes, resampling);
-        right_->read(first, {area.column - border, area.row, area.columns, area.rows}, other.plane(), resampling);
+        left_->read(firstBand, area, planes, resampling);
+        right_->read(firstBand, {area.column - border, area.row, area.columns, area.rows}, other.plane(), resampling);
         for (int32_t y = 0; y < other.plane().height; ++y)
             for (int32_t x = 0; x < other.plane().width; ++x)
-                if (other.plane().valid.isValid(static_cast<size_t>(y) * static_cast<size_t>(other.plane().width) +
-                                                static_cast<size_t>(x)))
+                if (other.plane().mask.isValid(static_cast<size_t>(y) * static_cast<size_t>(other.plane().width) +
+                                               static_cast<size_t>(x)))
                     copyPart(other.plane(), x, y, planes[0], x, y, 1, 1);
     }
     const std::shared_ptr<MemorySource> left_, right_;
@@ -117,7 +117,7 @@ public:
 
 std::vector<uint8_t> bytesOf(const Plane& plane) {
     std::vector<uint8_t> bytes(plane.size() * static_cast<size_t>(bytesPerPixel(plane.type)) + plane.size());
-    for (size_t i = 0; i < plane.size(); ++i) bytes.push_back(plane.valid.isValid(i));
+    for (size_t i = 0; i < plane.size(); ++i) bytes.push_back(plane.mask.isValid(i));
     std::memcpy(bytes.data(), plane.pixels, plane.size() * static_cast<size_t>(bytesPerPixel(plane.type)));
     return bytes;
 }
@@ -142,7 +142,7 @@ TEST(RasterView, GivesTheSameBitsInAnyBlocks) {
             const OpenSource& view = *filtered;
             const OwnedPlane whole(grid.columns, grid.rows, PT_F32), parts(grid.columns, grid.rows, PT_F32);
             view.readFrom(1, 0, 0, {&whole.plane(), 1});
-            EXPECT_GT(whole.plane().valid.countValid(), whole.plane().size() / 3);
+            EXPECT_GT(whole.plane().mask.countValid(), whole.plane().size() / 3);
             readTiles(view, 23, 31, [&](const CellWindow& tile, std::span<const Plane> planes) {
                 copyPart(planes[0], 0, 0, parts.plane(), static_cast<int32_t>(tile.column),
                          static_cast<int32_t>(tile.row), planes[0].width, planes[0].height);
@@ -163,7 +163,7 @@ TEST(RasterView, HasNoHolesWhereALevelFits) {
         const OwnedPlane all(grid.columns, grid.rows, PT_U8);
         RasterView(View{grid, map, bend, ResampleNearest}, onlyBandOf(source), PT_U8)
             .read(1, {0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)}, all.plane());
-        ASSERT_GT(all.plane().valid.countValid(), all.plane().size() / 3) << cell;
+        ASSERT_GT(all.plane().mask.countValid(), all.plane().size() / 3) << cell;
     }
 }
 
@@ -264,7 +264,7 @@ TEST(RasterView, ProjectsAsGdalDoes) {
             double sum = 0;
             size_t both = 0, theirs = 0, apart = 0, other = 0;
             for (size_t i = 0; i < expected.size(); ++i) {
-                const bool known = expected[i] != -1, valid = read.plane().valid.isValid(i);
+                const bool known = expected[i] != -1, valid = read.plane().mask.isValid(i);
                 theirs += known;
                 apart += known != valid;
                 if (!known || !valid) continue;
@@ -375,7 +375,7 @@ TEST(RasterView, LeavesNoGapBetweenWaysFromDatumToDatum) {
                           {{{source, 1, 1}, {}}}, PT_F32);
     const OwnedPlane pixels(30, 25, PT_F32);
     view.readFrom(1, 0, 0, {&pixels.plane(), 1});
-    EXPECT_TRUE(pixels.plane().valid.allValid()) << pixels.plane().valid.countValid();
+    EXPECT_TRUE(pixels.plane().mask.allValid()) << pixels.plane().mask.countValid();
 }
 
 // Global grids often name no reference. They are then read in the reference of the view.
@@ -388,7 +388,7 @@ TEST(RasterView, LeavesNoGapAtTheDateLine) {
                 onlyBandOf(source), PT_F32);
             const OwnedPlane pixel(1, 1, PT_F32);
             view.readFrom(1, 0, 0, {&pixel.plane(), 1});
-            EXPECT_TRUE(pixel.plane().valid.isValid(0)) << longitude << own;
+            EXPECT_TRUE(pixel.plane().mask.isValid(0)) << longitude << own;
         }
     }
 }
@@ -403,7 +403,7 @@ TEST(RasterView, ReadsLittleAcrossTheDateLine) {
         }
         void readInside(int32_t, const CellArea& area, std::span<const Plane> planes, Resampling) const override {
             widest = std::max(widest, area.columns);
-            for (const Plane& plane : planes) plane.valid.fill(0, plane.size(), true);
+            for (const Plane& plane : planes) plane.mask.fill(0, plane.size(), true);
         }
         mutable double widest = 0;
     };

@@ -14,13 +14,13 @@ namespace vexa {
 
 constexpr int32_t mostInBlock = 0x7FFF;  // a pixel type can't have more elements
 
-std::optional<Slices> SlicedRaster::shown() {
+std::optional<Slices> SlicedRaster::shownSlices() {
     const Slices all = slices();
     if (!hasDimensions(all)) return std::nullopt;
-    return all.only(all.chosen(ranges_)).distinct();
+    return all.subset(all.slicesIn(ranges_)).distinct();
 }
 std::optional<std::vector<size_t>> SlicedRaster::chosenSlices() {
-    return definition_ ? std::optional(slices().chosen(ranges_)) : std::nullopt;
+    return definition_ ? std::optional(slices().slicesIn(ranges_)) : std::nullopt;
 }
 
 HRESULT SlicedRaster::get_MultidimensionalDefinition(IMultidimensionalDefinition** definition) {
@@ -31,13 +31,13 @@ HRESULT SlicedRaster::get_MultidimensionalDefinition(IMultidimensionalDefinition
 HRESULT SlicedRaster::putref_MultidimensionalDefinition(IMultidimensionalDefinition* definition) {
     return guarded([&] {
         std::vector<DimensionRange> ranges = rangesOf(definition);
-        Ref<IMultidimensionalDefinition> wanted(definition);
-        std::swap(definition_, wanted);
+        Ref<IMultidimensionalDefinition> newDefinition(definition);
+        std::swap(definition_, newDefinition);
         std::swap(ranges_, ranges);
         try {
             choiceChanged();
         } catch (...) {
-            definition_ = wanted;
+            definition_ = newDefinition;
             ranges_ = ranges;
             throw;
         }
@@ -45,7 +45,7 @@ HRESULT SlicedRaster::putref_MultidimensionalDefinition(IMultidimensionalDefinit
 }
 HRESULT SlicedRaster::get_MultidimensionalInfo(IMultidimensionalInfo** info) {
     return guarded(info, [&] {
-        std::optional<Slices> all = shown();
+        std::optional<Slices> all = shownSlices();
         return all ? give(info, newMultidimensionalInfo(std::move(*all))) : S_FALSE;
     });
 }
@@ -59,29 +59,29 @@ HRESULT SlicedRaster::get_Rasters(IEnumRaster** rasters) {
 HRESULT SlicedRaster::CreateRasters(IArray** rasters) {
     return guarded(rasters, [&] {
         int32_t count = 0;
-        const Ref<IArray> all = newArray();
+        const Ref<IArray> slicedRasters = newArray();
         count = static_cast<int32_t>(slices().distinct().size());
         for (int32_t i = 0; i < count; ++i) {
             Ref<IMultidimensionalDefinition> slice;
             Ref<IClone> copy;
             check(get_Slice(i, slice.out()));
-            check(whole<IClone>()->Clone(copy.out()));
+            check(interfaceOfWhole<IClone>()->Clone(copy.out()));
             check(copy.query<IMultidimensionalRaster>()->putref_MultidimensionalDefinition(slice.get()));
-            check(all->Add(copy.get()));
+            check(slicedRasters->Add(copy.get()));
         }
-        return count > 0 ? give(rasters, all) : S_FALSE;
+        return count > 0 ? give(rasters, slicedRasters) : S_FALSE;
     });
 }
 HRESULT SlicedRaster::get_RasterCount(int32_t* count) {
     return guarded([&] {
         if (sliceIndexOf(definition_.get()) >= 0) return give(count, 1);
-        const std::optional<Slices> all = shown();
+        const std::optional<Slices> all = shownSlices();
         return give(count, static_cast<int32_t>(all ? all->size() : slices().size()));
     });
 }
 HRESULT SlicedRaster::get_Layout(int32_t* layout) {
     return guarded([&] {
-        const bool has = shown().has_value();
+        const bool has = shownSlices().has_value();
         const HRESULT given = give(layout, has ? 1 : 0);
         return given == S_OK && !has ? S_FALSE : given;
     });
@@ -89,12 +89,12 @@ HRESULT SlicedRaster::get_Layout(int32_t* layout) {
 HRESULT SlicedRaster::CreatePixelBlock(int32_t width, int32_t height, int32_t count, IPixelBlock** block) {
     return guarded(block, [&] {
         if (count < 1) {
-            const std::optional<Slices> all = shown();
+            const std::optional<Slices> all = shownSlices();
             count = all ? static_cast<int32_t>(all->size()) : 1;
         }
-        if (count < 2) return whole<IRaster>()->CreatePixelBlock(newPnt(width, height).get(), block);
+        if (count < 2) return interfaceOfWhole<IRaster>()->CreatePixelBlock(newPnt(width, height).get(), block);
         if (count > mostInBlock) fail(E_INVALIDARG, "A block doesn't hold that many slices.");
-        const auto raster = whole<IRasterProps>();
+        const auto raster = interfaceOfWhole<IRasterProps>();
         rstPixelType type = PT_U8;
         int32_t bands = 0;
         check(raster->get_PixelType(&type));
@@ -105,22 +105,22 @@ HRESULT SlicedRaster::CreatePixelBlock(int32_t width, int32_t height, int32_t co
 }
 HRESULT SlicedRaster::readSlices(IPnt* topLeft, IPixelBlock* block) {
     if (inBlocks_.empty()) {
-        const std::optional<Slices> all = shown();
-        if (!all) fail(E_INVALIDARG, "The raster has no dimensions along which it has slices.");
-        for (size_t i = 0; i < all->size(); ++i) {
+        const std::optional<Slices> shownList = shownSlices();
+        if (!shownList) fail(E_INVALIDARG, "The raster has no dimensions along which it has slices.");
+        for (size_t i = 0; i < shownList->size(); ++i) {
             Ref<IClone> copy;
-            check(whole<IClone>()->Clone(copy.out()));
+            check(interfaceOfWhole<IClone>()->Clone(copy.out()));
             check(copy.query<IMultidimensionalRaster>()->putref_MultidimensionalDefinition(
-                newDefinition(all->placeOf(i)).get()));
+                newDefinition(shownList->placeOf(i)).get()));
             inBlocks_.push_back(copy.query<IRaster>());
         }
     }
     const BlockShape shape = shapeOf(block);
     const std::vector<Plane> planes = planesOf(block);
     Variant noData;
-    check(whole<IRasterProps>()->get_NoDataValue(noData.out()));
+    check(interfaceOfWhole<IRasterProps>()->get_NoDataValue(noData.out()));
     for (size_t i = 0; i < planes.size(); ++i) {
-        planes[i].valid.clearAll();
+        planes[i].mask.clearAll();
         const auto missing = noDataOf(noData, static_cast<int32_t>(i));
         if (!missing || !fillPlane(planes[i], *missing)) fillPlane(planes[i], 0);
     }
@@ -133,10 +133,10 @@ HRESULT SlicedRaster::readSlices(IPnt* topLeft, IPixelBlock* block) {
             visitPlane(read[i], [&]<class T>(const PlaneView<T>& from) {
                 const auto each = static_cast<size_t>(from.elements);
                 T* const to = planes[i].as<T>().pixels;
-                from.valid.forEachRun(true, 0, from.size(), [&](size_t first, size_t end) {
+                from.mask.forEachRun(true, 0, from.size(), [&](size_t first, size_t end) {
                     for (size_t at = first; at < end; ++at)
                         std::copy_n(from.pixels + at * each, each, to + (at * count + slice) * each);
-                    planes[i].valid.fill(first, end - first, true);
+                    planes[i].mask.fill(first, end - first, true);
                 });
             });
     }
@@ -147,11 +147,11 @@ HRESULT SlicedRaster::put_IgnoreMultidimensionalRules(VARIANT_BOOL ignore) {
     return ignoresRules_ = ignore != VARIANT_FALSE, S_OK;
 }
 HRESULT SlicedRaster::get_IsMultidimensional(VARIANT_BOOL* is) {
-    return guarded([&] { return give(is, shown().has_value()); });
+    return guarded([&] { return give(is, shownSlices().has_value()); });
 }
 HRESULT SlicedRaster::get_Variables(IStringArray** names) {
     return guarded(names, [&] {
-        const std::optional<Slices> all = shown();
+        const std::optional<Slices> all = shownSlices();
         return all ? give(names, newStringArray(std::vector{all->variable})) : S_FALSE;
     });
 }

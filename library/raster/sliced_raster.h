@@ -40,7 +40,7 @@ protected:
 
     // The indices of the parts that the definition chooses; empty without a definition, when all show.
     std::optional<std::vector<size_t>> chosenSlices();
-    std::optional<Slices> shown();                          // the chosen slices; empty without dimensions
+    std::optional<Slices> shownSlices();                    // the chosen slices; empty without dimensions
     void forgetBlocks() { inBlocks_.clear(); }              // to be called when the raster has changed
     HRESULT readSlices(IPnt* topLeft, IPixelBlock* block);  // into a block whose pixels hold a value of each slice
     void forgetChoice() { definition_ = nullptr, ranges_.clear(); }
@@ -49,7 +49,7 @@ protected:
         ranges_ = other.ranges_;
         ignoresRules_ = other.ignoresRules_;
     }
-    template<class I> Ref<I> whole() { return queryAs<I>(static_cast<IMultidimensionalRaster2*>(this)); }
+    template<class I> Ref<I> interfaceOfWhole() { return queryAs<I>(static_cast<IMultidimensionalRaster2*>(this)); }
 
 private:
     Ref<IMultidimensionalDefinition> definition_;

@@ -6,30 +6,30 @@
 namespace vexa {
 namespace {
 
-constexpr char none[] = "None";  // set to nothing, unlike a setting that was never made
+constexpr char noSetting[] = "None";  // set to nothing, unlike a setting that was never made
 
 // The list of all settings, used both to write and to read them.
-template<class Set> void walk(Set&& set, RasterSettings& said) {
-    set.reference("SpatialReference", said.reference);
-    set.area("Extent", said.extent);
-    set.area("AnalysisExtent", said.analysisExtent);
-    set.number("Columns", said.columns);
-    set.number("Rows", said.rows);
-    set.number("PixelType", said.type);
-    set.number("ResamplingMethod", said.method);
-    set.length("AnalysisWidth", said.analysisWidth);
-    set.length("AnalysisHeight", said.analysisHeight);
+template<class Set> void walk(Set&& set, RasterSettings& settings) {
+    set.reference("SpatialReference", settings.reference);
+    set.area("Extent", settings.extent);
+    set.area("AnalysisExtent", settings.analysisExtent);
+    set.number("Columns", settings.columns);
+    set.number("Rows", settings.rows);
+    set.number("PixelType", settings.type);
+    set.number("ResamplingMethod", settings.method);
+    set.length("AnalysisWidth", settings.analysisWidth);
+    set.length("AnalysisHeight", settings.analysisHeight);
 }
 
 struct Writer {
-    Ref<IPropertySet> all;
+    Ref<IPropertySet> properties;
 
     void put(const std::string& name, const Variant& value) {
-        if (!all) all = newPropertySet();
-        check(all->SetProperty(Bstr(name), value));
+        if (!properties) properties = newPropertySet();
+        check(properties->SetProperty(Bstr(name), value));
     }
     void reference(const std::string& name, const std::optional<SpatialReference>& value) {
-        if (value) put(name, value->isKnown() ? Variant(Ref<IUnknown>(newReference(*value))) : Variant(none));
+        if (value) put(name, value->isKnown() ? Variant(Ref<IUnknown>(newReference(*value))) : Variant(noSetting));
     }
     void area(const std::string& name, const std::optional<RasterSettings::Area>& value) {
         if (!value) return;
@@ -47,10 +47,10 @@ struct Writer {
 };
 
 struct Reader {
-    IPropertySet* all;
+    IPropertySet* properties;
 
     void reference(const std::string& name, std::optional<SpatialReference>& value) {
-        const Variant found = property(all, name.c_str());
+        const Variant found = property(properties, name.c_str());
         if (!found.empty()) value = systemOf(found.object<ISpatialReference>().get());
     }
     SpatialReference referenceOf(const std::string& name) {
@@ -59,44 +59,46 @@ struct Reader {
         return value.value_or(SpatialReference());
     }
     void area(const std::string& name, std::optional<RasterSettings::Area>& value) {
-        const std::vector<double> box = property(all, name.c_str()).list<double>();
+        const std::vector<double> box = property(properties, name.c_str()).list<double>();
         if (box.size() == 4) value = {{box[0], box[1], box[2], box[3]}, referenceOf(name)};
     }
     void length(const std::string& name, std::optional<RasterSettings::Length>& value) {
-        if (const Variant size = property(all, name.c_str()); size.isNumber())
+        if (const Variant size = property(properties, name.c_str()); size.isNumber())
             value = {size.as<double>(), referenceOf(name)};
     }
     template<class T> void number(const std::string& name, std::optional<T>& value) {
-        if (const Variant found = property(all, name.c_str()); found.isNumber())
+        if (const Variant found = property(properties, name.c_str()); found.isNumber())
             value = static_cast<T>(found.as<int32_t>());
     }
 };
 
 }  // namespace
 
-Ref<IPropertySet> propertiesOf(const RasterSettings& said) {
+Ref<IPropertySet> propertiesOf(const RasterSettings& settings) {
     Writer writer;
-    RasterSettings copy = said;
+    RasterSettings copy = settings;
     walk(writer, copy);
-    if (said.noData) writer.put("NoDataValue", said.noData->empty() ? Variant(none) : *said.noData);
-    if (said.xform) writer.put("GeodataXform", *said.xform ? Variant(Ref<IUnknown>(*said.xform)) : Variant(none));
-    if (said.transformations) writer.put("GeoTransformations", Variant(Ref<IUnknown>(said.transformations)));
-    if (said.colormap) writer.put("Colormap", Variant(Ref<IUnknown>(said.colormap)));
-    if (said.hint) writer.put("ResamplingHint", Variant(said.hint));
-    return writer.all;
+    if (settings.noData) writer.put("NoDataValue", settings.noData->empty() ? Variant(noSetting) : *settings.noData);
+    if (settings.xform)
+        writer.put("GeodataXform", *settings.xform ? Variant(Ref<IUnknown>(*settings.xform)) : Variant(noSetting));
+    if (settings.transformations) writer.put("GeoTransformations", Variant(Ref<IUnknown>(settings.transformations)));
+    if (settings.colormap) writer.put("Colormap", Variant(Ref<IUnknown>(settings.colormap)));
+    if (settings.hint) writer.put("ResamplingHint", Variant(settings.hint));
+    return writer.properties;
 }
 
 RasterSettings settingsIn(IPropertySet* properties) {
-    RasterSettings said;
-    walk(Reader{properties}, said);
+    RasterSettings settings;
+    walk(Reader{properties}, settings);
     if (const Variant noData = property(properties, "NoDataValue"); !noData.empty())
-        said.noData = noData.type() == VT_BSTR ? Variant() : noData;
+        settings.noData = noData.type() == VT_BSTR ? Variant() : noData;
     if (const Variant xform = property(properties, "GeodataXform"); !xform.empty())
-        said.xform = xform.object<IGeodataXform>();
-    said.transformations = property(properties, "GeoTransformations").object<IGeoTransformationOperationSet>();
-    said.colormap = property(properties, "Colormap").object<IRasterColormap>();
-    if (const Variant hint = property(properties, "ResamplingHint"); hint.isNumber()) said.hint = hint.as<int32_t>();
-    return said;
+        settings.xform = xform.object<IGeodataXform>();
+    settings.transformations = property(properties, "GeoTransformations").object<IGeoTransformationOperationSet>();
+    settings.colormap = property(properties, "Colormap").object<IRasterColormap>();
+    if (const Variant hint = property(properties, "ResamplingHint"); hint.isNumber())
+        settings.hint = hint.as<int32_t>();
+    return settings;
 }
 
 }  // namespace vexa

@@ -8,7 +8,7 @@
 
 namespace vexa {
 
-Ref<IPropertySet> propertiesOf(const RasterSettings& said);  // null if nothing was set
+Ref<IPropertySet> propertiesOf(const RasterSettings& settings);  // null if nothing was set
 RasterSettings settingsIn(IPropertySet* properties);
 
 }  // namespace vexa

@@ -68,7 +68,7 @@ private:
     const int32_t option_;
 };
 
-void writeGrid(const Description& to, IRasterDataset* raster, std::span<const Ref<IRasterBand>> bands) {
+void writeGrid(const Description& description, IRasterDataset* raster, std::span<const Ref<IRasterBand>> bands) {
     const auto shape = bands[0].query<IRasterProps>();
     if (!shape) fail(E_UNEXPECTED, "The first band doesn't tell its size.");
     Ref<IEnvelope> extent;
@@ -76,25 +76,25 @@ void writeGrid(const Description& to, IRasterDataset* raster, std::span<const Re
     const auto columns = valueOf(shape, &IRasterProps::get_Width), rows = valueOf(shape, &IRasterProps::get_Height);
     const std::string width = lengthText(valueOf(extent, &IEnvelope::get_Width) / columns),
                       height = lengthText(valueOf(extent, &IEnvelope::get_Height) / rows);
-    to.writeCells("rowcount", std::to_string(rows));
-    to.writeCells("colcount", std::to_string(columns));
-    to.writeCells("rastxsz", width);
-    to.writeCells("rastysz", height);
-    to.writeCells("rastbpp", std::to_string(bitsPerPixel(valueOf(shape, &IRasterProps::get_PixelType))));
-    to.writeCells("vrtcount", "1");
-    to.writeCells("rastorig", "Upper Left");
-    to.writeCells("rastcmap", valueOf(bands[0], &IRasterBand::HasColormap) ? "TRUE" : "FALSE");
+    description.writeCells("rowcount", std::to_string(rows));
+    description.writeCells("colcount", std::to_string(columns));
+    description.writeCells("rastxsz", width);
+    description.writeCells("rastysz", height);
+    description.writeCells("rastbpp", std::to_string(bitsPerPixel(valueOf(shape, &IRasterProps::get_PixelType))));
+    description.writeCells("vrtcount", "1");
+    description.writeCells("rastorig", "Upper Left");
+    description.writeCells("rastcmap", valueOf(bands[0], &IRasterBand::HasColormap) ? "TRUE" : "FALSE");
     Bstr compression;
     const bool isPacked = succeeded(raster->get_CompressionType(compression.out())) && !compression.str().empty();
-    to.writeCells("rastcomp", isPacked ? compression.str() : "None");
-    to.write("spref/horizsys/planar/planci/plance", "row and column");
-    to.write("spref/horizsys/planar/planci/coordrep/absres", width);
-    to.write("spref/horizsys/planar/planci/coordrep/ordres", height);
+    description.writeCells("rastcomp", isPacked ? compression.str() : "None");
+    description.write("spref/horizsys/planar/planci/plance", "row and column");
+    description.write("spref/horizsys/planar/planci/coordrep/absres", width);
+    description.write("spref/horizsys/planar/planci/coordrep/ordres", height);
 }
 
-void writeBands(const Description& to, IMetadataSynchronizer& synchronizer, std::span<const Ref<IRasterBand>> bands,
-                bool isGrid) {
-    to.writeCells("rastband", std::to_string(bands.size()));
+void writeBands(const Description& description, IMetadataSynchronizer& synchronizer,
+                std::span<const Ref<IRasterBand>> bands, bool isGrid) {
+    description.writeCells("rastband", std::to_string(bands.size()));
     int32_t kind = 0;
     bool hasPyramid = false;
     for (size_t i = 0; i < bands.size(); ++i) {
@@ -103,13 +103,13 @@ void writeBands(const Description& to, IMetadataSynchronizer& synchronizer, std:
         if (!valueOf(bands[i], &IRasterBand::HasTable)) continue;  // counting the band's values would take long
         Ref<ITable> table;
         check(bands[i]->get_AttributeTable(table.out()));
-        if (table) check(synchronizer.WriteTable(table.get(), static_cast<int32_t>(i), to.get()));
+        if (table) check(synchronizer.WriteTable(table.get(), static_cast<int32_t>(i), description.get()));
     }
     const int bits = bitsPerPixel(valueOf(bands[0].query<IRasterProps>(), &IRasterProps::get_PixelType));
     const char* const ofGrid = kind == 1 ? "matrix values" : "matrix coded";
     const char* const ofPicture = bits < 24 ? "pixel codes" : "pixel RGB";
-    to.writeCells("rastdtyp", isGrid ? ofGrid : ofPicture);
-    to.writeCells("rastplyr", hasPyramid ? "TRUE" : "FALSE");
+    description.writeCells("rastdtyp", isGrid ? ofGrid : ofPicture);
+    description.writeCells("rastplyr", hasPyramid ? "TRUE" : "FALSE");
 }
 
 }  // namespace
@@ -132,28 +132,28 @@ HRESULT describe(IRasterDataset* raster, std::span<const Ref<IRasterBand>> bands
     MetadataSyncPlan plan;
     check(synchronizer->Plan(metadata, action, value, &plan));
     if (!plan.isNeeded) return S_FALSE;
-    const Description to(Ref<IPropertySet>(metadata), action, plan.option);
+    const Description description(Ref<IPropertySet>(metadata), action, plan.option);
     check(synchronizer->Begin(metadata));
 
     const bool isBand = queryAs<IRasterBand>(raster) != nullptr;
     const std::string format = textOf(raster, &IRasterDataset::get_Format),
                       path = textOf(raster, &IRasterDataset::get_CompleteName);
     const bool isGrid = format == "GRID";
-    to.writeProperty("DatasetName", textOf(queryAs<IDataset>(raster).get(), &IDataset::get_Name));
-    if (!isBand) to.writeProperty("DatasetLocation", path);
-    to.writeProperty("GeoForm", isGrid ? "raster digital data" : "remote-sensing image");
+    description.writeProperty("DatasetName", textOf(queryAs<IDataset>(raster).get(), &IDataset::get_Name));
+    if (!isBand) description.writeProperty("DatasetLocation", path);
+    description.writeProperty("GeoForm", isGrid ? "raster digital data" : "remote-sensing image");
     Ref<INativeType> native;
     check(queryAs<INativeTypeInfo>(raster)->get_NativeType(native.out()));
-    if (native) to.writeProperty("NativeForm", textOf(native.get(), &INativeType::get_Name));
+    if (native) description.writeProperty("NativeForm", textOf(native.get(), &INativeType::get_Name));
     check(synchronizer->WritePlace(queryAs<IGeoDataset>(raster).get(), metadata));
-    to.writeProperty("GeometryType", "Raster");
-    to.writeCells("rasttype", isGrid ? "Grid Cell" : "Pixel");
-    to.writeProperty("RasterDataset", Variant(Ref<IUnknown>(raster)));
-    to.writeProperty("RasterBand", Variant(Ref<IUnknown>(bands[0])));
-    writeGrid(to, raster, bands);
-    writeBands(to, *synchronizer, bands, isGrid);
+    description.writeProperty("GeometryType", "Raster");
+    description.writeCells("rasttype", isGrid ? "Grid Cell" : "Pixel");
+    description.writeProperty("RasterDataset", Variant(Ref<IUnknown>(raster)));
+    description.writeProperty("RasterBand", Variant(Ref<IUnknown>(bands[0])));
+    writeGrid(description, raster, bands);
+    writeBands(description, *synchronizer, bands, isGrid);
     check(synchronizer->WriteFormat(Bstr(path), Bstr(format), metadata));
-    to.writeCells("rastifor", isBand ? format : formatTitle(format));
+    description.writeCells("rastifor", isBand ? format : formatTitle(format));
     return check(synchronizer->Finish(metadata));
 }
 

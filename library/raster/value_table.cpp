@@ -60,16 +60,16 @@ void dropEmptyRowsAtEnd(AttributeTable& table) {
         table, [](const AttributeColumn& column) { return equalNoCase(column.name, "Histogram"); });
     if (counts == table.end() || columnNamed(table, "Count")) return;
     counts->name = "Count";
-    size_t used = 0;
+    size_t usedRows = 0;
     std::visit(
         [&](const auto& cells) {
             using Cell = typename std::decay_t<decltype(cells)>::value_type;
             for (size_t row = 0; row < cells.size(); ++row)
-                if (cells[row] != Cell()) used = row + 1;
+                if (cells[row] != Cell()) usedRows = row + 1;
         },
         counts->cells);
-    if (used > 0)
-        for (AttributeColumn& column : table) std::visit([&](auto& cells) { cells.resize(used); }, column.cells);
+    if (usedRows > 0)
+        for (AttributeColumn& column : table) std::visit([&](auto& cells) { cells.resize(usedRows); }, column.cells);
 }
 
 AttributeTable withValues(AttributeTable table) {
@@ -109,7 +109,7 @@ Table tableOf(const std::string& name, const AttributeTable& columns, const Tabl
     schema.idName = names.take(schema.idName);  // last, so that the table's own fields keep their names
     Database base = Database::inMemory();
     Table table = base.createTable(name, schema);
-    Transaction all(base);
+    Transaction transaction(base);
     Row row;
     for (size_t i = 0; i < rowsOf(columns); ++i) {
         row.values.clear();
@@ -122,7 +122,7 @@ Table tableOf(const std::string& name, const AttributeTable& columns, const Tabl
         }
         table.insert(row);
     }
-    all.commit();
+    transaction.commit();
     return table;
 }
 
@@ -146,13 +146,13 @@ const AttributeColumn* columnNamed(const AttributeTable& table, std::string_view
 
 AttributeTable countValues(const SourceBands& band) {
     constexpr int32_t tileWidth = 4096, tileHeight = 256;
-    const size_t most = mostTableValues();
+    const size_t maxValues = mostTableValues();
     const std::shared_ptr<const SourceShape> shape = band.source->shape();
-    const rstPixelType type = shape->bands.at(static_cast<size_t>(band.first - 1)).type;
+    const rstPixelType type = shape->bands.at(static_cast<size_t>(band.firstBand - 1)).type;
     RasterStatusHelper status;
     status.FireStart(int64_t{shape->grid.columns} * shape->grid.rows, messageText(message::calculatingUniqueValues));
-    ValueCounts found;
-    PixelCounts pixels(found, 0, most);
+    ValueCounts valueCounts;
+    PixelCounts pixels(valueCounts, 0, maxValues);
     forEachTile(shape->grid.columns, shape->grid.rows, tileWidth, tileHeight,
                 [&](int32_t x, int32_t y, int32_t width, int32_t height) {
                     if (pixels.isFull()) return;
@@ -162,10 +162,10 @@ AttributeTable countValues(const SourceBands& band) {
                     status.FireSteps(int64_t{width} * height);
                 });
     pixels.finish();
-    if (found.size() > most) fail(E_TOO_MANY_VALUES, errorMessage(E_TOO_MANY_VALUES));
+    if (valueCounts.size() > maxValues) fail(E_TOO_MANY_VALUES, errorMessage(E_TOO_MANY_VALUES));
 
     std::vector<int64_t> values, counts;
-    for (const ValueCounts::Entry& entry : found.entries()) {
+    for (const ValueCounts::Entry& entry : valueCounts.entries()) {
         values.push_back(static_cast<int64_t>(entry.value.as<double>()));
         counts.push_back(static_cast<int64_t>(entry.count));
     }
@@ -173,16 +173,16 @@ AttributeTable countValues(const SourceBands& band) {
 }
 
 std::map<int64_t, int64_t> countsIn(IUnknown* uniqueValues) {
-    const auto found = queryAs<IUniqueValues2>(uniqueValues);
-    if (!found) fail(E_INVALIDARG, "These are no unique values.");
+    const auto values = queryAs<IUniqueValues2>(uniqueValues);
+    if (!values) fail(E_INVALIDARG, "These are no unique values.");
     std::map<int64_t, int64_t> counts;
     int32_t size = 0;
-    check(found->get_UniqueCount(&size));
+    check(values->get_UniqueCount(&size));
     for (int32_t i = 0; i < size; ++i) {
         Variant value;
         double count = 0;
-        check(found->get_UniqueValue(i, value.out()));
-        check(found->get_ValueCountDouble(i, &count));
+        check(values->get_UniqueValue(i, value.out()));
+        check(values->get_ValueCountDouble(i, &count));
         counts[value.as<int64_t>()] += static_cast<int64_t>(count);
     }
     return counts;
@@ -218,7 +218,7 @@ AttributeTable columnsOf(const Table& table) {
         places.push_back(i);
     }
     Cursor rows = table.search();
-    for (Row row; rows.next(row);)
+    for (Row row; rows.readNext(row);)
         for (size_t i = 0; i < columns.size(); ++i)
             std::visit(
                 [&](auto& cells) {
@@ -291,53 +291,53 @@ bool isSameCell(const AttributeColumn& one, size_t row, const AttributeColumn& o
 }
 
 // Takes changes of the stored table into an open one. Rows are matched by their value. An open table keeps its fields,
-// as its user relies on them. Cells that were changed in it since `before` aren't in the file yet, and stay.
-void takeOver(Table table, const Table& stored, const AttributeTable& before) {
+// as its user relies on them. Cells that were changed in it since `oldColumns` aren't in the file yet, and stay.
+void takeOver(Table table, const Table& storedTable, const AttributeTable& oldColumns) {
     struct Place {  // of a field that both tables have
-        size_t own, stored;
-        const AttributeColumn *now, *before;
+        size_t ownField, storedField;
+        const AttributeColumn *currentColumn, *oldColumn;
     };
     const AttributeTable now = columnsOf(table);
     std::vector<Place> places;
-    for (size_t i = 0; i < stored.schema().fields.size(); ++i) {
-        const std::string& name = stored.schema().fields[i].name;
+    for (size_t i = 0; i < storedTable.schema().fields.size(); ++i) {
+        const std::string& name = storedTable.schema().fields[i].name;
         if (const int own = table.schema().find(name); own >= 0)
-            places.push_back({static_cast<size_t>(own), i, columnNamed(now, name), columnNamed(before, name)});
+            places.push_back({static_cast<size_t>(own), i, columnNamed(now, name), columnNamed(oldColumns, name)});
     }
-    const auto value = static_cast<size_t>(stored.schema().find("Value")),
+    const auto value = static_cast<size_t>(storedTable.schema().find("Value")),
                ownValue = static_cast<size_t>(table.schema().find("Value"));
-    std::multimap<int64_t, Row> all;
-    Cursor theirs = stored.search();
-    for (Row row; theirs.next(row);) all.emplace(static_cast<int64_t>(numberOf(row.values[value])), row);
-    std::multimap<int64_t, size_t> known;
-    for (const int64_t number : valuesOf(before)) known.emplace(number, known.size());
+    std::multimap<int64_t, Row> storedRows;
+    Cursor theirs = storedTable.search();
+    for (Row row; theirs.readNext(row);) storedRows.emplace(static_cast<int64_t>(numberOf(row.values[value])), row);
+    std::multimap<int64_t, size_t> knownRows;
+    for (const int64_t number : valuesOf(oldColumns)) knownRows.emplace(number, knownRows.size());
 
     Transaction change(table.database());
     Cursor rows = table.search();
     size_t number = 0;
-    for (Row row; rows.next(row); ++number) {
-        const auto found = all.find(static_cast<int64_t>(numberOf(row.values[ownValue])));
-        const auto old =
-            known.extract(found == all.end() ? static_cast<int64_t>(numberOf(row.values[ownValue])) : found->first);
-        if (found == all.end()) {
-            if (old) table.remove(row.id);  // the row was deleted in the file; without `old` it is new here
+    for (Row row; rows.readNext(row); ++number) {
+        const auto storedRow = storedRows.find(static_cast<int64_t>(numberOf(row.values[ownValue])));
+        const auto oldRow = knownRows.extract(
+            storedRow == storedRows.end() ? static_cast<int64_t>(numberOf(row.values[ownValue])) : storedRow->first);
+        if (storedRow == storedRows.end()) {
+            if (oldRow) table.remove(row.id);  // the row was deleted in the file; without `oldRow` it is new here
             continue;
         }
-        const std::vector<Value> own = row.values;
+        const std::vector<Value> oldValues = row.values;
         for (const Place& place : places) {
             // Rows and fields that were added in both tables have no earlier cells to compare with.
-            const bool isTheirs = old && place.now && place.before
-                                      ? isSameCell(*place.now, number, *place.before, old.mapped())
-                                      : isNull(row.values[place.own]);
-            if (isTheirs) row.values[place.own] = found->second.values[place.stored];
+            const bool isTheirs = oldRow && place.currentColumn && place.oldColumn
+                                      ? isSameCell(*place.currentColumn, number, *place.oldColumn, oldRow.mapped())
+                                      : isNull(row.values[place.ownField]);
+            if (isTheirs) row.values[place.ownField] = storedRow->second.values[place.storedField];
         }
-        if (row.values != own) table.update(row);
-        all.erase(found);
+        if (row.values != oldValues) table.update(row);
+        storedRows.erase(storedRow);
     }
-    for (const auto& [number, from] : all) {
-        if (known.contains(number)) continue;  // the row was deleted here
+    for (const auto& [number, from] : storedRows) {
+        if (knownRows.contains(number)) continue;  // the row was deleted here
         Row row = table.newRow();
-        for (const Place& place : places) row.values[place.own] = from.values[place.stored];
+        for (const Place& place : places) row.values[place.ownField] = from.values[place.storedField];
         table.insert(row);
     }
     change.commit();
@@ -350,19 +350,19 @@ void addFields(AttributeTable& table, const AttributeTable& stored) {
         if (columnNamed(table, column.name)) continue;
         if (rows.empty())
             for (const int64_t value : valuesOf(stored)) rows.emplace(value, rows.size());
-        AttributeColumn added{column.name, {}};
+        AttributeColumn newColumn{column.name, {}};
         std::visit(
             [&](const auto& cells) {
-                std::decay_t<decltype(cells)> own;
+                std::decay_t<decltype(cells)> newCells;
                 for (const int64_t value : valuesOf(table)) {
                     const auto row = rows.find(value);
-                    own.push_back(row == rows.end() ? typename std::decay_t<decltype(cells)>::value_type()
-                                                    : cells[row->second]);
+                    newCells.push_back(row == rows.end() ? typename std::decay_t<decltype(cells)>::value_type()
+                                                         : cells[row->second]);
                 }
-                added.cells = std::move(own);
+                newColumn.cells = std::move(newCells);
             },
             column.cells);
-        table.push_back(std::move(added));
+        table.push_back(std::move(newColumn));
     }
 }
 
@@ -375,13 +375,14 @@ bool isDescribed(const AttributeTable& table, size_t row) {
 
 // Adds values that no pixel has any more, with counts of 0, if the stored table describes them. Files with a palette list
 // all 256 values.
-void addGoneValues(AttributeTable& counted, const AttributeTable& stored) {
-    const std::vector<int64_t> values = valuesOf(counted), known = valuesOf(stored);
+void addGoneValues(AttributeTable& countedValues, const AttributeTable& stored) {
+    const std::vector<int64_t> values = valuesOf(countedValues), known = valuesOf(stored);
     std::set<int64_t> there(values.begin(), values.end());
     for (size_t row = 0; row < known.size(); ++row) {
         if (!isDescribed(stored, row) || !there.insert(known[row]).second) continue;
-        for (AttributeColumn& column : counted) std::visit([](auto& cells) { cells.emplace_back(); }, column.cells);
-        std::get<std::vector<int64_t>>(counted[0].cells).back() = known[row];
+        for (AttributeColumn& column : countedValues)
+            std::visit([](auto& cells) { cells.emplace_back(); }, column.cells);
+        std::get<std::vector<int64_t>>(countedValues[0].cells).back() = known[row];
     }
 }
 
@@ -428,30 +429,30 @@ void countAnew(Table& table, const AttributeTable& counted) {
 
     const int value = table.schema().find("Value"), count = table.schema().find("Count");
     const bool saysMore = table.schema().fields.size() > 2;
-    const auto at = [](Row& row, int place) -> Value& { return row.values[static_cast<size_t>(place)]; };
-    Transaction all(table.database());
+    const auto valueAt = [](Row& row, int place) -> Value& { return row.values[static_cast<size_t>(place)]; };
+    Transaction transaction(table.database());
     Cursor rows = table.search();
-    for (Row row; rows.next(row);) {
-        const auto found = counts.extract(static_cast<int64_t>(numberOf(at(row, value))));
-        at(row, count) = found ? found.mapped() : 0;
+    for (Row row; rows.readNext(row);) {
+        const auto found = counts.extract(static_cast<int64_t>(numberOf(valueAt(row, value))));
+        valueAt(row, count) = found ? found.mapped() : 0;
         if (found || saysMore) table.update(row, {count});
         else table.remove(row.id);
     }
     for (const auto& [number, times] : counts) {
         Row row = table.newRow();
-        at(row, value) = number;
-        at(row, count) = times;
+        valueAt(row, value) = number;
+        valueAt(row, count) = times;
         table.insert(row);
     }
-    all.commit();
+    transaction.commit();
 }
 
 // Brings the counts of a table up to date. False when they couldn't be stored in the file.
 bool completeCounts(const std::shared_ptr<RasterSource>& file, int32_t band, Table& table,
                     const std::function<void()>& renew) {
-    const char* const outdated = outdatedCompanion(*file, band);
+    const char* const outdatedFile = outdatedCompanion(*file, band);
     renew();  // the time of a file doesn't tell whether rows in memory are old
-    if (!awaitsCounts(table, outdated)) return true;
+    if (!awaitsCounts(table, outdatedFile)) return true;
     file->flush();  // whatever is written after this removes the counts again
     const auto revision = [&] {
         RasterSource::open(file->path());  // updates the file's state, even if it was checked a moment ago
@@ -461,17 +462,17 @@ bool completeCounts(const std::shared_ptr<RasterSource>& file, int32_t band, Tab
         // A file that was just written gets another revision on the second look, with the same pixels: hence two
         // attempts.
         for (int counts = 0; counts < 2; ++counts) {
-            const uint64_t before = revision();
-            const AttributeTable counted = countValues({file, band, 1});
+            const uint64_t oldRevision = revision();
+            const AttributeTable countedValues = countValues({file, band, 1});
             // Others may have counted at the same time: the later one finds their rows and adds none twice.
             const auto turn = file->turn();
             std::optional<WriteTurn> amongProcesses;
             if (::access(besideOf(*file).c_str(), W_OK) == 0) amongProcesses.emplace(besideOf(*file));
             renew();
-            countAnew(table, counted);
-            if (revision() != before) continue;
+            countAnew(table, countedValues);
+            if (revision() != oldRevision) continue;
             table.database().keep();
-            if (outdated) renewAux(file->path(), outdated);  // the old counts may have been right
+            if (outdatedFile) renewAux(file->path(), outdatedFile);  // the old counts may have been right
             return true;
         }
         return false;
@@ -509,44 +510,45 @@ Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, con
     // own.
     struct Seen {
         std::shared_ptr<const RasterInfo> info;
-        AttributeTable own;     // the columns as they were then
-        AttributeTable stored;  // the columns that others have stored
+        AttributeTable ownColumns;     // the columns as they were then
+        AttributeTable storedColumns;  // the columns that others have stored
     };
-    const auto seen = std::make_shared<Seen>(file->info(), columnsOf(table));
-    const auto look = [file, band, seen, name = table.name()](const Database& base, bool isNeeded) {
-        const std::shared_ptr<const RasterInfo> now = file->info();
-        if (now == seen->info && !isNeeded) return false;
-        const bool isThere = base.has(name) && infoOf(*now, band).hasTable;
+    const auto lastSeen = std::make_shared<Seen>(file->info(), columnsOf(table));
+    const auto look = [file, band, lastSeen, name = table.name()](const Database& base, bool isNeeded) {
+        const std::shared_ptr<const RasterInfo> currentInfo = file->info();
+        if (currentInfo == lastSeen->info && !isNeeded) return false;
+        const bool isThere = base.has(name) && infoOf(*currentInfo, band).hasTable;
         if (isThere) {
             const Table stored = tableOf(name, tableInFile(*file, band));
-            takeOver(base.table(name), stored, seen->own);
-            seen->stored = columnsOf(stored);
+            takeOver(base.table(name), stored, lastSeen->ownColumns);
+            lastSeen->storedColumns = columnsOf(stored);
         }
-        seen->info = now;
+        lastSeen->info = currentInfo;
         return isThere;
     };
     table.database().keepBy(
-        [file, band, seen, look, name = table.name(), companion = std::move(companion)](const Database& base,
-                                                                                        const std::set<int64_t>&) {
+        [file, band, lastSeen, look, name = table.name(), companion = std::move(companion)](const Database& base,
+                                                                                            const std::set<int64_t>&) {
             const auto turn = file->turn();
             std::optional<WriteTurn> amongProcesses;
             if (::access(file->path().c_str(), W_OK) == 0) amongProcesses.emplace(file->path());
             RasterSource::open(file->path());  // updates the file's state, even if it was checked a moment ago
             // Others may have stored a table first, while a cursor went through this one, or may have a field that is
             // new here.
-            look(base, base.has(name) && std::ranges::any_of(seen->stored, [&](const AttributeColumn& column) {
-                           return !columnNamed(seen->own, column.name) &&
-                                  base.table(name).schema().find(column.name) >= 0;
-                       }));
+            look(base,
+                 base.has(name) && std::ranges::any_of(lastSeen->storedColumns, [&](const AttributeColumn& column) {
+                     return !columnNamed(lastSeen->ownColumns, column.name) &&
+                            base.table(name).schema().find(column.name) >= 0;
+                 }));
             AttributeTable own, now;
-            if (base.has(name)) addFields(now = own = columnsOf(base.table(name)), seen->stored);
+            if (base.has(name)) addFields(now = own = columnsOf(base.table(name)), lastSeen->storedColumns);
             file->setTable(band, now);
-            seen->info = file->info();
-            seen->own = std::move(own);
+            lastSeen->info = file->info();
+            lastSeen->ownColumns = std::move(own);
         },
-        [file, seen, look, name = table.name(), complete = std::move(complete)](const Database& base) {
+        [file, lastSeen, look, name = table.name(), complete = std::move(complete)](const Database& base) {
             const auto renew = [&] {
-                if (look(base, false)) seen->own = columnsOf(base.table(name));
+                if (look(base, false)) lastSeen->ownColumns = columnsOf(base.table(name));
             };
             file->follow();
             renew();
@@ -565,15 +567,15 @@ void writeValueTable(RasterSource& file, int32_t band, const Table& table) {
     storeInFile(file, band, columns);
 }
 
-void writeCounts(const std::shared_ptr<RasterSource>& file, int32_t band, AttributeTable counted) {
-    const std::optional<Table> stored = storedValueTable(file, band);
-    if (stored) {
-        AttributeTable before = columnsOf(*stored);
+void writeCounts(const std::shared_ptr<RasterSource>& file, int32_t band, AttributeTable countedValues) {
+    const std::optional<Table> storedTable = storedValueTable(file, band);
+    if (storedTable) {
+        AttributeTable before = columnsOf(*storedTable);
         std::erase_if(before, [](const AttributeColumn& column) { return isCountColumn(column.name); });
-        addGoneValues(counted, before);
-        addFields(counted, before);
+        addGoneValues(countedValues, before);
+        addFields(countedValues, before);
     }
-    writeValueTable(*file, band, tableOf("Values", counted, stored ? stored->schema() : TableSchema()));
+    writeValueTable(*file, band, tableOf("Values", countedValues, storedTable ? storedTable->schema() : TableSchema()));
 }
 
 void dropValueTable(RasterSource& file, int32_t band) {

@@ -47,7 +47,7 @@ AttributeTable tableOf(const std::map<int64_t, int64_t>& counts);
 void writeValueTable(RasterSource& file, int32_t band, const Table& table);
 void dropValueTable(RasterSource& file, int32_t band);
 // Replaces values and counts of the band's table; its other columns stay.
-void writeCounts(const std::shared_ptr<RasterSource>& file, int32_t band, AttributeTable counted);
+void writeCounts(const std::shared_ptr<RasterSource>& file, int32_t band, AttributeTable countedValues);
 
 AttributeTable columnsOf(const Table& table);
 Table copyInMemory(ITable* table);

@@ -90,7 +90,7 @@ void BandMoments::load(std::span<const Plane> planes, const BitMask& wanted, siz
 }
 
 void BandMoments::add(std::span<const Plane> planes, const BitMask& wanted) {
-    for (const Plane& plane : planes) wanted.keepCommon(plane.valid);
+    for (const Plane& plane : planes) wanted.keepCommon(plane.mask);
     for (size_t first = wanted.nextValid(0); first < wanted.size();) {
         const size_t count = std::min(pieceSize, wanted.size() - first);
         load(planes, wanted, first, count);
@@ -101,17 +101,17 @@ void BandMoments::add(std::span<const Plane> planes, const BitMask& wanted) {
 
 void BandMoments::mergeBlock() {
     const double* totals = &sums_[bands_];  // the last row consists of ones, so its products are the sums of the bands
-    const double added = sums_[bands_ * rowCount_ + bands_], before = static_cast<double>(count_);
-    const double all = before + added;
-    std::vector<double> moved(bands_);  // difference between the block's mean and the mean so far
-    for (size_t i = 0; i < bands_; ++i) moved[i] = start_[i] + totals[i * rowCount_] / added - mean_[i];
+    const double addedCount = sums_[bands_ * rowCount_ + bands_], oldCount = static_cast<double>(count_);
+    const double totalCount = oldCount + addedCount;
+    std::vector<double> meanShift(bands_);  // difference between the block's mean and the mean so far
+    for (size_t i = 0; i < bands_; ++i) meanShift[i] = start_[i] + totals[i * rowCount_] / addedCount - mean_[i];
     for (size_t i = 0; i < bands_; ++i)
         for (size_t j = i; j < bands_; ++j)
             products_[i * bands_ + j] += sums_[i * rowCount_ + j] -
-                                         totals[i * rowCount_] * totals[j * rowCount_] / added +
-                                         moved[i] * moved[j] * (before / all * added);
-    for (size_t i = 0; i < bands_; ++i) mean_[i] += moved[i] * (added / all);
-    count_ += static_cast<int64_t>(added);
+                                         totals[i * rowCount_] * totals[j * rowCount_] / addedCount +
+                                         meanShift[i] * meanShift[j] * (oldCount / totalCount * addedCount);
+    for (size_t i = 0; i < bands_; ++i) mean_[i] += meanShift[i] * (addedCount / totalCount);
+    count_ += static_cast<int64_t>(addedCount);
     std::ranges::fill(sums_, 0);
     start_.clear();
 }

@@ -12,7 +12,7 @@
 namespace vexa {
 namespace {
 
-constexpr double smallest = 1e-12;  // lower limit for values and wavelengths in Gaussian weighting
+constexpr double minValue = 1e-12;  // lower limit for values and wavelengths in Gaussian weighting
 // Standard deviation of a Gaussian with a full width at half maximum of 1.
 constexpr double deviationOfWidth = 0.42466090014400953;
 
@@ -56,18 +56,18 @@ BandResampler::BandResampler(std::vector<double> wavelengths, double factor, Ban
     if (!gaussian_ && method != BoxMean) fail(E_NOTIMPL, "This way of resampling isn't known.");
     for (double& wavelength : wavelengths_) {
         if (!gaussian_ && !(wavelength > 0)) fail(E_FAIL, "The library has wavelengths that aren't positive.");
-        wavelength = wavelength >= smallest || !gaussian_ ? wavelength * factor : std::nan("");
+        wavelength = wavelength >= minValue || !gaussian_ ? wavelength * factor : std::nan("");
     }
     for (size_t band = 0; band < bands_.centres.size(); ++band) {
-        const std::vector<double> all = weightsOf(band);
-        Taps taps{.first = 0, .count = 0, .weights = weights_.size(), .total = 0, .largest = 0};
-        if (!all.empty()) taps.largest = *std::ranges::max_element(all);
+        const std::vector<double> allWeights = weightsOf(band);
+        Taps taps{.firstChannel = 0, .count = 0, .weights = weights_.size(), .total = 0, .largestWeight = 0};
+        if (!allWeights.empty()) taps.largestWeight = *std::ranges::max_element(allWeights);
         // Smaller weights can't change any digit of the result.
-        const auto matters = [&](double weight) { return weight > taps.largest * 1e-20; };
-        const auto first = std::ranges::find_if(all, matters);
-        const auto last = std::find_if(all.rbegin(), all.rend(), matters).base();
+        const auto matters = [&](double weight) { return weight > taps.largestWeight * 1e-20; };
+        const auto first = std::ranges::find_if(allWeights, matters);
+        const auto last = std::find_if(allWeights.rbegin(), allWeights.rend(), matters).base();
         if (first < last) {
-            taps.first = static_cast<size_t>(first - all.begin());
+            taps.firstChannel = static_cast<size_t>(first - allWeights.begin());
             taps.count = static_cast<size_t>(last - first);
             taps.total = std::accumulate(first, last, 0.0);
             weights_.insert(weights_.end(), first, last);
@@ -93,29 +93,30 @@ std::vector<double> BandResampler::weightsOf(size_t band) const {
 
 std::vector<double> BandResampler::resample(const std::vector<double>& values) const {
     if (values.size() != wavelengths_.size()) fail(E_FAIL, "A spectrum hasn't as many values as its sensor has bands.");
-    std::vector<double> counted(values.size()), counts(values.size());
+    std::vector<double> countedValues(values.size()), counts(values.size());
     bool allCount = true;
     for (size_t i = 0; i < values.size(); ++i) {
-        const bool counts_ = std::isfinite(values[i]) && values[i] >= (gaussian_ ? smallest : 0);
-        counted[i] = counts_ ? values[i] : 0;
+        const bool counts_ = std::isfinite(values[i]) && values[i] >= (gaussian_ ? minValue : 0);
+        countedValues[i] = counts_ ? values[i] : 0;
         counts[i] = counts_;
         allCount = allCount && counts_;
     }
-    std::vector<double> resampled;
-    resampled.reserve(taps_.size());
+    std::vector<double> bandValues;
+    bandValues.reserve(taps_.size());
     for (size_t band = 0; band < taps_.size(); ++band) {
         const Taps& taps = taps_[band];
         const double* weights = weights_.data() + taps.weights;
-        double sum = dot(weights, counted.data() + taps.first, taps.count);
-        double total = allCount ? taps.total : dot(weights, counts.data() + taps.first, taps.count);
-        if (total < taps.largest * 1e-3) {  // all important channels were deleted, so use the more distant ones, too
+        double sum = dot(weights, countedValues.data() + taps.firstChannel, taps.count);
+        double total = allCount ? taps.total : dot(weights, counts.data() + taps.firstChannel, taps.count);
+        if (total <
+            taps.largestWeight * 1e-3) {  // all important channels were deleted, so use the more distant ones, too
             const std::vector<double> all = weightsOf(band);
-            sum = dot(all.data(), counted.data(), all.size());
+            sum = dot(all.data(), countedValues.data(), all.size());
             total = dot(all.data(), counts.data(), all.size());
         }
-        resampled.push_back(total > 0 ? sum / total : deletedChannel);
+        bandValues.push_back(total > 0 ? sum / total : deletedChannel);
     }
-    return resampled;
+    return bandValues;
 }
 
 }  // namespace vexa

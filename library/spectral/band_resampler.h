@@ -24,10 +24,10 @@ public:
     std::vector<double> resample(const std::vector<double>& values) const;
 
 private:
-    struct Taps {               // the channels that contribute to a band
-        size_t first, count;    // in the spectrum
-        size_t weights;         // index of the first weight in `weights_`
-        double total, largest;  // sum and maximum of the weights
+    struct Taps {                     // the channels that contribute to a band
+        size_t firstChannel, count;   // in the spectrum
+        size_t weights;               // index of the first weight in `weights_`
+        double total, largestWeight;  // sum and maximum of the weights
     };
     std::vector<double> weightsOf(size_t band) const;  // for all channels
 

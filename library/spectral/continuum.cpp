@@ -25,7 +25,7 @@ std::vector<double> removeContinuum(const std::vector<double>& values, const std
         hull.push_back(point);
     }
 
-    std::vector<double> removed = values;
+    std::vector<double> relativeValues = values;
     size_t right = 0;  // the hull's first vertex at or behind the point
     for (const Point& point : points) {
         while (hull[right].x < point.x) ++right;
@@ -33,9 +33,9 @@ std::vector<double> removeContinuum(const std::vector<double>& values, const std
         const Point& a = b.x == point.x ? b : hull[right - 1];
         const double continuum = b.x == point.x ? b.y : a.y + (b.y - a.y) * ((point.x - a.x) / (b.x - a.x));
         // Without any reflectance the ratio is undefined.
-        removed[point.channel] = continuum > 0 ? std::min(point.y / continuum, 1.0) : 1;
+        relativeValues[point.channel] = continuum > 0 ? std::min(point.y / continuum, 1.0) : 1;
     }
-    return removed;
+    return relativeValues;
 }
 
 }  // namespace vexa

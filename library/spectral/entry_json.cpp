@@ -104,18 +104,18 @@ void writeEntry(Json& target, const BandSet& bands, bool characteristics) {
 }
 
 void readEntry(const Json& source, BandSet& bands) {
-    BandSet read;
-    readCommon(source, "SensorId", read);
-    read.wavelengths = numbersOf(source, "Wavelengths");
+    BandSet newBands;
+    readCommon(source, "SensorId", newBands);
+    newBands.wavelengths = numbersOf(source, "Wavelengths");
     const std::string units = textOf(source, "WavelengthUnits");
-    read.units = equalNoCase(units, unitNames[Nanometers]) ? Nanometers : Micrometers;
-    if (!equalNoCase(units, unitNames[read.units])) refuse("WavelengthUnits");
-    read.minimum = numberOf(source, "MinWavelength");
-    read.maximum = numberOf(source, "MaxWavelength");
+    newBands.units = equalNoCase(units, unitNames[Nanometers]) ? Nanometers : Micrometers;
+    if (!equalNoCase(units, unitNames[newBands.units])) refuse("WavelengthUnits");
+    newBands.minimum = numberOf(source, "MinWavelength");
+    newBands.maximum = numberOf(source, "MaxWavelength");
     const double count = numberOf(source, "WavelengthCount");
     if (!(count >= INT32_MIN && count <= INT32_MAX)) refuse("WavelengthCount");
-    read.count = static_cast<int32_t>(count);
-    bands = std::move(read);
+    newBands.count = static_cast<int32_t>(count);
+    bands = std::move(newBands);
 }
 
 }  // namespace vexa

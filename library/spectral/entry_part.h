@@ -58,8 +58,8 @@ template<class Lead, class Value> struct EntryPart : Lead, IJSONObjectSerialize 
         });
     }
 
-    HRESULT ReadRecordName(BSTR path, VARIANT_BOOL newId) override { return read(path, newId, &nameEntry); }
-    HRESULT ReadRecordFile(BSTR path, VARIANT_BOOL newId) override { return read(path, newId, &readEntryFile); }
+    HRESULT ReadRecordName(BSTR path, VARIANT_BOOL newId) override { return readFile(path, newId, &nameEntry); }
+    HRESULT ReadRecordFile(BSTR path, VARIANT_BOOL newId) override { return readFile(path, newId, &readEntryFile); }
 
     HRESULT SerializeJSONObject(IPropertySet* options, IJSONObject* target) override {
         if (!target) return E_INVALIDARG;
@@ -78,7 +78,7 @@ protected:
     }
 
 private:
-    HRESULT read(BSTR path, VARIANT_BOOL newId, void (*take)(Value&, const std::string&)) {
+    HRESULT readFile(BSTR path, VARIANT_BOOL newId, void (*take)(Value&, const std::string&)) {
         if (!path || SysStringLen(path) == 0) return E_INVALIDARG;
         return guarded([&] {
             if (newId == VARIANT_TRUE) value.id = newGuid();

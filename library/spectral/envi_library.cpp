@@ -47,8 +47,8 @@ public:
         const auto found = values_.find(key);
         return found == values_.end() ? std::string() : found->second;
     }
-    int64_t whole(const char* key, int64_t otherwise) const { return has(key) ? parseInteger(text(key)) : otherwise; }
-    int64_t whole(const char* key) const {
+    int64_t integer(const char* key, int64_t otherwise) const { return has(key) ? parseInteger(text(key)) : otherwise; }
+    int64_t integer(const char* key) const {
         if (!has(key)) fail(E_FAIL, std::string("The header doesn't tell the ") + key + ".");
         return parseInteger(text(key));
     }
@@ -110,9 +110,9 @@ EnviLibrary readEnviLibrary(const std::string& path) {
         library.units = unitsOf(hasUnits ? header.text("wavelength units") : "", library.wavelengths);
     const std::vector<std::string> names = header.list("spectra names");
 
-    const int64_t channels = header.whole("samples"), spectra = header.whole("lines");
-    const int64_t offset = header.whole("header offset", 0);
-    if (header.whole("bands", 1) != 1 || header.whole("file compression", 0) != 0)
+    const int64_t channels = header.integer("samples"), spectra = header.integer("lines");
+    const int64_t offset = header.integer("header offset", 0);
+    if (header.integer("bands", 1) != 1 || header.integer("file compression", 0) != 0)
         fail(E_FAIL, path + " isn't stored as spectral libraries are.");
     if (channels != static_cast<int64_t>(library.wavelengths.size()) || channels == 0)
         fail(E_FAIL, "The header has " + std::to_string(library.wavelengths.size()) + " wavelengths for " +
@@ -120,8 +120,8 @@ EnviLibrary readEnviLibrary(const std::string& path) {
 
     const std::string content = readFile(path);
     const auto size = static_cast<int64_t>(content.size());
-    const bool bigEndian = header.whole("byte order", 0) == 1;
-    visitType(header.whole("data type"), [&](auto type) {
+    const bool bigEndian = header.integer("byte order", 0) == 1;
+    visitType(header.integer("data type"), [&](auto type) {
         using T = typename decltype(type)::type;
         if (spectra < 0 || offset < 0 || offset > size ||
             (size - offset) / static_cast<int64_t>(sizeof(T)) / channels < spectra)

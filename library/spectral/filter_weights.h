@@ -12,7 +12,7 @@ namespace vexa {
 // One weight and one flag for each band, target by target.
 struct FilterWeights {
     std::vector<double> weights;
-    std::vector<int32_t> used;
+    std::vector<int32_t> usedBands;
 };
 
 // `matrix` is symmetric, with a row for each band. `targets` contains complete spectra, one after the other. `method`

@@ -52,13 +52,13 @@ constexpr Sensor sensors[] = {
 std::optional<KnownSensor> knownSensor(std::string_view name) {
     for (const Sensor& sensor : sensors) {
         if (!equalNoCase(sensor.name, name)) continue;
-        KnownSensor known{.id = sensor.id, .units = sensor.units};
+        KnownSensor knownSensor{.id = sensor.id, .units = sensor.units};
         for (const auto& [first, second] : sensor.bands) {
             const bool limits = sensor.units == Micrometers;
-            known.lower.push_back(limits ? first : first - second / 2);
-            known.upper.push_back(limits ? second : first + second / 2);
+            knownSensor.lower.push_back(limits ? first : first - second / 2);
+            knownSensor.upper.push_back(limits ? second : first + second / 2);
         }
-        return known;
+        return knownSensor;
     }
     return std::nullopt;
 }

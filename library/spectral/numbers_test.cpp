@@ -105,7 +105,7 @@ TEST(FilterWeights, AreThoseOfThePseudoInverse) {
 
     for (const int32_t method : {UnitVariancePositive, UnitVariance, UnitResponse}) {
         const FilterWeights result = filterWeights(matrix, targets, 6, method);
-        EXPECT_EQ(result.used, used);
+        EXPECT_EQ(result.usedBands, used);
         const auto& expected = method == UnitResponse ? response : variance;
         expectNear({result.weights.begin(), result.weights.begin() + 6}, expected, 1e-9);
         EXPECT_EQ(result.weights[7], 0);
@@ -139,7 +139,7 @@ TEST(BandMoments, AreThoseOfTwoPasses) {
                     view.pixels[i] = chance == 0   ? nan
                                      : chance == 1 ? 77.00001
                                                    : 1e6 * static_cast<double>(band) + 100 * block + random() % 50;
-                    view.valid.put(i, chance != 2);
+                    view.mask.put(i, chance != 2);
                 }
                 planes.push_back(plane);
             }
@@ -147,7 +147,7 @@ TEST(BandMoments, AreThoseOfTwoPasses) {
                 std::vector<double> pixel;
                 for (const Plane& plane : planes)
                     if (const double value = plane.as<double>().pixels[i];
-                        plane.valid.isValid(i) && std::isfinite(value) && value != 77.00001)
+                        plane.mask.isValid(i) && std::isfinite(value) && value != 77.00001)
                         pixel.push_back(value);
                 if (pixel.size() == bands) pixels.push_back(pixel);
             }

@@ -47,15 +47,15 @@ BandMoments momentsOf(IUnknown* rasterOrDataset, ITrackCancel* cancel) {
     if (shape.planes < 1) fail(E_FAIL, "The raster has no bands.");
 
     BandMoments moments(noDataOf(*properties, shape.planes, shape.type));
-    const OwnedMask inside(blockSize * blockSize, false);
+    const OwnedMask insideMask(blockSize * blockSize, false);
     forEachTile(width, height, blockSize, blockSize, [&](int32_t x, int32_t y, int32_t columns, int32_t rows) {
         VARIANT_BOOL goOn = VARIANT_TRUE;
         if (cancel && (failed(cancel->Continue(&goOn)) || !goOn)) fail(E_ABORT, "Somebody stopped it.");
         check(raster->Read(newPnt(x, y).get(), block.get()));
-        inside.clearAll();
+        insideMask.clearAll();
         for (int32_t row = 0; row < rows; ++row)
-            inside.fill(static_cast<size_t>(row) * blockSize, static_cast<size_t>(columns), true);
-        moments.add(planesOf(block.get()), inside);
+            insideMask.fill(static_cast<size_t>(row) * blockSize, static_cast<size_t>(columns), true);
+        moments.add(planesOf(block.get()), insideMask);
     });
     return moments;
 }

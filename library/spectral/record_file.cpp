@@ -103,7 +103,7 @@ void nameEntry(Spectrum& spectrum, const std::string& path) {
     const auto spectrometer = SplitSpectrometerCode(parts[parts.size() - 2]);
     if (!spectrometer) fail(E_FAIL, "The spectrometer " + parts[parts.size() - 2] + " isn't known.");
     spectrum.characteristics["Spectrometer"] = spectrometer->code;
-    spectrum.characteristics["SpectralPurity"] = spectrometer->rest;
+    spectrum.characteristics["SpectralPurity"] = spectrometer->purity;
     if (measurementOf(parts.back()) != parts.back()) fail(E_FAIL, "The measurement " + parts.back() + " isn't known.");
     spectrum.characteristics["MeasurementType"] = parts.back();
 }

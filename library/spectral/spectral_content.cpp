@@ -61,11 +61,11 @@ template<class Entry> Json entryJson(Entry* entry, IPropertySet* options) {
 }  // namespace
 
 void addFolder(SpectralContent& library, const std::string& folder, bool values) {
-    UsgsFolder read = readUsgsFolder(folder, values);
+    UsgsFolder folderContent = readUsgsFolder(folder, values);
     std::map<std::string, Guid> sensorOf;  // first sensor for each origin
     for (const auto& sensor : library.sensors)
         sensorOf.try_emplace(originOf(valueOf(sensor.get())), idOf(sensor.get()));
-    for (BandSet& bands : read.bandSets) {
+    for (BandSet& bands : folderContent.bandSets) {
         bands.id = newGuid();
         sensorOf.try_emplace(originOf(bands), bands.id);
     }
@@ -75,7 +75,7 @@ void addFolder(SpectralContent& library, const std::string& folder, bool values)
         return found == sensorOf.end() ? Guid() : found->second;
     };
 
-    std::set<Guid> used;
+    std::set<Guid> usedSensors;
     for (const SpectralContent::Sample& sample : library.samples) {
         Guid sensor;
         check(sample.object->get_SensorId(&sensor));
@@ -83,16 +83,17 @@ void addFolder(SpectralContent& library, const std::string& folder, bool values)
             sensor = sensorFor(valueOf(sample.object.get()));
             if (sensor != Guid()) check(sample.object->put_SensorId(&sensor));
         }
-        used.insert(sensor);
+        usedSensors.insert(sensor);
     }
-    for (Spectrum& spectrum : read.spectra) {
+    for (Spectrum& spectrum : folderContent.spectra) {
         spectrum.id = newGuid();
         spectrum.sensorId = sensorFor(spectrum);
-        used.insert(spectrum.sensorId);
+        usedSensors.insert(spectrum.sensorId);
         library.samples.push_back({newSample(std::move(spectrum))});
     }
-    for (BandSet& bands : read.bandSets)
-        if (library.samples.empty() || used.contains(bands.id)) library.sensors.push_back(newSensor(std::move(bands)));
+    for (BandSet& bands : folderContent.bandSets)
+        if (library.samples.empty() || usedSensors.contains(bands.id))
+            library.sensors.push_back(newSensor(std::move(bands)));
     library.source = folder;
     library.version = "7.0";
     library.type = USGSSpectralLibrary;
@@ -110,17 +111,17 @@ void addEnviLibrary(SpectralContent& library, const std::string& path) {
 
 void resample(SpectralContent& library, const BandLimits& limits, int32_t units, const Guid& id, std::string name,
               int32_t method) {
-    const BandSets known(library);
+    const BandSets bandSets(library);
     BandSet bands{{id, std::move(name), {}}, limits.centres, units};
     bands.measure(bands.wavelengths);
-    std::vector<std::optional<BandResampler>> resamplers(known.size());
+    std::vector<std::optional<BandResampler>> resamplers(bandSets.size());
     for (SpectralContent::Sample& sample : library.samples) {
         Spectrum spectrum = valueOf(sample.object.get());
         // A single sensor applies to all samples.
-        const size_t sensor = known.size() == 1 ? 0 : known.indexOf(spectrum);
-        const std::vector<double>& wavelengths = known.wavelengthsOf(spectrum, sensor);
+        const size_t sensor = bandSets.size() == 1 ? 0 : bandSets.indexOf(spectrum);
+        const std::vector<double>& wavelengths = bandSets.wavelengthsOf(spectrum, sensor);
         std::optional<BandResampler>& resampler = resamplers[sensor];
-        if (!resampler) resampler.emplace(wavelengths, unitFactor(known[sensor].units, units), limits, method);
+        if (!resampler) resampler.emplace(wavelengths, unitFactor(bandSets[sensor].units, units), limits, method);
         sample.object =
             newSample({{newGuid(), std::move(spectrum.name), {}}, id, resampler->resample(spectrum.values)});
     }

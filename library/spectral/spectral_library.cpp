@@ -26,11 +26,11 @@ public:
     HRESULT get_LibraryType(int32_t* type) override { return handOut(type, library_.type); }
     HRESULT get_Version(BSTR* version) override { return handOut(version, library_.version); }
     HRESULT get_Sensors(IArray** sensors) override {
-        return listed(sensors, library_.sensors, [](const auto& sensor) { return sensor.get(); });
+        return arrayOf(sensors, library_.sensors, [](const auto& sensor) { return sensor.get(); });
     }
     HRESULT get_Samples(IArray** samples) override {
-        return listed(samples, library_.samples,
-                      [](const SpectralContent::Sample& sample) { return sample.object.get(); });
+        return arrayOf(samples, library_.samples,
+                       [](const SpectralContent::Sample& sample) { return sample.object.get(); });
     }
 
     HRESULT ImportUSGSLibrary(BSTR folder, VARIANT_BOOL readValues) override {
@@ -124,7 +124,7 @@ public:
             if (std::ssize(numbers) != bands * bands || std::ssize(spectra) != bands * targetCount)
                 fail(E_INVALIDARG, "The matrix or the targets haven't a value for each band.");
             const FilterWeights result = filterWeights(numbers, spectra, bandCount, method);
-            Ref<ILongArray> marks = newLongArray(result.used);
+            Ref<ILongArray> marks = newLongArray(result.usedBands);
             give(weights, newDoubleArray(result.weights));
             return give(used, marks);
         });
@@ -168,7 +168,7 @@ private:
         return bands;
     }
 
-    template<class Entries, class Object> HRESULT listed(IArray** out, const Entries& entries, Object objectOf) {
+    template<class Entries, class Object> HRESULT arrayOf(IArray** out, const Entries& entries, Object objectOf) {
         if (!out) return E_INVALIDARG;
         *out = nullptr;
         if (entries.empty()) return S_OK;

@@ -64,13 +64,13 @@ UsgsFolder readUsgsFolder(const std::string& folder, bool values) {
         const auto beside = filesIn<std::filesystem::directory_iterator>(splitPath(whole).folder);
         files.insert(files.end(), beside.begin(), beside.end());
     }
-    UsgsFolder read;
+    UsgsFolder folderContent;
     for (const std::string& path : files) {
         const Content content = contentOf(path);
-        if (content == Content::spectrum) addEntry(read.spectra, path, values);
-        if (content == Content::bandSet) addEntry(read.bandSets, path, values);
+        if (content == Content::spectrum) addEntry(folderContent.spectra, path, values);
+        if (content == Content::bandSet) addEntry(folderContent.bandSets, path, values);
     }
-    return read;
+    return folderContent;
 }
 
 std::string originOf(const SpectralEntry& entry) {

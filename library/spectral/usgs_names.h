@@ -25,7 +25,7 @@ std::vector<std::string> SplitString(std::string_view text, std::string_view del
 const FilePrefix* FindFilePrefix(std::string_view name);  // null for unknown prefixes
 
 struct SpectrometerCode {
-    std::string_view code, rest;  // "BECKa" consists of the code "BECK" and the purity "a"
+    std::string_view code, purity;  // "BECKa" consists of the code "BECK" and the purity "a"
 };
 std::optional<SpectrometerCode> SplitSpectrometerCode(std::string_view text);
 std::string_view spectrometerName(std::string_view code);  // empty for unknown codes

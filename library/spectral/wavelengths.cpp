@@ -65,22 +65,22 @@ RasterBandSet bandsOf(IUnknown* raster) {
     check(bands->get_Count(&count));
 
     RasterBandSet set{.name = textOf(*keys, wavelengthKeys::sensor)};
-    std::vector<double> all;
+    std::vector<double> wavelengths;
     for (int32_t band = 0; band < count; ++band) {
         const auto lower = wavelengthOf(*keys, wavelengthKeys::lowerLimit, band);
         const auto upper = wavelengthOf(*keys, wavelengthKeys::upperLimit, band);
         if (lower && upper) {
             set.lower.push_back(*lower);
             set.upper.push_back(*upper);
-            all.insert(all.end(), {*lower, *upper});
+            wavelengths.insert(wavelengths.end(), {*lower, *upper});
             continue;
         }
         const auto centre = wavelengthOf(*keys, wavelengthKeys::centre, band);
         if (!centre) fail(E_NO_WAVELENGTHS, errorMessage(E_NO_WAVELENGTHS));
         set.centres.push_back(*centre);
-        all.push_back(*centre);
+        wavelengths.push_back(*centre);
     }
-    set.units = unitsOf(textOf(*keys, wavelengthKeys::units), all);
+    set.units = unitsOf(textOf(*keys, wavelengthKeys::units), wavelengths);
     return set;
 }
 

@@ -28,39 +28,39 @@ bool isFinite(double value) { return value - value == 0; }
 
 // The result isn't finite if one of the values isn't.
 Moments momentsOf(double* values, size_t count) {
-    double found[4];
-    vectorized([=, end = padded(values, count), found = found] {
+    double results[4];
+    vectorized([=, end = padded(values, count), found = results] {
         const double base = values[0];
-        double least[lanes], greatest[lanes], sum[lanes] = {}, squares[lanes] = {};
-        for (size_t j = 0; j < lanes; ++j) least[j] = greatest[j] = base;
+        double minima[lanes], maxima[lanes], sum[lanes] = {}, squares[lanes] = {};
+        for (size_t j = 0; j < lanes; ++j) minima[j] = maxima[j] = base;
         for (size_t i = 0; i < end; i += lanes)
             for (size_t j = 0; j < lanes; ++j) {
                 const double value = values[i + j], distance = value - base;
-                least[j] = value < least[j] ? value : least[j];
-                greatest[j] = value > greatest[j] ? value : greatest[j];
+                minima[j] = value < minima[j] ? value : minima[j];
+                maxima[j] = value > maxima[j] ? value : maxima[j];
                 sum[j] += distance;
                 squares[j] += distance * distance;
             }
         for (size_t j = 1; j < lanes; ++j) {
-            least[0] = least[j] < least[0] ? least[j] : least[0];
-            greatest[0] = greatest[j] > greatest[0] ? greatest[j] : greatest[0];
+            minima[0] = minima[j] < minima[0] ? minima[j] : minima[0];
+            maxima[0] = maxima[j] > maxima[0] ? maxima[j] : maxima[0];
             sum[0] += sum[j];
             squares[0] += squares[j];
         }
-        found[0] = least[0];
-        found[1] = greatest[0];
+        found[0] = minima[0];
+        found[1] = maxima[0];
         found[2] = sum[0];
         found[3] = squares[0];
     });
     const auto weight = static_cast<double>(count);
-    const double distance = found[2] / weight;
-    return {found[0], found[1], weight, values[0] + distance, std::max(0.0, found[3] - found[2] * distance)};
+    const double distance = results[2] / weight;
+    return {results[0], results[1], weight, values[0] + distance, std::max(0.0, results[3] - results[2] * distance)};
 }
 
 Covariance covarianceOf(double* a, double* b, size_t count) {
-    double found[3];
+    double results[3];
     padded(b, count);
-    vectorized([=, end = padded(a, count), found = found] {
+    vectorized([=, end = padded(a, count), found = results] {
         const double baseA = a[0], baseB = b[0];
         double sumA[lanes] = {}, sumB[lanes] = {}, products[lanes] = {};
         for (size_t i = 0; i < end; i += lanes)
@@ -80,8 +80,8 @@ Covariance covarianceOf(double* a, double* b, size_t count) {
         found[2] = products[0];
     });
     const auto pairs = static_cast<double>(count);
-    const double da = found[0] / pairs, db = found[1] / pairs;
-    return {pairs, found[2] / pairs - da * db, a[0] + da, b[0] + db};
+    const double da = results[0] / pairs, db = results[1] / pairs;
+    return {pairs, results[2] / pairs - da * db, a[0] + da, b[0] + db};
 }
 
 // The histogram of one block. Neighbouring pixels are counted in different tables, because increments of the same
@@ -130,14 +130,14 @@ private:
 };
 
 // For bytes it is enough to count each value. Calls each(value, count) in ascending order.
-template<class T, class Each> void countBytes(const PlaneView<T>& view, Each&& each) {
+template<class T, class Each> void countBytes(const PlaneView<T>& view, Each&& useCount) {
     uint32_t counts[4][256] = {};
     const auto* const bytes = reinterpret_cast<const uint8_t*>(view.pixels);
     for (size_t first = 0; first < view.size(); first += 64) {
-        const uint64_t valid = view.valid.word(first);
-        if (valid == 0) continue;
+        const uint64_t validBits = view.mask.word(first);
+        if (validBits == 0) continue;
         const size_t end = std::min(first + 64, view.size());
-        if (~valid == 0)
+        if (~validBits == 0)
             for (size_t i = first; i < end; i += 4) {
                 const uint8_t a = bytes[i], b = bytes[i + 1], c = bytes[i + 2], d = bytes[i + 3];
                 ++counts[0][a];
@@ -146,12 +146,12 @@ template<class T, class Each> void countBytes(const PlaneView<T>& view, Each&& e
                 ++counts[3][d];
             }
         else
-            for (size_t i = first; i < end; ++i) counts[i & 3][bytes[i]] += valid >> (63 - (i & 63)) & 1;
+            for (size_t i = first; i < end; ++i) counts[i & 3][bytes[i]] += validBits >> (63 - (i & 63)) & 1;
     }
     for (int value = std::numeric_limits<T>::min(); value <= std::numeric_limits<T>::max(); ++value) {
         const auto byte = static_cast<uint8_t>(value);
         const uint32_t count = counts[0][byte] + counts[1][byte] + counts[2][byte] + counts[3][byte];
-        if (count) each(value, count);
+        if (count) useCount(value, count);
     }
 }
 
@@ -163,10 +163,10 @@ template<class T> void addNumbers(const PlaneView<T>& view, BandStatistics& stat
     double values[runLength];
     for (size_t first = 0; first < view.size(); first += runLength) {
         const size_t end = std::min(first + runLength, view.size());
-        if (view.valid.nextValid(first, end) == end) continue;
+        if (view.mask.nextValid(first, end) == end) continue;
         size_t count = end - first;
         toDoubles(view.pixels + first, values, count);
-        const bool whole = view.valid.nextInvalid(first, end) == end;
+        const bool whole = view.mask.nextInvalid(first, end) == end;
         Moments run;
         if (whole) run = momentsOf(values, count);
         if (!whole || !isFinite(run.mean)) {
@@ -174,7 +174,7 @@ template<class T> void addNumbers(const PlaneView<T>& view, BandStatistics& stat
             for (size_t i = first; i < end; ++i) {
                 const double value = values[i - first];
                 values[count] = value;
-                count += view.valid.isValid(i) & isFinite(value);
+                count += view.mask.isValid(i) & isFinite(value);
             }
             if (count == 0) continue;
             run = momentsOf(values, count);
@@ -222,7 +222,7 @@ void accumulatePairs(std::span<const Plane> planes, std::span<BandStatistics* co
     if (planes.size() < 2) return;
     struct Run {
         double values[runLength];
-        bool whole;
+        bool isComplete;
     };
     const auto runs = std::make_unique_for_overwrite<Run[]>(planes.size());
     const size_t pixels = planes[0].size();
@@ -230,24 +230,24 @@ void accumulatePairs(std::span<const Plane> planes, std::span<BandStatistics* co
         const size_t end = std::min(first + runLength, pixels), count = end - first;
         for (size_t i = 0; i < planes.size(); ++i) {
             visitPlane(planes[i], [&](auto view) { toDoubles(view.pixels + first, runs[i].values, count); });
-            runs[i].whole = planes[i].valid.nextInvalid(first, end) == end;
+            runs[i].isComplete = planes[i].mask.nextInvalid(first, end) == end;
         }
         for (size_t i = 1; i < planes.size(); ++i)
             for (size_t j = 0; j < i; ++j) {
                 Covariance run;
-                const bool whole = runs[i].whole && runs[j].whole;
+                const bool whole = runs[i].isComplete && runs[j].isComplete;
                 if (whole) run = covarianceOf(runs[i].values, runs[j].values, count);
                 if (!whole || !isFinite(run.value)) {
                     double a[runLength], b[runLength];
-                    size_t kept = 0;
+                    size_t pairCount = 0;
                     for (size_t k = 0; k < count; ++k) {
-                        a[kept] = runs[i].values[k];
-                        b[kept] = runs[j].values[k];
-                        kept += planes[i].valid.isValid(first + k) & planes[j].valid.isValid(first + k) &
-                                isFinite(a[kept]) & isFinite(b[kept]);
+                        a[pairCount] = runs[i].values[k];
+                        b[pairCount] = runs[j].values[k];
+                        pairCount += planes[i].mask.isValid(first + k) & planes[j].mask.isValid(first + k) &
+                                     isFinite(a[pairCount]) & isFinite(b[pairCount]);
                     }
-                    if (kept == 0) continue;
-                    run = covarianceOf(a, b, kept);
+                    if (pairCount == 0) continue;
+                    run = covarianceOf(a, b, pairCount);
                 }
                 bands[i]->covariances[j].merge(run);
             }

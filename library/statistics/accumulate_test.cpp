@@ -29,7 +29,7 @@ OwnedPlane planeWith(rstPixelType type, const std::function<double(size_t)>& val
     visitPlane(made.plane(), [&](auto view) {
         for (size_t i = 0; i < view.size(); ++i) {
             view.pixels[i] = static_cast<typename decltype(view)::Value>(value(i));
-            view.valid.put(i, pattern.valid(i));
+            view.mask.put(i, pattern.valid(i));
         }
     });
     return made;
@@ -39,7 +39,7 @@ std::vector<double> valuesOf(const Plane& plane) {
     std::vector<double> values;
     visitPlane(plane, [&](auto view) {
         for (size_t i = 0; i < view.size(); ++i)
-            values.push_back(view.valid.isValid(i) ? static_cast<double>(view.pixels[i]) : none);
+            values.push_back(view.mask.isValid(i) ? static_cast<double>(view.pixels[i]) : none);
     });
     return values;
 }
@@ -134,7 +134,7 @@ TEST(RealPlanes, SeeElementsAndAmplitudes) {
     const auto seen = [](const Ref<IPixelBlock>& block) {
         Values values;
         const RealPlanes real(planesOf(block.get()));
-        for (const Plane& plane : real.all()) values.push_back(valuesOf(plane));
+        for (const Plane& plane : real.planes()) values.push_back(valuesOf(plane));
         return values;
     };
     const Ref<IPixelBlock> pairs = newPixelBlock({2, 2, 1, 0x209}), numbers = newPixelBlock({1, 2, 1, PT_CS16});

@@ -5,13 +5,13 @@
 
 namespace vexa {
 
-BandHistogram histogramOf(const BandStatistics& finished) {
+BandHistogram histogramOf(const BandStatistics& statistics) {
     BandHistogram histogram;
-    const bool centred = finished.resolution == 1 && !finished.hasFractions;
-    histogram.minimum = finished.limitMin - (centred ? 0.5 : 0);
-    histogram.maximum = histogram.minimum + static_cast<double>(finished.bins.size()) * finished.resolution;
-    for (const double share : finished.bins)
-        histogram.counts.push_back(static_cast<uint64_t>(std::llround(share * finished.sampleCount)));
+    const bool centred = statistics.resolution == 1 && !statistics.hasFractions;
+    histogram.minimum = statistics.limitMin - (centred ? 0.5 : 0);
+    histogram.maximum = histogram.minimum + static_cast<double>(statistics.bins.size()) * statistics.resolution;
+    for (const double share : statistics.bins)
+        histogram.counts.push_back(static_cast<uint64_t>(std::llround(share * statistics.sampleCount)));
     return histogram;
 }
 

@@ -8,7 +8,7 @@
 
 namespace vexa {
 
-BandHistogram histogramOf(const BandStatistics& finished);
+BandHistogram histogramOf(const BandStatistics& statistics);
 
 // The layout for BandStatistics::defineHistogram.
 struct BinLayout {

@@ -39,7 +39,7 @@ void Moments::merge(const Moments& other) {
     if (!(other.weight > 0)) return;
     const double all = weight + other.weight, distance = other.mean - mean;
     squares += other.squares + distance * distance * (other.weight * weight / all);
-    if (!(squares <= most)) squares = most;
+    if (!(squares <= largestNumber)) squares = largestNumber;
     mean += distance * (other.weight / all);
     weight = all;
 }
@@ -62,13 +62,13 @@ void BandStatistics::defineHistogram(int32_t count, double width, double low, do
 
 void BandStatistics::defineHistogramOver(double low, double high, double narrowest) {
     constexpr int32_t count = 256;
-    double width = 1, first = low;  // for a single value, the right bin width isn't known yet
+    double width = 1, start = low;  // for a single value, the right bin width isn't known yet
     if (low < high) {
         width = std::max(powerFrom(high / count - low / count), powerFrom(narrowest));
         while (std::floor(high / width) - std::floor(low / width) >= count) width *= 2;
-        first = std::floor(low / width) * width;
+        start = std::floor(low / width) * width;
     }
-    defineHistogram(count, width, first, high);
+    defineHistogram(count, width, start, high);
     limitMax = high;
 }
 
@@ -121,14 +121,14 @@ void BandStatistics::finish() {
     sampleCount = weight;
     deviation = std::sqrt(running.squares / (weight > 1 ? weight - 1 : weight));
     if (resolution > 0) {
-        size_t used = 0;
+        size_t usedBins = 0;
         for (size_t i = 0; i < bins.size(); ++i) {
             bins[i] /= weight;
-            if (bins[i] > 0) used = i + 1;
+            if (bins[i] > 0) usedBins = i + 1;
         }
         if (resolution == 1 && limitMin == 0) {
             limitMax = running.maximum;
-            bins.resize(std::min(bins.size(), std::max<size_t>(used, 1)));
+            bins.resize(std::min(bins.size(), std::max<size_t>(usedBins, 1)));
         }
     }
     running.weight = running.mean = running.squares = 0;
@@ -209,17 +209,17 @@ std::optional<double> BandStatistics::majority() const {
 
 std::optional<double> BandStatistics::minority() const {
     if (!hasHistogram()) return {};
-    auto best = bins.end();
+    auto rarestBin = bins.end();
     bool unique = false;
     for (auto bin = bins.begin(); bin != bins.end(); ++bin) {
         if (!(*bin > 0)) continue;
-        if (best == bins.end() || *bin < *best) {
-            best = bin;
+        if (rarestBin == bins.end() || *bin < *rarestBin) {
+            rarestBin = bin;
             unique = true;
-        } else if (*bin == *best) unique = false;
+        } else if (*bin == *rarestBin) unique = false;
     }
     if (!unique) return {};
-    return static_cast<double>(best - bins.begin()) * resolution + limitMin;
+    return static_cast<double>(rarestBin - bins.begin()) * resolution + limitMin;
 }
 
 }  // namespace vexa

@@ -35,25 +35,25 @@ struct Covariance {
 // Mean, variance and extremes of a set of values. Sums are updated by Welford's method (1962) and merged by that of
 // Chan, Golub and LeVeque (1979).
 struct Moments {
-    static constexpr double most = std::numeric_limits<double>::max();
-    double minimum = most, maximum = -most;
+    static constexpr double largestNumber = std::numeric_limits<double>::max();
+    double minimum = largestNumber, maximum = -largestNumber;
     double weight = 0, mean = 0, squares = 0;  // squares: sum of the squared distances from the mean
 
-    void add(double value, double by) {  // `value` must be finite
+    void add(double value, double addedWeight) {  // `value` must be finite
         maximum = value > maximum ? value : maximum;
         minimum = value < minimum ? value : minimum;
-        if (!(by > 0)) return;
+        if (!(addedWeight > 0)) return;
         const double distance = value - mean;
-        weight += by;
-        mean += distance * by / weight;
-        squares += (value - mean) * distance * by;
+        weight += addedWeight;
+        mean += distance * addedWeight / weight;
+        squares += (value - mean) * distance * addedWeight;
     }
     void merge(const Moments& other);
 };
 
 class BandStatistics {
 public:
-    static constexpr double most = Moments::most;
+    static constexpr double largestNumber = Moments::largestNumber;
 
     Moments running;                 // minimum and maximum are also valid after `finish`
     double mean = 0, deviation = 0;  // valid after `finish`
@@ -62,7 +62,7 @@ public:
     // Bin i begins at limitMin + i * resolution and ends where the next one begins. limitMax is only the greatest
     // expected value. Bins hold weights until `finish`, and then fractions of 1.
     std::vector<double> bins;
-    double resolution = 0, limitMin = most, limitMax = -most;
+    double resolution = 0, limitMin = largestNumber, limitMax = -largestNumber;
     bool hasFractions = false;            // false: each bin of width 1 holds a single integer
     std::vector<Covariance> covariances;  // one for each band
 

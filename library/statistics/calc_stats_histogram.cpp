@@ -40,7 +40,7 @@ struct Targets {
 bool holdsOnly(const Plane& plane, double value) {
     return visitPlane(plane, [&](auto view) {
         bool differs = false;
-        view.valid.forEachRun(true, 0, view.size(), [&](size_t first, size_t end) {
+        view.mask.forEachRun(true, 0, view.size(), [&](size_t first, size_t end) {
             if (differs) return;
             vectorized([=, pixels = view.pixels, found = &differs] {
                 bool any = false;
@@ -75,8 +75,8 @@ bool isWide(rstPixelType type) { return elementType(type) == PT_S16 || elementTy
 // The histogram for a type that isn't wide: one bin for each value, or the usual number of bins.
 Definition usualDefinition(rstPixelType type, double width) {
     const ValueRange range = rangeOf(type);
-    return {static_cast<int32_t>(std::min(range.greatest - range.least + 1, 4096.0)), width, range.least,
-            range.greatest};
+    return {static_cast<int32_t>(std::min(range.maximum - range.minimum + 1, 4096.0)), width, range.minimum,
+            range.maximum};
 }
 
 // ---- one block
@@ -90,18 +90,18 @@ struct Job {
 
 void addBlock(std::span<const Plane> planes, const Bands& bands, const VARIANT& noData, const Job& job) {
     const size_t elements = planes.empty() ? 1 : static_cast<size_t>(elementCount(planes[0].type));
-    const bool apart = bands.size() != planes.size();  // each element of a pixel has its own statistics
-    if (apart && bands.size() != planes.size() * elements)
+    const bool hasElementStatistics = bands.size() != planes.size();  // each element of a pixel has its own statistics
+    if (hasElementStatistics && bands.size() != planes.size() * elements)
         fail(E_INVALIDARG, "Statistics are wanted for another number of bands.");
-    const RealPlanes real(planes);
-    for (size_t i = 0; i < real.all().size(); ++i) {
-        const Plane& plane = real.all()[i];
-        if (const auto value = apart ? noDataOf(noData, static_cast<int32_t>(i)) : std::nullopt)
+    const RealPlanes realPlanes(planes);
+    for (size_t i = 0; i < realPlanes.planes().size(); ++i) {
+        const Plane& plane = realPlanes.planes()[i];
+        if (const auto value = hasElementStatistics ? noDataOf(noData, static_cast<int32_t>(i)) : std::nullopt)
             maskNoData(plane, *value);
-        BandStatistics& band = *bands[apart ? i : i / elements];
+        BandStatistics& band = *bands[hasElementStatistics ? i : i / elements];
         job.widens ? accumulateWidening(plane, band) : accumulate(plane, band);
     }
-    if (job.covariances && elements == 1) accumulatePairs(real.all(), bands);
+    if (job.covariances && elements == 1) accumulatePairs(realPlanes.planes(), bands);
 }
 
 void finish(const Bands& bands, const Job& job) {
@@ -165,7 +165,9 @@ public:
 
 private:
     Job job() const { return {.finish = accumulateOnly_ == VARIANT_FALSE}; }
-    Definition usualFor(rstPixelType type) const { return isWide(type) ? own_ : usualDefinition(type, own_.width); }
+    Definition usualFor(rstPixelType type) const {
+        return isWide(type) ? definition_ : usualDefinition(type, definition_.width);
+    }
     void prepareForBlock(BandStatistics& band, rstPixelType type, const Job& job) const;
     void addRaster(IRaster* raster, const Bands& bands, Job job) const;
     void addSlices(const std::vector<Ref<IRaster>>& slices, const Bands& bands, const Job& job,
@@ -173,7 +175,7 @@ private:
     void addPlanes(std::span<const Plane> planes, const Bands& bands, const Job& job) const;
 
     VARIANT_BOOL accumulateOnly_ = VARIANT_FALSE;
-    Definition own_;  // bins for pixel types with a wide range
+    Definition definition_;  // bins for pixel types with a wide range
 };
 REGISTER_CLASS(RasterCalcStatsHistogram);
 
@@ -182,17 +184,17 @@ HRESULT RasterCalcStatsHistogram::SetHistogramDefinition(int32_t bins, double wi
         if (!(width > 0)) width = 1;
         if (maximum < minimum + width) maximum = (bins - 1.0) * width + minimum;
     }
-    own_ = {bins, width, minimum, maximum};
+    definition_ = {bins, width, minimum, maximum};
     return S_OK;
 }
 
 HRESULT RasterCalcStatsHistogram::GetHistogramDefinition(int32_t* bins, double* width, double* minimum,
                                                          double* maximum) {
-    if (bins) *bins = own_.bins;
-    if (width) *width = own_.width;
+    if (bins) *bins = definition_.bins;
+    if (width) *width = definition_.width;
     if (minimum && maximum) {
-        *minimum = own_.minimum;
-        *maximum = own_.maximum;
+        *minimum = definition_.minimum;
+        *maximum = definition_.maximum;
     }
     return S_OK;
 }
@@ -206,13 +208,14 @@ void RasterCalcStatsHistogram::addRaster(IRaster* raster, const Bands& bands, Jo
     int32_t count = 0, slices = 1;
     check(properties->get_BandCount(&count));
     VARIANT_BOOL isSliced = VARIANT_FALSE;
-    const auto sliced = queryAs<IMultidimensionalRaster2>(raster);
-    if (sliced && bands.size() == static_cast<size_t>(count)) check(sliced->get_IsMultidimensional(&isSliced));
-    if (isSliced != VARIANT_FALSE) check(sliced->get_RasterCount(&slices));
+    const auto multidimensional = queryAs<IMultidimensionalRaster2>(raster);
+    if (multidimensional && bands.size() == static_cast<size_t>(count))
+        check(multidimensional->get_IsMultidimensional(&isSliced));
+    if (isSliced != VARIANT_FALSE) check(multidimensional->get_RasterCount(&slices));
     if (slices < 2) return addSlices({Ref(raster)}, bands, job);
     Ref<IEnumRaster> all;
     std::vector<Ref<IRaster>> rasters;
-    check(sliced->get_Rasters(all.out()));
+    check(multidimensional->get_Rasters(all.out()));
     for (Ref<IRaster> one; check(all->Next(one.out())) == S_OK;) rasters.push_back(one);
     int32_t bandsOfSlice = 0;
     if (!rasters.empty()) check(rasters[0].query<IRasterImpl>()->get_BandCount(&bandsOfSlice));
@@ -267,7 +270,7 @@ void RasterCalcStatsHistogram::addSlices(const std::vector<Ref<IRaster>>& slices
                         addBlock(planes.subspan(band, 1), {bands[static_cast<size_t>(first) + band]}, noData, job);
                 status.FireSteps();
             };
-            TileReading how{.first = first + only.value_or(0) + 1};
+            TileReading how{.firstBand = first + only.value_or(0) + 1};
             if (isInGroups || only) how.count = std::min(groupSize, count - first);
             readTiles(*sources[i].source, statisticsTileWidth, statisticsTileHeight, add, how);
         }
@@ -367,23 +370,23 @@ HRESULT RasterCalcStatsHistogram::IsAllValue(IUnknown* raster, VARIANT* value, V
         if (!properties) fail(E_INVALIDARG, "There is no raster to read.");
         rstPixelType type = PT_U8;
         check(properties->get_PixelType(&type));
-        std::optional<double> wanted;
+        std::optional<double> wantedValue;
         if (value && value->vt != VT_EMPTY) {
             if (failed(VariantChangeType(value, value, elementVartype(type))))
                 fail(E_INVALIDARG, "No pixel of this type can have that value.");
-            wanted = Variant(*value).as<double>();
+            wantedValue = Variant(*value).as<double>();
         }
-        bool all = true;
+        bool isUniform = true;
         readTiles(properties.query<IRaster>().get(), [&](std::span<const Plane> planes) {
-            if (wanted) {
+            if (wantedValue) {
                 const RealPlanes real(planes);
-                for (const Plane& plane : real.all()) all = all && holdsOnly(plane, *wanted);
+                for (const Plane& plane : real.planes()) isUniform = isUniform && holdsOnly(plane, *wantedValue);
             } else {
-                for (const Plane& plane : planes) all = all && !plane.valid.anyValid();
+                for (const Plane& plane : planes) isUniform = isUniform && !plane.mask.anyValid();
             }
-            return all;
+            return isUniform;
         });
-        return give(result, all);
+        return give(result, isUniform);
     });
 }
 

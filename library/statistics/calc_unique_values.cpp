@@ -50,7 +50,7 @@ public:
         });
     }
 
-    PROPERTY(int32_t, MaxUniqueValueCount, most_);
+    PROPERTY(int32_t, MaxUniqueValueCount, maxValues_);
     PROPERTY_OBJECT(IPnt, BlockSize, blockSize_);
 
 private:
@@ -68,7 +68,7 @@ private:
         });
     }
 
-    void scanRaster(IRaster* raster, int32_t band, double interval, ValueCounts& found) {
+    void scanRaster(IRaster* raster, int32_t band, double interval, ValueCounts& counts) {
         const auto properties = queryAs<IRasterImpl>(raster);
         if (!properties) fail(E_INVALIDARG, "There is no raster whose values could be counted.");
         int32_t bands = 0, width = 0, height = 0;
@@ -83,7 +83,7 @@ private:
         const auto cursor = create<IRasterCursor>(classes::RasterCursor);
         const Ref<IPnt> size = blockSize_ ? blockSize_ : newPnt(width, std::min(height, 256));
         check(cursor.query<IRasterCursorImpl>()->Init(source.get(), size.get()));
-        PixelCounts pixels(found, interval, limit());
+        PixelCounts pixels(counts, interval, limit());
         do {
             Ref<IPixelBlock> block;
             check(cursor->get_PixelBlock(block.out()));
@@ -92,11 +92,11 @@ private:
             status.FireSteps(static_cast<int64_t>(plane.size()));
         } while (!pixels.isFull() && check(cursor->Next(nullptr)) == S_OK);
         pixels.finish();
-        checkLimit(found.size());
+        checkLimit(counts.size());
     }
 
     // For tables the limit applies to rows, since a table of values has one row for each.
-    void scanTable(ICursor& cursor, int32_t valueField, int32_t countField, ValueCounts& found) {
+    void scanTable(ICursor& cursor, int32_t valueField, int32_t countField, ValueCounts& counts) {
         RasterStatusHelper status;
         status.FireStart(1000, messageText(calculating));
         for (size_t rows = 1;; ++rows) {
@@ -105,19 +105,19 @@ private:
             Variant value, count(1);
             check(row->get_Value(valueField, value.out()));
             if (countField >= 0) check(row->get_Value(countField, count.out()));
-            if (!value.empty() && count.isNumber()) found.add(value, std::trunc(count.as<double>()));
+            if (!value.empty() && count.isNumber()) counts.add(value, std::trunc(count.as<double>()));
             // Approaches 1000, since the number of rows isn't known.
             status.FirePosition(static_cast<int64_t>(1000 * rows / (rows + 10000)));
             checkLimit(rows);
         }
     }
 
-    size_t limit() const { return most_ > 0 ? static_cast<size_t>(most_) : SIZE_MAX; }
+    size_t limit() const { return maxValues_ > 0 ? static_cast<size_t>(maxValues_) : SIZE_MAX; }
     void checkLimit(size_t count) const {
         if (count > limit()) fail(E_TOO_MANY_VALUES, errorMessage(E_TOO_MANY_VALUES));
     }
 
-    int32_t most_ = GetRegInt(RasterRegistry::path, "grid.max_table_range", 65536);  // 0: no limit
+    int32_t maxValues_ = GetRegInt(RasterRegistry::path, "grid.max_table_range", 65536);  // 0: no limit
     Ref<IPnt> blockSize_;
 };
 REGISTER_CLASS(RasterCalcUniqueValues);

@@ -43,7 +43,7 @@ TEST_F(CalcUniqueValuesTest, CountsPixelsOfEveryType) {
     };
     for (const auto& [type, expected] : cases) {
         const Ref<IPixelBlock> block = blockOf(type, {7, 7, 1, 2, 3, 7, 1});
-        planeOf(block.get(), 0).valid.clear(3);
+        planeOf(block.get(), 0).mask.clear(3);
         EXPECT_EQ(calculator->AddFromPixelBlock(block.get(), 0, set.get()), S_OK);
         EXPECT_EQ(taken(), expected) << type;
     }
@@ -64,8 +64,8 @@ TEST_F(CalcUniqueValuesTest, CountsManyValuesAsTheyCome) {
     std::vector<double> order;
     for (size_t i = 0; i < view.size(); ++i) {
         view.pixels[i] = std::ldexp(static_cast<double>(random() % 30000), static_cast<int>(random() % 2) * 40 - 20);
-        view.valid.put(i, random() % 4 > 0);
-        if (view.valid.isValid(i) && ++counts[view.pixels[i]] == 1) order.push_back(view.pixels[i]);
+        view.mask.put(i, random() % 4 > 0);
+        if (view.mask.isValid(i) && ++counts[view.pixels[i]] == 1) order.push_back(view.pixels[i]);
     }
     ASSERT_EQ(calculator->AddFromPixelBlock(block.get(), 0, set.get()), S_OK);
     const auto& found = valueCountsOf(set.get())->entries();

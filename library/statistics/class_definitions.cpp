@@ -77,50 +77,50 @@ public:
     static constexpr Guid clsid = classes::ClassDefinitions;
     static constexpr auto className = "ClassDefinitions";
 
-    HRESULT get_Count(int32_t* count) override { return give(count, static_cast<int32_t>(all_.size())); }
+    HRESULT get_Count(int32_t* count) override { return give(count, static_cast<int32_t>(definitions_.size())); }
     HRESULT get_Item(int32_t index, IClassDefinition** definition) override {
         if (!definition) return E_POINTER;
         *definition = nullptr;
-        return isThere(index) ? give(definition, all_[static_cast<size_t>(index)]) : E_INVALIDARG;
+        return isThere(index) ? give(definition, definitions_[static_cast<size_t>(index)]) : E_INVALIDARG;
     }
     HRESULT Add(IClassDefinition* definition) override { return Insert(-1, definition); }
     HRESULT put_Item(int32_t index, IClassDefinition* definition) override {
         if (!isThere(index)) return E_INVALIDARG;
         return guarded([&] {
             accept(definition);
-            all_[static_cast<size_t>(index)] = Ref(definition);
+            definitions_[static_cast<size_t>(index)] = Ref(definition);
         });
     }
     HRESULT Insert(int32_t index, IClassDefinition* definition) override {
-        if (index > static_cast<int32_t>(all_.size())) return E_INVALIDARG;
+        if (index > static_cast<int32_t>(definitions_.size())) return E_INVALIDARG;
         return guarded([&] {
             accept(definition);
-            all_.insert(index < 0 ? all_.end() : all_.begin() + index, Ref(definition));
+            definitions_.insert(index < 0 ? definitions_.end() : definitions_.begin() + index, Ref(definition));
         });
     }
     HRESULT Remove(int32_t index) override {
         if (!isThere(index)) return E_INVALIDARG;
-        all_.erase(all_.begin() + index);
+        definitions_.erase(definitions_.begin() + index);
         return S_OK;
     }
-    HRESULT RemoveAll() override { return all_.clear(), S_OK; }
+    HRESULT RemoveAll() override { return definitions_.clear(), S_OK; }
     HRESULT GetSignatures(BSTR* text) override {
         return guarded(text, [&] {
             std::string signatures;
-            int64_t written = 0;
-            for (const Ref<IClassDefinition>& definition : all_) {
+            int64_t writtenCount = 0;
+            for (const Ref<IClassDefinition>& definition : definitions_) {
                 const std::string one = signatureOf(*definition.get(), static_cast<size_t>(bands_));
                 signatures += one;
-                written += !one.empty();
+                writtenCount += !one.empty();
             }
             const std::string bands = std::to_string(bands_);
-            return give(text,
-                        "# Signatures\n1 " + std::to_string(written) + " " + bands + " " + bands + "\n" + signatures);
+            return give(text, "# Signatures\n1 " + std::to_string(writtenCount) + " " + bands + " " + bands + "\n" +
+                                  signatures);
         });
     }
 
 private:
-    bool isThere(int32_t index) const { return index >= 0 && index < static_cast<int32_t>(all_.size()); }
+    bool isThere(int32_t index) const { return index >= 0 && index < static_cast<int32_t>(definitions_.size()); }
     void accept(IClassDefinition* definition) {
         int32_t count = 0;
         if (const Ref<IArray> statistics = definition ? statisticsOf(*definition) : Ref<IArray>())
@@ -130,7 +130,7 @@ private:
         bands_ = count;
     }
 
-    std::vector<Ref<IClassDefinition>> all_;
+    std::vector<Ref<IClassDefinition>> definitions_;
     int32_t bands_ = 0;
 };
 REGISTER_CLASS(ClassDefinitions);

@@ -26,15 +26,15 @@ public:
         if (index < 0 || index >= count()) return E_INVALIDARG;
         return guarded([&] {
             Bstr copy(bstrToUtf8(name));
-            SysFreeString(std::exchange(all()[index], copy.detach()));
+            SysFreeString(std::exchange(names()[index], copy.detach()));
         });
     }
     HRESULT get_Name(int32_t index, BSTR* name) override {
         if (!name) return E_POINTER;
         *name = nullptr;
         if (index < 0 || index >= count()) return S_FALSE;
-        if (!all()[index]) return S_OK;
-        return guarded([&] { *name = Bstr(bstrToUtf8(all()[index])).detach(); });
+        if (!names()[index]) return S_OK;
+        return guarded([&] { *name = Bstr(bstrToUtf8(names()[index])).detach(); });
     }
     HRESULT ClassOf(double value, int32_t* index) override {
         if (!index) return E_POINTER;
@@ -53,7 +53,7 @@ public:
 
 private:
     int32_t count() const { return static_cast<int32_t>(elementCount(names_)); }
-    BSTR* all() const { return static_cast<BSTR*>(names_->data); }
+    BSTR* names() const { return static_cast<BSTR*>(names_->data); }
     SAFEARRAY* names_ = nullptr;
 };
 REGISTER_CLASS(RasterClassNames);

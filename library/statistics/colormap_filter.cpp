@@ -55,38 +55,40 @@ int distanceOf(int32_t a, int32_t b) {
 }
 
 // Returns the target's values for the colours of the source, in the same order. New colours get values below `end`.
-std::vector<int32_t> matched(const Codes& source, Codes& target, int32_t end) {
+std::vector<int32_t> matchedValues(const Codes& source, Codes& target, int32_t end) {
     struct Nearest {
         int distance = 256;
-        size_t code = 0, seen = 0;  // indexes in the target: the nearest colour, and the first one not yet compared
-        bool done = false;
+        size_t code = 0,
+               comparedCount = 0;  // indexes in the target: the nearest colour, and the first one not yet compared
+        bool isDone = false;
     };
-    std::vector<Nearest> nearest(source.size());
-    int32_t next = target.empty() ? 0 : std::clamp(target.back().value, -1, end - 1) + 1;
-    for (int far = 20; far > 0;) {
-        int waiting = 0;
+    std::vector<Nearest> nearestColors(source.size());
+    int32_t nextValue = target.empty() ? 0 : std::clamp(target.back().value, -1, end - 1) + 1;
+    for (int minDistance = 20; minDistance > 0;) {
+        int largestDistance = 0;
         for (size_t i = 0; i < source.size(); ++i) {
-            Nearest& one = nearest[i];
-            if (one.done) continue;
-            for (; one.seen < target.size() && one.distance > 0; ++one.seen)
-                if (const int distance = distanceOf(source[i].color, target[one.seen].color); distance < one.distance) {
-                    one.distance = distance;
-                    one.code = one.seen;
+            Nearest& match = nearestColors[i];
+            if (match.isDone) continue;
+            for (; match.comparedCount < target.size() && match.distance > 0; ++match.comparedCount)
+                if (const int distance = distanceOf(source[i].color, target[match.comparedCount].color);
+                    distance < match.distance) {
+                    match.distance = distance;
+                    match.code = match.comparedCount;
                 }
-            if (next < end && one.distance >= far) {
-                one.code = target.size();
-                target.push_back({next++, source[i].color});
-                one.done = true;
-            } else if (next >= end || one.distance == 0) {
-                one.done = true;
+            if (nextValue < end && match.distance >= minDistance) {
+                match.code = target.size();
+                target.push_back({nextValue++, source[i].color});
+                match.isDone = true;
+            } else if (nextValue >= end || match.distance == 0) {
+                match.isDone = true;
             } else {
-                waiting = std::max(waiting, one.distance);
+                largestDistance = std::max(largestDistance, match.distance);
             }
         }
-        far = waiting;
+        minDistance = largestDistance;
     }
     std::vector<int32_t> values;
-    for (const Nearest& one : nearest) values.push_back(target[one.code].value);
+    for (const Nearest& one : nearestColors) values.push_back(target[one.code].value);
     return values;
 }
 
@@ -110,25 +112,25 @@ public:
     HRESULT Init(IRasterColormap* target, IRasterColormap* source, int32_t valueCount) override {
         if (!target || !source) return E_INVALIDARG;
         return guarded([&] {
-            const Codes from = codesOf(source);
-            Codes to;
+            const Codes sourceCodes = codesOf(source);
+            Codes targetCodes;
             Variant colors;
-            if (succeeded(target->get_Colors(colors.out()))) to = codesOf(target);
-            dropFilling(to);
-            if (from.empty()) fail(E_INVALIDARG, "No colour has a value.");
-            const int64_t size = int64_t{from.back().value} - from.front().value + 1;
+            if (succeeded(target->get_Colors(colors.out()))) targetCodes = codesOf(target);
+            dropFilling(targetCodes);
+            if (sourceCodes.empty()) fail(E_INVALIDARG, "No colour has a value.");
+            const int64_t size = int64_t{sourceCodes.back().value} - sourceCodes.front().value + 1;
             if (size > mostValues) fail(E_INVALIDARG, "The values of the colours lie too far apart.");
 
-            const size_t before = to.size();
+            const size_t oldSize = targetCodes.size();
             const std::vector<int32_t> values =
-                matched(from, to, valueCount < 1 ? mostValues : std::min(valueCount, mostValues));
+                matchedValues(sourceCodes, targetCodes, valueCount < 1 ? mostValues : std::min(valueCount, mostValues));
             const auto table = create<ILutFilter>(classes::LutFilter);
-            check(table->put_Offset(from.front().value));
+            check(table->put_Offset(sourceCodes.front().value));
             check(table->put_Size(static_cast<int32_t>(size)));
-            for (size_t i = 0; i < from.size(); ++i) check(table->put_Value(from[i].value, values[i]));
-            if (to.size() > before) putCodes(target, to);
+            for (size_t i = 0; i < sourceCodes.size(); ++i) check(table->put_Value(sourceCodes[i].value, values[i]));
+            if (targetCodes.size() > oldSize) putCodes(target, targetCodes);
             table_ = table.query<IPixelFilter>();
-            greatest_ = *std::ranges::max_element(values);
+            maxValue_ = *std::ranges::max_element(values);
             changed();
         });
     }
@@ -146,12 +148,12 @@ private:
         return check(table_->Filter(block));
     }
     void checkRoom(rstPixelType type) const {
-        if (greatest_ > rangeOf(type).greatest)
+        if (maxValue_ > rangeOf(type).maximum)
             fail(E_INVALID_PIXEL_TYPE, "The pixel type has no room for all values of the colour map.");
     }
 
     Ref<IPixelFilter> table_;
-    int32_t greatest_ = 0;
+    int32_t maxValue_ = 0;
 };
 REGISTER_CLASS(ColormapFilter);
 

@@ -5,8 +5,8 @@
 
 namespace vexa {
 
-// Copies a band's statistics and histogram into a StatsHistogram. The bin of the ignored value is emptied; `ignored` is
+// Copies a band's statistics and histogram into a StatsHistogram. The bin of the ignored value is emptied; `ignoredValue` is
 // converted to the band's pixel type. S_FALSE for a band without statistics.
-HRESULT takeKnownStatistics(IUnknown* band, IUnknown* key, VARIANT* ignored, IUnknown* target);
+HRESULT takeKnownStatistics(IUnknown* band, IUnknown* key, VARIANT* ignoredValue, IUnknown* target);
 
 }  // namespace vexa

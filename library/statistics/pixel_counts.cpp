@@ -16,8 +16,8 @@ template<class T> class Tally {
 public:
     void add(T value) {
         const auto bits = std::bit_cast<Bits>(value);
-        size_t place = scattered(bits) & last_;
-        while (slots_[place].bits != bits && slots_[place].count != 0) place = (place + 1) & last_;
+        size_t place = hashOf(bits) & lastSlot_;
+        while (slots_[place].bits != bits && slots_[place].count != 0) place = (place + 1) & lastSlot_;
         if (slots_[place].count++ == 0) insertAt(place, bits);
     }
     size_t size() const { return order_.size(); }
@@ -35,20 +35,20 @@ private:
     void insertAt(size_t place, Bits bits) {
         slots_[place].bits = bits;
         order_.push_back(static_cast<uint32_t>(place));
-        if (2 * order_.size() <= last_) return;
+        if (2 * order_.size() <= lastSlot_) return;
         const std::vector<Slot> old = std::exchange(slots_, std::vector<Slot>(2 * slots_.size()));
-        last_ = slots_.size() - 1;
+        lastSlot_ = slots_.size() - 1;
         for (uint32_t& known : order_) {
             const Slot& slot = old[known];
-            size_t free = scattered(slot.bits) & last_;
-            while (slots_[free].count != 0) free = (free + 1) & last_;
+            size_t free = hashOf(slot.bits) & lastSlot_;
+            while (slots_[free].count != 0) free = (free + 1) & lastSlot_;
             slots_[free] = slot;
             known = static_cast<uint32_t>(free);
         }
     }
 
     std::vector<Slot> slots_ = std::vector<Slot>(1024);
-    size_t last_ = slots_.size() - 1;
+    size_t lastSlot_ = slots_.size() - 1;
     std::vector<uint32_t> order_;
 };
 
@@ -71,7 +71,7 @@ template<class T> void PixelCounts::countSmall(const PlaneView<T>& view) {
     uint32_t* const counters = counters_.data();
     view.forEachValid([=](T value) { ++counters[value - least]; });
     for (int32_t i = 0; i < static_cast<int32_t>(counters_.size()); ++i)
-        if (counters[i]) whole_.add(i + least, std::exchange(counters[i], 0));
+        if (counters[i]) totalCounts_.add(i + least, std::exchange(counters[i], 0));
 }
 
 template<class T> void PixelCounts::countWide(const PlaneView<T>& view) {
@@ -86,18 +86,18 @@ template<class T> void PixelCounts::countWide(const PlaneView<T>& view) {
 }
 
 template<class Number, class T, class Convert> void PixelCounts::tally(const PlaneView<T>& view, Convert&& convert) {
-    Tally<Number> seen;
+    Tally<Number> tally;
     constexpr size_t piece = 1 << 16;  // checks the limit after each piece, not only at the end of the block
-    for (size_t begin = 0; begin < view.size() && seen.size() <= most_; begin += piece)
-        view.valid.forEachRun(true, begin, std::min(begin + piece, view.size()), [&](size_t first, size_t end) {
-            for (size_t i = first; i < end; ++i) seen.add(convert(view.pixels[i]));
+    for (size_t begin = 0; begin < view.size() && tally.size() <= maxValues_; begin += piece)
+        view.mask.forEachRun(true, begin, std::min(begin + piece, view.size()), [&](size_t first, size_t end) {
+            for (size_t i = first; i < end; ++i) tally.add(convert(view.pixels[i]));
         });
-    ValueCounts& found = std::is_integral_v<Number> ? whole_ : values_;
+    ValueCounts& found = std::is_integral_v<Number> ? totalCounts_ : values_;
     using Kept = std::conditional_t<std::is_same_v<Number, int32_t>, int32_t, double>;
-    seen.forEach([&](Number number, uint32_t count) { found.add(static_cast<Kept>(number), count); });
+    tally.forEach([&](Number number, uint32_t count) { found.add(static_cast<Kept>(number), count); });
 }
 
-void PixelCounts::finish() { values_.addRising(std::move(whole_)); }
+void PixelCounts::finish() { values_.addRising(std::move(totalCounts_)); }
 
 size_t mostTableValues() {
     const int32_t most = GetRegInt(RasterRegistry::path, "grid.max_table_range", 65536);

@@ -12,14 +12,14 @@ public:
     // With an `interval`, fractions are counted in classes of this width, beginning at 0. Counting stops soon after
     // more than `most` values were found.
     explicit PixelCounts(ValueCounts& values, double interval = 0, size_t most = SIZE_MAX)
-        : values_(values), interval_(interval), most_(most) {}
+        : values_(values), interval_(interval), maxValues_(most) {}
 
     // All planes must have the same type and one real number for each pixel; otherwise E_NOTIMPL is raised. Fractions
     // are added to the values immediately, integers in ascending order by `finish`. Unsigned 32-bit integers are stored
     // as floats.
     void add(const Plane& plane);
     void finish();
-    bool isFull() const { return whole_.size() > most_ || values_.size() > most_; }
+    bool isFull() const { return totalCounts_.size() > maxValues_ || values_.size() > maxValues_; }
 
 private:
     template<class T> void countSmall(const PlaneView<T>& view);
@@ -28,8 +28,8 @@ private:
 
     ValueCounts& values_;
     double interval_;
-    size_t most_;
-    ValueCounts whole_;
+    size_t maxValues_;
+    ValueCounts totalCounts_;
     std::vector<uint32_t> counters_;
 };
 

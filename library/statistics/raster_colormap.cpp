@@ -33,7 +33,7 @@ struct ColormapState {
     std::vector<double> channels[3];
     std::vector<int32_t> colors;  // packed; empty until they are requested or set
     std::vector<int32_t> values;
-    int32_t first = 0, last = -1;  // the range of pixel values
+    int32_t firstValue = 0, lastValue = -1;  // the range of pixel values
 
     size_t size() const { return channels[0].size(); }
     int32_t valueAt(size_t entry) const {
@@ -47,20 +47,20 @@ struct ColormapState {
     }
     void setValues(std::vector<int32_t> fresh) {
         values = std::move(fresh);
-        first = 0;
-        last = -1;
+        firstValue = 0;
+        lastValue = -1;
         for (const int32_t value : values)
             if (value != noValue) {
-                first = std::min(first, value);
-                last = std::max(last, value);
+                firstValue = std::min(firstValue, value);
+                lastValue = std::max(lastValue, value);
             }
     }
     void resize(size_t count) {
         if (count != size())
             for (auto& channel : channels) channel.assign(count, 0);
-        if (first > last) {
-            first = 0;
-            last = static_cast<int32_t>(count) - 1;
+        if (firstValue > lastValue) {
+            firstValue = 0;
+            lastValue = static_cast<int32_t>(count) - 1;
         }
         colors.clear();
     }
@@ -71,7 +71,7 @@ struct ColormapState {
             for (int channel = 0; channel < 3; ++channel) channels[channel][i] = channelOf(packed[i], channel) / 255.0;
         colors = std::move(packed);
     }
-    std::vector<int32_t> packed() const {
+    std::vector<int32_t> packedColors() const {
         if (!colors.empty()) return colors;
         std::vector<int32_t> made(size());
         for (size_t i = 0; i < made.size(); ++i)
@@ -83,12 +83,12 @@ struct ColormapState {
     template<class T> std::vector<T> byValue(const std::vector<T>& entries) const {
         if (values.empty()) return entries;
         constexpr int64_t most = 1 << 24;
-        const int64_t length = int64_t{last} - first + 1;
+        const int64_t length = int64_t{lastValue} - firstValue + 1;
         if (length < 1) fail(E_FAIL, "No colour has a value.");
         if (length > most) fail(E_OUTOFMEMORY, "The values of the colours lie too far apart for a list of all.");
         std::vector<T> all(static_cast<size_t>(length));
         for (size_t i = 0; i < std::min(entries.size(), values.size()); ++i)
-            if (values[i] != noValue) all[static_cast<size_t>(int64_t{values[i]} - first)] = entries[i];
+            if (values[i] != noValue) all[static_cast<size_t>(int64_t{values[i]} - firstValue)] = entries[i];
         return all;
     }
 
@@ -96,29 +96,29 @@ struct ColormapState {
     void fields(auto& a) {
         if (!a.stream && !a.text) return;
         const bool old = !a.reading && a.version < 2;
-        std::vector<int32_t> stored, places;
+        std::vector<int32_t> storedColors, places;
         if (!a.reading) {
-            stored = old ? byValue(packed()) : packed();
+            storedColors = old ? byValue(packedColors()) : packedColors();
             places = allValues();
         }
         if (a.stream) {
             Variant list, colorList;
             if (!places.empty()) list = places;
-            if (!stored.empty()) colorList = stored;
+            if (!storedColors.empty()) colorList = storedColors;
             a("Values", list, {.since = 2});
             a("Colors", colorList);
             if (a.reading && !list.empty()) places = longsOf(list);
-            if (a.reading && !colorList.empty()) stored = longsOf(colorList);
+            if (a.reading && !colorList.empty()) storedColors = longsOf(colorList);
         } else {
-            if (!a.reading && stored.empty()) fail(E_FAIL, "The colour map has no colours.");
-            auto size = static_cast<int32_t>(stored.size());
+            if (!a.reading && storedColors.empty()) fail(E_FAIL, "The colour map has no colours.");
+            auto size = static_cast<int32_t>(storedColors.size());
             a("ColormapSize", size);
             a("Values", places, {.since = 2});
-            a("Colors", stored);
+            a("Colors", storedColors);
         }
         if (!a.reading) return;
         if (!places.empty()) setValues(std::move(places));
-        if (!stored.empty()) setColors(std::move(stored));
+        if (!storedColors.empty()) setColors(std::move(storedColors));
     }
 };
 
@@ -142,7 +142,7 @@ public:
     HRESULT get_Colors(VARIANT* colors) override {
         return answerWith(colors, [&] {
             if (state.size() == 0) fail(E_FAIL, "The colour map has no colours.");
-            return Variant(state.colors = state.packed());
+            return Variant(state.colors = state.packedColors());
         });
     }
     HRESULT put_Colors(VARIANT colors) override {
@@ -161,7 +161,7 @@ public:
     HRESULT get_ColorsByValue(VARIANT* colors) override {
         return answerWith(colors, [&] {
             if (state.size() == 0) fail(E_FAIL, "The colour map has no colours.");
-            return Variant(state.byValue(state.packed()));
+            return Variant(state.byValue(state.packedColors()));
         });
     }
     HRESULT get_RedValuesByValue(VARIANT* values) override { return giveByValue(values, 0); }
@@ -185,7 +185,7 @@ public:
     HRESULT ExportToFile(BSTR path) override {
         return guarded([&] {
             if (state.size() == 0) fail(E_FAIL, "The colour map has no colours.");
-            files::write(bstrToUtf8(path), textOf({state.packed(), state.values, {}}));
+            files::write(bstrToUtf8(path), textOf({state.packedColors(), state.values, {}}));
         });
     }
     HRESULT get_Values(VARIANT* values) override {
@@ -196,8 +196,8 @@ public:
     }
     HRESULT GetValueRange(int32_t* first, int32_t* last) override {
         if (!first || !last) return E_POINTER;
-        *first = state.first;
-        *last = state.last;
+        *first = state.firstValue;
+        *last = state.lastValue;
         return S_OK;
     }
     HRESULT ImportFromString(BSTR text) override {
@@ -290,7 +290,7 @@ HRESULT RasterColormap::IsEqual(IRasterColormap* other, VARIANT_BOOL* equal) {
         Variant colors;
         check(more->get_ValueArray(values.out()));
         other->get_Colors(colors.out());  // fails if there are no colours
-        const bool same = valuesOf(values.get()) == state.allValues() && colors.list<int32_t>() == state.packed();
+        const bool same = valuesOf(values.get()) == state.allValues() && colors.list<int32_t>() == state.packedColors();
         return tell(equal, same);
     });
 }
@@ -319,7 +319,7 @@ HRESULT RasterColormap::SerializeJSONObject(IPropertySet* options, IJSONObject* 
         if (state.size() == 0) fail(E_FAIL, "The colour map has no colours.");
         Json colors = Json::array();
         const bool hex = option(options, "HexColor");
-        for (const int32_t color : state.packed()) colors.push_back(hex ? Json(hexOf(color)) : Json(color));
+        for (const int32_t color : state.packedColors()) colors.push_back(hex ? Json(hexOf(color)) : Json(color));
         Json& json = jsonOf(object);
         json["type"] = className;
         json["values"] = state.allValues();
@@ -341,13 +341,13 @@ HRESULT RasterColormap::DeserializeJSONObject(IPropertySet*, IJSONObject* object
             }
             return all;
         };
-        State fresh = state;
-        if (const Json& values = listIn(json, "values"); !values.is_null()) fresh.setValues(longs(values));
+        State newState = state;
+        if (const Json& values = listIn(json, "values"); !values.is_null()) newState.setValues(longs(values));
         if (const Json& colors = listIn(json, "colors"); !colors.empty()) {
             const bool texts = colors.front().is_string() && colors.front().get<std::string>().starts_with('#');
-            fresh.setColors(texts ? colorsInList(colors).colors : longs(colors));
+            newState.setColors(texts ? colorsInList(colors).colors : longs(colors));
         }
-        state = std::move(fresh);
+        state = std::move(newState);
     });
 }
 

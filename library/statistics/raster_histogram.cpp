@@ -30,18 +30,18 @@ std::pair<double, double> HistogramBins::percentClip(double low, double high, in
     if (count < 1) fail(E_PENDING, "The histogram is empty.");
     if (counts.empty()) fail(E_FAIL, "The histogram has no counts.");
     const auto& c = counts;
-    const int32_t last = count - 1;
-    const auto at = [&](int32_t bin) { return c[static_cast<size_t>(bin)]; };
-    int32_t start = 0, end = last;
-    while (start < leading && start < last && at(start) > at(start + 1)) ++start;
-    if (trailing > 0 && trailing < last)
-        while (end > trailing && end > start && at(end) > at(end - 1)) --end;
+    const int32_t lastBin = count - 1;
+    const auto countAt = [&](int32_t bin) { return c[static_cast<size_t>(bin)]; };
+    int32_t start = 0, end = lastBin;
+    while (start < leading && start < lastBin && countAt(start) > countAt(start + 1)) ++start;
+    if (trailing > 0 && trailing < lastBin)
+        while (end > trailing && end > start && countAt(end) > countAt(end - 1)) --end;
 
     const double total = std::accumulate(c.begin() + start, c.end(), 0.0);
     if (total == 0) fail(E_FAIL, "The histogram counts nothing.");
     int32_t lowBin = start, highBin = end;
-    for (double sum = 0; lowBin < last && (sum += at(lowBin)) <= total / 100 * low;) ++lowBin;
-    for (double sum = 0; highBin > start && (sum += at(highBin)) <= total / 100 * high;) --highBin;
+    for (double sum = 0; lowBin < lastBin && (sum += countAt(lowBin)) <= total / 100 * low;) ++lowBin;
+    for (double sum = 0; highBin > start && (sum += countAt(highBin)) <= total / 100 * high;) --highBin;
     return {edgesOf(lowBin).first, edgesOf(highBin).second};
 }
 

@@ -89,10 +89,10 @@ public:
     static constexpr Versions versions{-1, -1, -1, -1, 1, 2};
 
     struct State {
-        static constexpr double unknown = std::numeric_limits<double>::quiet_NaN();
-        double minimum = 0, maximum = -1, mean = 0, deviation = -1, median = unknown, mode = unknown;
+        static constexpr double unknownValue = std::numeric_limits<double>::quiet_NaN();
+        double minimum = 0, maximum = -1, mean = 0, deviation = -1, median = unknownValue, mode = unknownValue;
         int32_t skipX = 1, skipY = 1;
-        Numbers ignored, covariances;
+        Numbers ignoredValues, covariances;
         double count = 0;
 
         void fields(auto& a) {
@@ -105,17 +105,18 @@ public:
             if (all || mode == mode) a("Mode", mode);
             a("SkipX", skipX);
             a("SkipY", skipY);
-            a("Ignores", ignored);
+            a("Ignores", ignoredValues);
             a("Covariances", covariances, {.since = 2});
             if (a.json) {
                 a("Count", count);
-                const double expected = count * mean;
-                double sum = expected;
+                const double expectedSum = count * mean;
+                double sum = expectedSum;
                 a("Sum", sum);
                 // Other programs write six decimals of both the sum and the mean, and the count multiplies the error of
                 // the mean.
-                const double rounding = 5e-7 * (count + 1) + 1e-9 * std::abs(expected);
-                if (sum != expected && (sum == sum || expected == expected) && !(std::abs(sum - expected) <= rounding))
+                const double rounding = 5e-7 * (count + 1) + 1e-9 * std::abs(expectedSum);
+                if (sum != expectedSum && (sum == sum || expectedSum == expectedSum) &&
+                    !(std::abs(sum - expectedSum) <= rounding))
                     fail(E_INVALIDARG, "The sum of the statistics doesn't go with their count and mean.");
             }
         }
@@ -138,18 +139,20 @@ public:
     HRESULT get_Count(double* count) override { return give(count, state.count); }
     HRESULT put_Count(double count) override { return count < 0 ? E_INVALIDARG : put(state.count, count); }
     HRESULT get_Sum(double* sum) override { return give(sum, state.count * state.mean); }
-    HRESULT get_IsValid(VARIANT_BOOL* valid) override { return give(valid, valid_); }
-    HRESULT put_IsValid(VARIANT_BOOL valid) override { return put(valid_, valid); }
+    HRESULT get_IsValid(VARIANT_BOOL* valid) override { return give(valid, isValid_); }
+    HRESULT put_IsValid(VARIANT_BOOL valid) override { return put(isValid_, valid); }
 
     // Changing these settings invalidates statistics that were computed with other ones.
-    HRESULT get_IgnoredValues(VARIANT* values) override { return give(values, state.ignored.value); }
-    HRESULT put_IgnoredValues(VARIANT* values) override { return copyFrom(values, state.ignored, VARIANT_FALSE); }
+    HRESULT get_IgnoredValues(VARIANT* values) override { return give(values, state.ignoredValues.value); }
+    HRESULT put_IgnoredValues(VARIANT* values) override { return copyFrom(values, state.ignoredValues, VARIANT_FALSE); }
     HRESULT get_SkipFactorX(int32_t* factor) override { return give(factor, state.skipX); }
     HRESULT put_SkipFactorX(int32_t factor) override { return putSkip(state.skipX, factor); }
     HRESULT get_SkipFactorY(int32_t* factor) override { return give(factor, state.skipY); }
     HRESULT put_SkipFactorY(int32_t factor) override { return putSkip(state.skipY, factor); }
     HRESULT get_Covariances(VARIANT* covariances) override { return give(covariances, state.covariances.value); }
-    HRESULT put_Covariances(VARIANT* covariances) override { return copyFrom(covariances, state.covariances, valid_); }
+    HRESULT put_Covariances(VARIANT* covariances) override {
+        return copyFrom(covariances, state.covariances, isValid_);
+    }
 
     HRESULT putref_Band(IRasterBand* band) override {
         if (band_.get() == band) return S_FALSE;
@@ -163,15 +166,15 @@ public:
             if (!band) fail(E_FAIL, "The statistics belong to no band, so they can't be computed.");
             const auto edit = band.query<IRasterBandEdit>();
             if (!edit) fail(E_UNEXPECTED, "This band doesn't compute statistics.");
-            valid_ = VARIANT_FALSE;
-            const bool ofAll = state.skipX <= 1 && state.skipY <= 1 && state.ignored.list().empty();
+            isValid_ = VARIANT_FALSE;
+            const bool ofAll = state.skipX <= 1 && state.skipY <= 1 && state.ignoredValues.list().empty();
             if (!ofAll && band.query<IRawPixels>()) return computeFrom(*band.get(), *edit.get());
             check(edit->ComputeStatistics(pyramidLevel(state.skipX, state.skipY)));
             Ref<IRasterStatistics> fresh;
             check(band->get_Statistics(fresh.out()));
             if (!fresh) fail(E_FAIL, "The band has no statistics although it computed them.");
             if (!sameObject(fresh.get(), static_cast<IRasterStatistics3*>(this))) state = stateOf(*fresh.get());
-            valid_ = VARIANT_TRUE;
+            isValid_ = VARIANT_TRUE;
         });
     }
 
@@ -210,16 +213,16 @@ public:
                 return text.empty() ? -1 : parseNumber(text);
             };
             const auto whole = [&](const char* name) { return Variant(number(name)).as<int32_t>(); };
-            State fresh = state;
-            fresh.skipX = whole("skipFactorX");
-            fresh.skipY = whole("skipFactorY");
-            fresh.minimum = number("min");
-            fresh.maximum = number("max");
-            fresh.mean = number("mean");
-            fresh.deviation = number("stddev");
+            State newState = state;
+            newState.skipX = whole("skipFactorX");
+            newState.skipY = whole("skipFactorY");
+            newState.minimum = number("min");
+            newState.maximum = number("max");
+            newState.mean = number("mean");
+            newState.deviation = number("stddev");
             if (const std::string text = read("covariances"); !text.empty())
-                fresh.covariances.value = numbersInText(text);
-            state = std::move(fresh);
+                newState.covariances.value = numbersInText(text);
+            state = std::move(newState);
         });
     }
 
@@ -247,33 +250,33 @@ private:
         return S_OK;
     }
     HRESULT putSkip(int32_t& place, int32_t factor) {
-        if (factor != place) valid_ = VARIANT_FALSE;
+        if (factor != place) isValid_ = VARIANT_FALSE;
         return put(place, factor);
     }
     HRESULT copyFrom(const VARIANT* values, Numbers& numbers, VARIANT_BOOL valid) {
         if (!values) return E_POINTER;
         return guarded([&] {
             numbers.value = Variant(*values);
-            valid_ = valid;
+            isValid_ = valid;
         });
     }
     // A band can only compute statistics of all its pixels. Statistics of a sample are computed here and given to the
     // band to store.
     void computeFrom(IRasterBand& band, IRasterBandEdit& edit) {
-        const BandStatistics found = scanStatistics(pixelsOf(&band), {.stepX = std::max(state.skipX, 1),
-                                                                      .stepY = std::max(state.skipY, 1),
-                                                                      .ignored = state.ignored.list()})
-                                         .at(0);
-        if (!found.isValid()) fail(E_FAIL, "The band has no valid pixels.");
-        state.minimum = found.running.minimum;
-        state.maximum = found.running.maximum;
-        state.mean = found.mean;
-        state.deviation = found.deviation;
-        state.count = found.sampleCount;
-        state.median = found.median().value_or(State::unknown);
-        state.mode = found.majority().value_or(State::unknown);
+        const BandStatistics statistics = scanStatistics(pixelsOf(&band), {.stepX = std::max(state.skipX, 1),
+                                                                           .stepY = std::max(state.skipY, 1),
+                                                                           .ignoredValues = state.ignoredValues.list()})
+                                              .at(0);
+        if (!statistics.isValid()) fail(E_FAIL, "The band has no valid pixels.");
+        state.minimum = statistics.running.minimum;
+        state.maximum = statistics.running.maximum;
+        state.mean = statistics.mean;
+        state.deviation = statistics.deviation;
+        state.count = statistics.sampleCount;
+        state.median = statistics.median().value_or(State::unknownValue);
+        state.mode = statistics.majority().value_or(State::unknownValue);
         state.covariances = {};
-        valid_ = VARIANT_TRUE;
+        isValid_ = VARIANT_TRUE;
         check(edit.AlterStatistics(this));
     }
     static State stateOf(IRasterStatistics& other) {
@@ -286,14 +289,14 @@ private:
         check(other.get_Mode(&state.mode));
         check(other.get_SkipFactorX(&state.skipX));
         check(other.get_SkipFactorY(&state.skipY));
-        check(other.get_IgnoredValues(state.ignored.value.out()));
+        check(other.get_IgnoredValues(state.ignoredValues.value.out()));
         if (const auto second = queryAs<IRasterStatistics2>(&other))
             check(second->get_Covariances(state.covariances.value.out()));
         if (const auto third = queryAs<IRasterStatistics3>(&other)) check(third->get_Count(&state.count));
         return state;
     }
 
-    VARIANT_BOOL valid_ = VARIANT_FALSE;
+    VARIANT_BOOL isValid_ = VARIANT_FALSE;
     Ref<IRasterBand> band_;
 };
 REGISTER_CLASS(RasterStatistics);

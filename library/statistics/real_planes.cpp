@@ -9,7 +9,7 @@ namespace {
 
 OwnedPlane withMaskOf(const Plane& plane, rstPixelType type) {
     OwnedPlane made(plane.width, plane.height, type);
-    std::memcpy(made.plane().valid.data(), plane.valid.data(), BitMask::bytesFor(plane.size()));
+    std::memcpy(made.plane().mask.data(), plane.mask.data(), BitMask::bytesFor(plane.size()));
     return made;
 }
 
@@ -22,13 +22,13 @@ OwnedPlane amplitudesOf(const Plane& plane) {
 }
 
 OwnedPlane elementOf(const Plane& plane, int element) {
-    OwnedPlane made = withMaskOf(plane, elementType(plane.type));
+    OwnedPlane elementPlane = withMaskOf(plane, elementType(plane.type));
     visitPlane(plane, [&](auto view) {
         const auto* const from = view.pixels + element;
-        auto* const to = static_cast<decltype(view.pixels)>(made.plane().pixels);
+        auto* const to = static_cast<decltype(view.pixels)>(elementPlane.plane().pixels);
         for (size_t i = 0; i < view.size(); ++i) to[i] = from[i * static_cast<size_t>(view.elements)];
     });
-    return made;
+    return elementPlane;
 }
 
 }  // namespace
@@ -43,7 +43,7 @@ RealPlanes::RealPlanes(std::span<const Plane> planes) {
         if (isComplex(plane.type)) amplitudes = amplitudesOf(plane);
         const Plane& numbers = amplitudes ? amplitudes->plane() : plane;
         for (int element = 0; element < elementCount(plane.type); ++element)
-            planes_.push_back(made_.emplace_back(elementOf(numbers, element)).plane());
+            planes_.push_back(ownedPlanes_.emplace_back(elementOf(numbers, element)).plane());
     }
 }
 

@@ -14,10 +14,10 @@ class RealPlanes {
 public:
     explicit RealPlanes(std::span<const Plane> planes);
     // All elements of the first plane, then all of the second, ...
-    std::span<const Plane> all() const { return planes_; }
+    std::span<const Plane> planes() const { return planes_; }
 
 private:
-    std::vector<OwnedPlane> made_;
+    std::vector<OwnedPlane> ownedPlanes_;
     std::vector<Plane> planes_;
 };
 

@@ -20,20 +20,20 @@ std::vector<BandStatistics> scanStatistics(const SourceBands& bands, const ScanO
     startStatistics(status, std::ssize(tilesOf(samples, tileWidth, tileHeight)));
     status.FirePosition(0);
 
-    std::vector<BandStatistics> found(static_cast<size_t>(bands.count));
+    std::vector<BandStatistics> statistics(static_cast<size_t>(bands.count));
     const auto add = [&](const CellWindow&, std::span<const Plane> planes) {
         const RealPlanes real(planes);
-        const size_t elements = real.all().size() / std::max<size_t>(planes.size(), 1);
-        for (size_t i = 0; i < real.all().size(); ++i) {
-            for (const double value : options.ignored) maskNoData(real.all()[i], value);
-            accumulateWidening(real.all()[i], found[i / elements]);
+        const size_t elements = real.planes().size() / std::max<size_t>(planes.size(), 1);
+        for (size_t i = 0; i < real.planes().size(); ++i) {
+            for (const double value : options.ignoredValues) maskNoData(real.planes()[i], value);
+            accumulateWidening(real.planes()[i], statistics[i / elements]);
         }
         status.FireSteps();
     };
     readTiles(*bands.source, tileWidth, tileHeight, add,
-              {.first = bands.first, .count = bands.count, .stepX = options.stepX, .stepY = options.stepY});
-    for (BandStatistics& band : found) band.finish();
-    return found;
+              {.firstBand = bands.firstBand, .count = bands.count, .stepX = options.stepX, .stepY = options.stepY});
+    for (BandStatistics& band : statistics) band.finish();
+    return statistics;
 }
 
 }  // namespace vexa

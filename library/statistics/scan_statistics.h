@@ -12,8 +12,8 @@
 namespace vexa {
 
 struct ScanOptions {
-    int32_t stepX = 1, stepY = 1;  // skip factors: one of so many columns and rows is read
-    std::vector<double> ignored;   // values that are treated as NoData
+    int32_t stepX = 1, stepY = 1;       // skip factors: one of so many columns and rows is read
+    std::vector<double> ignoredValues;  // values that are treated as NoData
 };
 std::vector<BandStatistics> scanStatistics(const SourceBands& bands, const ScanOptions& options = {});
 

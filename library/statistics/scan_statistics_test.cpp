@@ -21,7 +21,7 @@ std::shared_ptr<MemorySource> sourceOf(rstPixelType type) {
             for (size_t i = 0; i < view.size(); ++i) {
                 const auto value = static_cast<double>((i / 64 + i % 7 * static_cast<size_t>(band)) % 120);
                 view.pixels[i] = static_cast<typename decltype(view)::Value>(type >= PT_F32 ? value / 8 : value);
-                view.valid.put(i, i % 11 != static_cast<size_t>(band));
+                view.mask.put(i, i % 11 != static_cast<size_t>(band));
             }
         });
     return source;
@@ -33,7 +33,7 @@ TEST(ScanStatistics, FindWhatALoopFinds) {
         ScanOptions options;
     } const cases[] = {
         {"all", {}},
-        {"without some values", {.ignored = {0, 5}}},
+        {"without some values", {.ignoredValues = {0, 5}}},
         {"a sample", {.stepX = 3, .stepY = 5}},
     };
     for (const rstPixelType type : {PT_U8, PT_S8, PT_U16, PT_S16, PT_U32, PT_S32, PT_F32, PT_F64}) {
@@ -50,7 +50,7 @@ TEST(ScanStatistics, FindWhatALoopFinds) {
                             const auto i = static_cast<size_t>(y + options.stepY / 2) * columns +
                                            static_cast<size_t>(x + options.stepX / 2);
                             const auto value = static_cast<double>(view.pixels[i]);
-                            if (view.valid.isValid(i) && std::ranges::count(options.ignored, value) == 0)
+                            if (view.mask.isValid(i) && std::ranges::count(options.ignoredValues, value) == 0)
                                 values[band].push_back(value);
                         });
                     }

@@ -17,70 +17,72 @@ private:
     static constexpr int firstWithPairs = 6;
 
     void inStream(auto& a) {
-        BandStatistics all = a.reading ? BandStatistics() : *this;
+        BandStatistics completeStatistics = a.reading ? BandStatistics() : *this;
         if (!a.reading) {
-            markFractions(all);
-            if (a.version < 2) all.finish();
-            if (a.version < firstWithPairs) all.finishCovariances();
+            markFractions(completeStatistics);
+            if (a.version < 2) completeStatistics.finish();
+            if (a.version < firstWithPairs) completeStatistics.finishCovariances();
             // A negative count marks an unfinished accumulation.
-            if (!(all.sampleCount > 0) && all.running.weight > 0) {
-                all.mean = all.running.mean;
-                all.deviation = all.running.squares;
-                all.sampleCount = -all.running.weight;
+            if (!(completeStatistics.sampleCount > 0) && completeStatistics.running.weight > 0) {
+                completeStatistics.mean = completeStatistics.running.mean;
+                completeStatistics.deviation = completeStatistics.running.squares;
+                completeStatistics.sampleCount = -completeStatistics.running.weight;
             }
         }
-        a("Minimum", all.running.minimum);
-        a("Maximum", all.running.maximum);
-        a("Mean", all.mean);
-        a("StandardDeviation", all.deviation);
-        a("LimitMin", all.limitMin);
-        a("LimitMax", all.limitMax);
-        if (a.version < 3) all.bins.resize(256);
+        a("Minimum", completeStatistics.running.minimum);
+        a("Maximum", completeStatistics.running.maximum);
+        a("Mean", completeStatistics.mean);
+        a("StandardDeviation", completeStatistics.deviation);
+        a("LimitMin", completeStatistics.limitMin);
+        a("LimitMax", completeStatistics.limitMax);
+        if (a.version < 3) completeStatistics.bins.resize(256);
         if (a.version < 3)
-            for (double& bin : all.bins) a("Bin", bin);
-        else a("Bins", all.bins);
-        a("SampleCount", all.sampleCount, {.since = 2});
-        a("Resolution", all.resolution, {.since = 4});
-        std::vector<double> values = all.covarianceValues();
+            for (double& bin : completeStatistics.bins) a("Bin", bin);
+        else a("Bins", completeStatistics.bins);
+        a("SampleCount", completeStatistics.sampleCount, {.since = 2});
+        a("Resolution", completeStatistics.resolution, {.since = 4});
+        std::vector<double> values = completeStatistics.covarianceValues();
         a("Covariances", values, {.since = 5});
-        if (a.reading) all.setCovarianceValues(values);
+        if (a.reading) completeStatistics.setCovarianceValues(values);
         for (const auto part : {&Covariance::pairs, &Covariance::meanA, &Covariance::meanB})
-            for (Covariance& covariance : all.covariances) a("Pairs", covariance.*part, {.since = firstWithPairs});
+            for (Covariance& covariance : completeStatistics.covariances)
+                a("Pairs", covariance.*part, {.since = firstWithPairs});
         if (!a.reading) return;
-        if (all.sampleCount < 0) {
-            all.running.mean = std::exchange(all.mean, 0);
-            all.running.squares = std::exchange(all.deviation, 0);
-            all.running.weight = -std::exchange(all.sampleCount, 0);
+        if (completeStatistics.sampleCount < 0) {
+            completeStatistics.running.mean = std::exchange(completeStatistics.mean, 0);
+            completeStatistics.running.squares = std::exchange(completeStatistics.deviation, 0);
+            completeStatistics.running.weight = -std::exchange(completeStatistics.sampleCount, 0);
         }
-        all.hasFractions = showsFractions(all);
-        static_cast<BandStatistics&>(*this) = std::move(all);
+        completeStatistics.hasFractions = showsFractions(completeStatistics);
+        static_cast<BandStatistics&>(*this) = std::move(completeStatistics);
     }
 
     void inText(auto& a) {
-        BandStatistics all = finished();
-        markFractions(all);
-        if (a.reading || all.running.minimum != most) {
-            a("min", all.running.minimum);
-            a("max", all.running.maximum);
-            a("mean", all.mean);
-            a("stddev", all.deviation);
+        BandStatistics completeStatistics = finished();
+        markFractions(completeStatistics);
+        if (a.reading || completeStatistics.running.minimum != largestNumber) {
+            a("min", completeStatistics.running.minimum);
+            a("max", completeStatistics.running.maximum);
+            a("mean", completeStatistics.mean);
+            a("stddev", completeStatistics.deviation);
         }
-        if (a.reading || all.hasHistogram()) {
-            a("limitMin", all.limitMin);
-            a("limitMax", all.limitMax);
-            if (!a.reading || holdsNumbers(a, "histogram")) a("histogram", all.bins);
+        if (a.reading || completeStatistics.hasHistogram()) {
+            a("limitMin", completeStatistics.limitMin);
+            a("limitMax", completeStatistics.limitMax);
+            if (!a.reading || holdsNumbers(a, "histogram")) a("histogram", completeStatistics.bins);
         }
-        if (a.reading || all.sampleCount > 0) a("nsamples", all.sampleCount, {.since = 5});
-        a("resolution", all.resolution, {.since = 5});
-        std::vector<double> values = all.covarianceValues();
+        if (a.reading || completeStatistics.sampleCount > 0)
+            a("nsamples", completeStatistics.sampleCount, {.since = 5});
+        a("resolution", completeStatistics.resolution, {.since = 5});
+        std::vector<double> values = completeStatistics.covarianceValues();
         auto bands = static_cast<int32_t>(values.size());
         // The count is written for other readers; the list has its own length.
         if (!a.reading && bands > 1) a("nBands", bands, {.since = 5});
         if (a.reading || bands > 1) a("covariances", values, {.since = 5});
         if (!a.reading) return;
-        all.setCovarianceValues(values);
-        all.hasFractions = showsFractions(all);
-        static_cast<BandStatistics&>(*this) = std::move(all);
+        completeStatistics.setCovarianceValues(values);
+        completeStatistics.hasFractions = showsFractions(completeStatistics);
+        static_cast<BandStatistics&>(*this) = std::move(completeStatistics);
     }
 
     // A bin of width 1 holds either one integer or a range of fractions. The stored forms have no field for this, but

@@ -162,19 +162,19 @@ public:
     }
     HRESULT GetCovarianceState(int32_t index, double* pairs, double* covariance, double* meanA,
                                double* meanB) override {
-        const Covariance* found = covarianceAt(index);
-        if (!found) return E_INVALIDARG;
+        const Covariance* pairStatistics = covarianceAt(index);
+        if (!pairStatistics) return E_INVALIDARG;
         if (!pairs || !covariance || !meanA || !meanB) return E_POINTER;
-        *pairs = found->pairs;
-        *covariance = found->value;
-        *meanA = found->meanA;
-        *meanB = found->meanB;
+        *pairs = pairStatistics->pairs;
+        *covariance = pairStatistics->value;
+        *meanA = pairStatistics->meanA;
+        *meanB = pairStatistics->meanB;
         return S_OK;
     }
     HRESULT SetCovarianceState(int32_t index, double pairs, double covariance, double meanA, double meanB) override {
-        Covariance* found = covarianceAt(index);
-        if (!found) return E_INVALIDARG;
-        *found = {pairs, covariance, meanA, meanB};
+        Covariance* pairStatistics = covarianceAt(index);
+        if (!pairStatistics) return E_INVALIDARG;
+        *pairStatistics = {pairs, covariance, meanA, meanB};
         return S_OK;
     }
 
@@ -193,19 +193,20 @@ public:
         *statistics = nullptr;
         if (!state.isValid()) return S_FALSE;
         return guarded([&] {
-            const BandStatistics done = state.finished();
-            const auto made = create<IRasterStatistics3>(classes::RasterStatistics);
-            check(made->put_Minimum(done.running.minimum));
-            check(made->put_Maximum(done.running.maximum));
-            check(made->put_Mean(done.mean));
-            check(made->put_StandardDeviation(done.deviation));
-            check(made->put_Count(done.sampleCount));
-            check(made->put_IsValid(VARIANT_TRUE));
-            if (const auto median = done.median()) check(made->put_Median(*median));
-            if (const auto mode = done.majority()) check(made->put_Mode(*mode));
-            Variant covariances(done.covarianceValues());
-            if (!done.covariances.empty()) check(made->put_Covariances(const_cast<VARIANT*>(&covariances.get())));
-            return give(statistics, made);
+            const BandStatistics finishedState = state.finished();
+            const auto rasterStatistics = create<IRasterStatistics3>(classes::RasterStatistics);
+            check(rasterStatistics->put_Minimum(finishedState.running.minimum));
+            check(rasterStatistics->put_Maximum(finishedState.running.maximum));
+            check(rasterStatistics->put_Mean(finishedState.mean));
+            check(rasterStatistics->put_StandardDeviation(finishedState.deviation));
+            check(rasterStatistics->put_Count(finishedState.sampleCount));
+            check(rasterStatistics->put_IsValid(VARIANT_TRUE));
+            if (const auto median = finishedState.median()) check(rasterStatistics->put_Median(*median));
+            if (const auto mode = finishedState.majority()) check(rasterStatistics->put_Mode(*mode));
+            Variant covariances(finishedState.covarianceValues());
+            if (!finishedState.covariances.empty())
+                check(rasterStatistics->put_Covariances(const_cast<VARIANT*>(&covariances.get())));
+            return give(statistics, rasterStatistics);
         });
     }
     HRESULT ToRasterHistogram(IRasterHistogram** histogram) override {
@@ -226,19 +227,20 @@ public:
     }
     HRESULT ToUniqueValues(IUniqueValues** values) override {
         return guarded(values, [&] {
-            const BandStatistics done = state.finished();
-            if (done.resolution != 1 || done.hasFractions || done.bins.empty() || !(done.sampleCount > 0))
+            const BandStatistics finishedState = state.finished();
+            if (finishedState.resolution != 1 || finishedState.hasFractions || finishedState.bins.empty() ||
+                !(finishedState.sampleCount > 0))
                 return S_FALSE;
-            const auto made = create<IUniqueValues>(classes::UniqueValues);
-            const auto adding = made.query<IUniqueDoubleValues2>();
+            const auto uniqueValues = create<IUniqueValues>(classes::UniqueValues);
+            const auto adding = uniqueValues.query<IUniqueDoubleValues2>();
             if (!adding) fail(E_NOINTERFACE);
-            for (size_t i = 0; i < done.bins.size(); ++i) {
+            for (size_t i = 0; i < finishedState.bins.size(); ++i) {
                 int32_t position = 0;
-                if (done.bins[i] > 0)
-                    check(adding->AddDoubleEx(static_cast<double>(i) + done.limitMin, done.bins[i] * done.sampleCount,
-                                              &position));
+                if (finishedState.bins[i] > 0)
+                    check(adding->AddDoubleEx(static_cast<double>(i) + finishedState.limitMin,
+                                              finishedState.bins[i] * finishedState.sampleCount, &position));
             }
-            return give(values, made);
+            return give(values, uniqueValues);
         });
     }
 
@@ -270,14 +272,15 @@ private:
         if (name.empty()) fail(E_INVALIDARG, "The name of the statistic is missing.");
         state.finish();
         if (!state.isValid()) return S_FALSE;
-        const auto asked = std::find_if(std::begin(known), std::end(known),
-                                        [&](const auto& one) { return equalNoCase(one.name, name); });
+        const auto knownStatistic = std::find_if(std::begin(known), std::end(known),
+                                                 [&](const auto& one) { return equalNoCase(one.name, name); });
         const bool percentile = equalNoCase(std::string_view(name).substr(0, 10), "Percentile");
-        if (asked == std::end(known) && !percentile) fail(E_INVALIDARG, "There is no statistic \"" + name + "\".");
+        if (knownStatistic == std::end(known) && !percentile)
+            fail(E_INVALIDARG, "There is no statistic \"" + name + "\".");
         double percent = 0;
         if (const size_t at = name.find('@'); percentile && at != name.npos) percent = parseNumber(name.substr(at + 1));
         value.vt = VT_R8;
-        return percentile ? ComputePercentile(percent, &value.r8) : (this->*asked->get)(&value.r8);
+        return percentile ? ComputePercentile(percent, &value.r8) : (this->*knownStatistic->get)(&value.r8);
     }
 };
 REGISTER_CLASS(StatsHistogram);

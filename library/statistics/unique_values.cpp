@@ -38,22 +38,23 @@ public:
 
         // Loaded values are added to the present ones.
         void fields(auto& a) {
-            std::vector<StoredCount> stored;
+            std::vector<StoredCount> storedCounts;
             if (!a.reading)
-                for (const auto& [value, count] : counts.entries()) stored.push_back({value, cut(count)});
-            if (a.text) textFields(a, stored);
-            else a("Values", stored);
+                for (const auto& [value, count] : counts.entries())
+                    storedCounts.push_back({value, integerCount(count)});
+            if (a.text) textFields(a, storedCounts);
+            else a("Values", storedCounts);
             if (a.reading)
-                for (const auto& [value, count] : stored) counts.add(value, count);
+                for (const auto& [value, count] : storedCounts) counts.add(value, count);
         }
 
     private:
         // Texts store all values first, and then all counts.
-        static void textFields(auto& a, std::vector<StoredCount>& stored) {
-            auto size = static_cast<int32_t>(stored.size());
+        static void textFields(auto& a, std::vector<StoredCount>& storedCounts) {
+            auto size = static_cast<int32_t>(storedCounts.size());
             std::vector<Variant> values;
             std::vector<int32_t> numbers;
-            for (const auto& [value, count] : stored) {
+            for (const auto& [value, count] : storedCounts) {
                 values.push_back(value);
                 numbers.push_back(count);
             }
@@ -63,7 +64,7 @@ public:
             if (!a.reading) return;
             if (values.size() != numbers.size() || values.size() != static_cast<size_t>(size))
                 fail(E_FAIL, "The stored values have other counts.");
-            for (size_t i = 0; i < values.size(); ++i) stored.push_back({values[i], numbers[i]});
+            for (size_t i = 0; i < values.size(); ++i) storedCounts.push_back({values[i], numbers[i]});
         }
     };
     State state;
@@ -107,7 +108,7 @@ public:
         return at(position, [&](const Entry& entry) { return give(value, entry.value); });
     }
     HRESULT get_ValueCount(int32_t position, int32_t* count) override {
-        return at(position, [&](const Entry& entry) { return give(count, cut(entry.count)); });
+        return at(position, [&](const Entry& entry) { return give(count, integerCount(entry.count)); });
     }
     HRESULT get_ValueCountDouble(int32_t position, double* count) override {
         return at(position, [&](const Entry& entry) { return give(count, entry.count); });
@@ -155,25 +156,25 @@ public:
 
     HRESULT ComputeStatistics(IRasterStatistics** statistics) override {
         return guarded(statistics, [&] {
-            const auto made = create<IRasterStatistics>(classes::RasterStatistics);
-            check(made->put_IsValid(VARIANT_FALSE));
-            give(statistics, made);
-            BandStatistics found;
-            for (const Entry& entry : state.counts.entries()) found.add(entry.value.as<double>(), entry.count);
-            found.finish();
-            if (!(found.sampleCount > 0)) return S_FALSE;
-            check(made->put_IsValid(VARIANT_TRUE));
-            check(made->put_Maximum(found.running.maximum));
-            check(made->put_Minimum(found.running.minimum));
-            check(made->put_Mean(found.mean));
-            return check(made->put_StandardDeviation(found.deviation));
+            const auto rasterStatistics = create<IRasterStatistics>(classes::RasterStatistics);
+            check(rasterStatistics->put_IsValid(VARIANT_FALSE));
+            give(statistics, rasterStatistics);
+            BandStatistics bandStatistics;
+            for (const Entry& entry : state.counts.entries()) bandStatistics.add(entry.value.as<double>(), entry.count);
+            bandStatistics.finish();
+            if (!(bandStatistics.sampleCount > 0)) return S_FALSE;
+            check(rasterStatistics->put_IsValid(VARIANT_TRUE));
+            check(rasterStatistics->put_Maximum(bandStatistics.running.maximum));
+            check(rasterStatistics->put_Minimum(bandStatistics.running.minimum));
+            check(rasterStatistics->put_Mean(bandStatistics.mean));
+            return check(rasterStatistics->put_StandardDeviation(bandStatistics.deviation));
         });
     }
 
 private:
     using Entry = ValueCounts::Entry;
 
-    static int32_t cut(double count) { return stored<int32_t, Rounding::cut>(count); }
+    static int32_t integerCount(double count) { return pixelValue<int32_t, Rounding::cut>(count); }
 
     HRESULT add(const Variant& value, double count, int32_t* position) {
         return guarded([&] {
@@ -213,13 +214,13 @@ private:
     template<class Count> HRESULT giveAll(VARIANT* values, VARIANT* counts) {
         if (!values || !counts) return E_POINTER;
         return guarded([&] {
-            std::vector<double> all;
+            std::vector<double> numbers;
             std::vector<Count> times;
             for (const Entry& entry : state.counts.entries()) {
-                all.push_back(entry.value.as<double>());
-                times.push_back(stored<Count, Rounding::cut>(entry.count));
+                numbers.push_back(entry.value.as<double>());
+                times.push_back(pixelValue<Count, Rounding::cut>(entry.count));
             }
-            Variant first(all), second(times);
+            Variant first(numbers), second(times);
             *values = first.detach();
             *counts = second.detach();
         });

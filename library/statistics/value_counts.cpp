@@ -21,7 +21,7 @@ bool equalTexts(const Variant& a, const Variant& b) {
 std::u16string_view textOf(const Variant& value) { return {value.get().text, SysStringLen(value.get().text)}; }
 
 // Converts a value to one of the four stored types. Equal values get equal bits.
-Variant kept(const Variant& value) {
+Variant storedForm(const Variant& value) {
     switch (value.type()) {
         case VT_BSTR: return value.get().text ? value : Variant("");
         case textArray: return value;
@@ -49,7 +49,7 @@ size_t ValueCounts::placeOf(const Variant& value) const {
                (isText ? textOf(other) == textOf(value) : other.get().i8 == value.get().i8);
     };
     const size_t last = places_.size() - 1;
-    size_t place = scattered(isText ? std::hash<std::u16string_view>()(textOf(value)) : value.get().u8) & last;
+    size_t place = hashOf(isText ? std::hash<std::u16string_view>()(textOf(value)) : value.get().u8) & last;
     while (places_[place] != 0 && !isHere(entries_[places_[place] - 1].value)) place = (place + 1) & last;
     return place;
 }
@@ -62,21 +62,21 @@ void ValueCounts::index() {
 }
 
 int32_t ValueCounts::add(const Variant& value, double count) {
-    Variant own = kept(value);
-    if (own.isArray()) {
-        entries_.push_back({std::move(own), count});
+    Variant storedValue = storedForm(value);
+    if (storedValue.isArray()) {
+        entries_.push_back({std::move(storedValue), count});
         return static_cast<int32_t>(size() - 1);
     }
     if (2 * entries_.size() >= places_.size()) {
         std::vector<uint32_t>(2 * places_.size()).swap(places_);
         index();
     }
-    const size_t place = placeOf(own);
+    const size_t place = placeOf(storedValue);
     if (const uint32_t number = places_[place]; number != 0) {
         entries_[number - 1].count += count;
-        return removed_ ? find(own) : static_cast<int32_t>(number - 1);
+        return removedCount_ ? find(storedValue) : static_cast<int32_t>(number - 1);
     }
-    entries_.push_back({std::move(own), count});
+    entries_.push_back({std::move(storedValue), count});
     places_[place] = static_cast<uint32_t>(entries_.size());
     if (const VARIANT& added = entries_.back().value; added.vt != VT_BSTR) {
         const double number = added.vt == VT_I4 ? added.i4 : added.r8;
@@ -106,7 +106,7 @@ void ValueCounts::addRising(ValueCounts&& numbers) {
 }
 
 const std::vector<ValueCounts::Entry>& ValueCounts::entries() {
-    if (std::exchange(removed_, 0) > 0) {
+    if (std::exchange(removedCount_, 0) > 0) {
         std::erase_if(entries_, [](const Entry& entry) { return entry.value.empty(); });
         index();
     }
@@ -115,7 +115,7 @@ const std::vector<ValueCounts::Entry>& ValueCounts::entries() {
 
 int32_t ValueCounts::find(const Variant& value) {
     entries();
-    return static_cast<int32_t>(places_[placeOf(kept(value))]) - 1;
+    return static_cast<int32_t>(places_[placeOf(storedForm(value))]) - 1;
 }
 
 bool ValueCounts::remove(const Variant& value) {
@@ -124,11 +124,11 @@ bool ValueCounts::remove(const Variant& value) {
         while (number < entries_.size() && !equalTexts(entries_[number].value, value)) ++number;
         number = number < entries_.size() ? number + 1 : 0;
     } else {
-        number = places_[placeOf(kept(value))];
+        number = places_[placeOf(storedForm(value))];
     }
     if (number == 0) return false;
     entries_[number - 1].value = {};
-    ++removed_;
+    ++removedCount_;
     return true;
 }
 

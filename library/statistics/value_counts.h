@@ -13,7 +13,7 @@
 namespace vexa {
 
 // A multiplicative hash, which spreads neighbouring numbers over the whole table.
-constexpr uint64_t scattered(uint64_t bits) { return (bits ^ bits >> 32) * 0x9E3779B97F4A7C15 >> 24; }
+constexpr uint64_t hashOf(uint64_t bits) { return (bits ^ bits >> 32) * 0x9E3779B97F4A7C15 >> 24; }
 
 class ValueCounts {
 public:
@@ -31,7 +31,7 @@ public:
     void clear() { *this = ValueCounts(); }
     void addRising(ValueCounts&& numbers);  // adds numbers of a single type in ascending order
 
-    size_t size() const { return entries_.size() - removed_; }
+    size_t size() const { return entries_.size() - removedCount_; }
     const std::vector<Entry>& entries();  // valid until the next change
 
     // The range of all numbers since the set was empty, including removed ones.
@@ -45,7 +45,7 @@ private:
     // Removed entries stay as empty values until a position is requested, so that removing many values takes a single
     // pass.
     std::vector<Entry> entries_;
-    size_t removed_ = 0;
+    size_t removedCount_ = 0;
     // A hash table with linear probing. Its elements are the numbers of the entries, from 1 on, or 0 for a free place.
     // At least half of the places are free.
     std::vector<uint32_t> places_ = std::vector<uint32_t>(16);

@@ -23,17 +23,17 @@ namespace {
 constexpr uint64_t quick = uint64_t{64} << 20;  // bytes; smaller files are copied without asking whether to go on
 
 void copyToDraft(const std::string& from, const std::string& draft, const std::function<bool()>& goOn) {
-    const bool local = !isWholeName(from) && !isWholeName(draft);
+    const bool isLocal = !isWholeName(from) && !isWholeName(draft);
     ScratchFileHelper scratch;
-    const std::string settled = local ? draft : scratch.add(temporaryPath(GetUniqueName("copy_")));
-    if (!isWholeName(from) && Database::copyWithJournal(from, settled)) {
-        if (local) fs::permissions(draft, fs::status(from).permissions());
-        else files::copy(settled, draft, [&](double) { return !goOn || goOn(); });
+    const std::string targetPath = isLocal ? draft : scratch.add(temporaryPath(GetUniqueName("copy_")));
+    if (!isWholeName(from) && Database::copyWithJournal(from, targetPath)) {
+        if (isLocal) fs::permissions(draft, fs::status(from).permissions());
+        else files::copy(targetPath, draft, [&](double) { return !goOn || goOn(); });
         return;
     }
-    if (local && fs::file_size(from) <= quick) return copyFile(from, draft);
+    if (isLocal && fs::file_size(from) <= quick) return copyFile(from, draft);
     files::copy(from, draft, [&](double) { return !goOn || goOn(); });
-    if (local) fs::permissions(draft, fs::status(from).permissions());
+    if (isLocal) fs::permissions(draft, fs::status(from).permissions());
 }
 
 }  // namespace

@@ -36,11 +36,11 @@ bool FolderWalk::isLoop(Folder& folder) const {
     return loops;
 }
 
-std::vector<TransferItem> FolderWalk::next() {
+std::vector<TransferItem> FolderWalk::nextItems() {
     const Folder folder = std::move(folders_.front());
     folders_.pop_front();
     const std::string path = pathOf(folder.item);
-    std::vector<TransferItem> found;
+    std::vector<TransferItem> items;
     for (const files::Entry& entry : files::list(path)) {
         if (entry.name.empty() || entry.name == "." || entry.name == ".." || isDraft(entry.name)) continue;
         TransferItem item = folder.item;
@@ -48,14 +48,14 @@ std::vector<TransferItem> FolderWalk::next() {
         item.isFolder = entry.facts.isFolder;
         if (!item.isFolder) {
             item.size = entry.facts.size;
-            if (matchesFilter(entry.name, filter_)) found.push_back(std::move(item));
+            if (matchesFilter(entry.name, filter_)) items.push_back(std::move(item));
             continue;
         }
         const auto isHere = [&](const std::string& output) { return isSamePlace(output, pathOf(item)); };
         Folder below{item, folder.links};
         if (std::ranges::none_of(outputs_, isHere) && !isLoop(below)) folders_.push_back(std::move(below));
     }
-    return found;
+    return items;
 }
 
 }  // namespace vexa

@@ -31,7 +31,7 @@ public:
     bool atEnd() const { return folders_.empty(); }
     const TransferItem& front() const { return folders_.front().item; }
     std::vector<TransferItem>
-    next();  // the files of the front folder; when it can't be read, raises and moves on to the next folder
+    nextItems();  // the files of the front folder; when it can't be read, raises and moves on to the next folder
 
 private:
     struct Folder {

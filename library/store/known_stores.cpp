@@ -45,7 +45,7 @@ void KnownStores::connect(Ref<ISiteAdministration> site) {
 void KnownStores::forgetSite() {
     stores_.forget(storeOfSite);
     site_ = {};
-    ready_ = false;
+    isReady_ = false;
 }
 
 Providers& KnownStores::providers() {
@@ -59,7 +59,7 @@ const SiteStores& KnownStores::site() {
 }
 
 StoreRegistry& KnownStores::registry() {
-    if (std::exchange(ready_, true)) return stores_;
+    if (std::exchange(isReady_, true)) return stores_;
     if (!providers_) providers_.emplace();
     // The list is taken from the environment only, since it decides where data are written: nobody but who starts the
     // process may set it.
@@ -91,19 +91,19 @@ void KnownStores::readList(const Json& list) {
     if (!list.is_array()) fail(E_INVALIDARG, "It should hold an array.");
     std::vector<std::string> forRasters;
     for (const bool rasters : {true, false}) {
-        for (const Json& one : list) {
-            const std::string path = textIn(one, "path");
-            const Json& info = objectIn(one, "info");
+        for (const Json& entry : list) {
+            const std::string path = textIn(entry, "path");
+            const Json& info = objectIn(entry, "info");
             if (startsWith(path, "/rasterStores/") != rasters || !info.is_object()) continue;
             const bool cloud = path.starts_with("/cloudStores/");
-            const bool chosen =
+            const bool isForRasters =
                 std::ranges::any_of(forRasters, [&](const std::string& name) { return equalNoCase(name, path); });
             if (rasters) forRasters.push_back(textIn(info, "path"));
             int32_t kind = storeFileShare;
             if (rasters) kind = storeCloud;
             else if (path.starts_with("/enterpriseDatabases/")) kind = storeDatabase;
-            else if (cloud) kind = chosen ? storeCloud | storeRasters : storeCloud;
-            registerStore(path, cloud ? textIn(one, "provider") : "", kind, info);
+            else if (cloud) kind = isForRasters ? storeCloud | storeRasters : storeCloud;
+            registerStore(path, cloud ? textIn(entry, "provider") : "", kind, info);
         }
     }
 }

@@ -35,7 +35,7 @@ private:
 
     Ref<ISiteAdministration> connection_;
     SiteStores site_;
-    bool ready_ = false;
+    bool isReady_ = false;
     std::optional<Providers> providers_;
     StoreRegistry stores_;
 };

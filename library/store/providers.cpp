@@ -39,7 +39,7 @@ constexpr Service services[] = {
     {"Web", 9, "{host}/{store}", "", "/vsicurl/{url}"},
     {"Swift", 10, "{host}/{store}", "", "/vsiswift/{store}"},
 };
-constexpr std::string_view numbered = "#provider_";  // followed by the index, for providers without a name here
+constexpr std::string_view numberedPrefix = "#provider_";  // followed by the index, for providers without a name here
 const Service* serviceOf(std::string_view id) {
     const auto found = std::ranges::find_if(services, [&](const Service& one) { return equalNoCase(one.id, id); });
     return found == std::end(services) ? nullptr : found;
@@ -84,7 +84,7 @@ Providers::Providers() {
     }
 }
 
-const Json* Providers::at(int32_t index) const {
+const Json* Providers::providerAt(int32_t index) const {
     const bool isThere = index >= 0 && static_cast<size_t>(index) < list_.size();
     return isThere && list_[static_cast<size_t>(index)].is_object() ? &list_[static_cast<size_t>(index)] : nullptr;
 }
@@ -98,19 +98,20 @@ int32_t Providers::find(const std::string& idOrPath) const {
         return -1;
     }
     for (int32_t i = 0; i < count; ++i) {
-        const Json* one = at(i);
+        const Json* one = providerAt(i);
         if (one && (equalNoCase(textIn(*one, "id"), idOrPath) || liesBelow(idOrPath, textIn(*one, "vsipath"))))
             return i;
     }
     if (const Service* known = serviceOf(idOrPath)) return known->index;
     int64_t number = 0;
-    const bool isNumbered = equalNoCase(std::string_view(idOrPath).substr(0, numbered.size()), numbered) &&
-                            readInteger(std::string_view(idOrPath).substr(numbered.size()), number) && number >= 0;
+    const bool isNumbered = equalNoCase(std::string_view(idOrPath).substr(0, numberedPrefix.size()), numberedPrefix) &&
+                            readInteger(std::string_view(idOrPath).substr(numberedPrefix.size()), number) &&
+                            number >= 0;
     return isNumbered && number <= INT32_MAX ? static_cast<int32_t>(number) : -1;
 }
 
 const Json* Providers::region(int32_t index, const std::string& idOrUrl) const {
-    const Json* provider = at(index);
+    const Json* provider = providerAt(index);
     if (!provider || idOrUrl.empty()) return nullptr;
     for (const Json& one : listIn(*provider, "regions"))
         if (isWeb(idOrUrl) ? isAt(idOrUrl, textIn(one, "endpoint"))
@@ -120,7 +121,7 @@ const Json* Providers::region(int32_t index, const std::string& idOrUrl) const {
 }
 
 void Providers::addRegion(int32_t index, const std::string& endpoint) {
-    if (!at(index) || endpoint.empty()) return;
+    if (!providerAt(index) || endpoint.empty()) return;
     Json& provider = list_[static_cast<size_t>(index)];
     if (!provider["regions"].is_array()) provider["regions"] = Json::array();
     for (const Json& one : provider["regions"])
@@ -156,13 +157,13 @@ StoreUrls urlsOf(const Json& info, const std::string& provider, const Providers&
     if (account.empty()) account = textIn(objectIn(info, "options"), "AZURE_STORAGE_ACCOUNT");
     const int32_t index = providers.find(provider);
     const Service* service = serviceOf(provider);
-    Service other{"", index, "https://{host}/{store}", "", ""};
+    Service unknownService{"", index, "https://{host}/{store}", "", ""};
     std::string vsi;
     if (!service) {
-        const Json* entry = providers.at(index);
+        const Json* entry = providers.providerAt(index);
         if (!entry || textIn(*entry, "vsipath").empty()) return {};
         vsi = textIn(*entry, "vsipath") + "/{store}";
-        service = &other;
+        service = &unknownService;
     } else vsi = service->vsi;
     if (store.empty() || (account.empty() && std::string_view(service->url).find("{account}") != std::string::npos))
         return {};
@@ -177,15 +178,15 @@ StoreUrls urlsOf(const Json& info, const std::string& provider, const Providers&
     while (host.ends_with('/')) host.pop_back();
 
     const bool secure = isTrue(textIn(objectIn(info, "options"), service->httpsOption));
-    const size_t cut = std::min(store.find('/'), store.size());
+    const size_t bucketLength = std::min(store.find('/'), store.size());
     StoreUrls urls;
     if (!host.empty() || std::string_view(service->url).find("{host}") == std::string::npos)
         urls.url = filled(service->url, {{"{scheme}", secure ? "https" : "http"},
                                          {"{account}", account},
                                          {"{host}", host},
                                          {"{store}", store},
-                                         {"{bucket}", store.substr(0, cut)},
-                                         {"{folder}", store.substr(cut)}});
+                                         {"{bucket}", store.substr(0, bucketLength)},
+                                         {"{folder}", store.substr(bucketLength)}});
     // An address with /auth/v1.0 is for signing in. It isn't the address of the store.
     if (lowerCase(host).find("/auth/v1.0") != std::string::npos) urls.url.clear();
     while (urls.url.ends_with('/')) urls.url.pop_back();

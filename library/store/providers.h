@@ -15,8 +15,8 @@ public:
     Providers();
     explicit Providers(Json providers) : list_(std::move(providers)) {}
 
-    const Json& all() const { return list_; }
-    const Json* at(int32_t index) const;  // null for an unknown index
+    const Json& list() const { return list_; }
+    const Json* providerAt(int32_t index) const;  // null for an unknown index
     // Finds a provider by its id, a URL, or a path in one of its stores; -1 if there is none.
     int32_t find(const std::string& idOrPath) const;
 

@@ -99,12 +99,12 @@ public:
             if (item.info.is_object()) add(item.path, storeOfSite | storeDatabase, item.info);
         });
         readFolders();
-        return std::move(found_);
+        return std::move(siteStores_);
     }
 
 private:
     void add(const std::string& name, int32_t kind, const Json& info, const std::string& provider = {}) {
-        if (!name.empty()) found_.stores.push_back({{name, kind, info}, provider});
+        if (!name.empty()) siteStores_.stores.push_back({{name, kind, info}, provider});
     }
 
     void readMachines() {
@@ -114,7 +114,7 @@ private:
             const std::string name = textFrom([&](BSTR* out) { return item.query<ISiteMachine>()->get_Name(out); });
             machines_.push_back(lowerCase(name.substr(0, name.find('.')) + "_tmp"));
             if (const auto machine = item.query<ISitePlatform>())
-                found_.platform = textFrom([&](BSTR* out) { return machine->get_Platform(out); });
+                siteStores_.platform = textFrom([&](BSTR* out) { return machine->get_Platform(out); });
         });
     }
 
@@ -122,17 +122,19 @@ private:
         forEach(siteClient_.ask("/rasterStores", 1), [&](const Ref<IUnknown>& one) {
             const Item item(one);
             Json connection = parseJson(textIn(item.info, "connectionString"));
-            const std::string path = textIn(connection, "path"), lower = lowerCase(path);
+            const std::string path = textIn(connection, "path"), lowerPath = lowerCase(path);
             if (equalNoCase(textIn(item.info, "connectionType"), "fileShare")) {
-                const auto isNamed = [&](const std::string& machine) { return lower.find(machine) != lower.npos; };
-                if (std::ranges::any_of(machines_, isNamed)) return found_.machineFolders.push_back(path);
+                const auto isNamed = [&](const std::string& machine) {
+                    return lowerPath.find(machine) != lowerPath.npos;
+                };
+                if (std::ranges::any_of(machines_, isNamed)) return siteStores_.machineFolders.push_back(path);
                 item.addClientPath(connection);
                 add(path, fileShare | storeRasters, connection);
                 add(item.path, fileShare, connection);
-            } else if (lower.starts_with("/cloudstores/")) {
+            } else if (lowerPath.starts_with("/cloudstores/")) {
                 add(path, cloud | storeRasters, connection);
                 add(item.path, cloud, connection);
-                cloudForRasters_.push_back(lower);
+                cloudForRasters_.push_back(lowerPath);
             }
         });
     }
@@ -169,15 +171,16 @@ private:
         forEach(folders, [&](const Ref<IUnknown>& item) {
             int32_t kind = -1;
             if (const auto folder = item.query<ISiteFolderKind>()) check(folder->get_Kind(&kind));
-            if (kind == 0 && found_.temporaryFolder.empty())
-                found_.temporaryFolder = textFrom([&](BSTR* out) { return item.query<ISiteFolder>()->get_Path(out); });
+            if (kind == 0 && siteStores_.temporaryFolder.empty())
+                siteStores_.temporaryFolder =
+                    textFrom([&](BSTR* out) { return item.query<ISiteFolder>()->get_Path(out); });
         });
     }
 
     ISiteAdministration& site_;
     const SiteClient siteClient_;
     std::vector<std::string> machines_, cloudForRasters_;  // in lower case
-    SiteStores found_;
+    SiteStores siteStores_;
 };
 
 }  // namespace

@@ -15,7 +15,7 @@ struct Service {
     const char* keys;         // any one of these suffices to sign requests
     const char* namesOfKeys;  // identities and other parts that belong to the keys
     const char* places;
-    const char* others;
+    const char* otherMembers;
     const char* isUnsigned = "";
 };
 constexpr Service services[] = {
@@ -55,19 +55,19 @@ std::map<std::string, std::string> accessTo(const Json& info) {
     for (const Service& service : services) {
         // Copies the named options whose values pass `fits`. Returns whether any of them was given.
         const auto take = [&](const char* names, auto fits) {
-            bool any = false;
+            bool isAnyTaken = false;
             for (const std::string& name : splitList(names, " "))
                 for (const auto& [option, value] : options.items()) {
                     if (!equalNoCase(option, name) || !value.is_string()) continue;
                     const std::string text = value.template get<std::string>();
                     if (!fits(text)) continue;
                     access[name] = text;
-                    any = any || !text.empty();
+                    isAnyTaken = isAnyTaken || !text.empty();
                 }
-            return any;
+            return isAnyTaken;
         };
         const auto all = [](const std::string&) { return true; };
-        take(service.others, isWord);
+        take(service.otherMembers, isWord);
         take(service.namesOfKeys, all);
         const bool hasKeys = take(service.keys, all), isElsewhere = take(service.places, all);
         if (!hasKeys && !isElsewhere) {

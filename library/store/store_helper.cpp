@@ -36,13 +36,13 @@ public:
     HRESULT ResolvePath(BSTR path, BSTR* physicalPath) override {
         if (!physicalPath) return E_POINTER;
         *physicalPath = nullptr;
-        return !path ? E_INVALIDARG : answer(physicalPath, [&] { return known_.resolve(bstrToUtf8(path)); });
+        return !path ? E_INVALIDARG : answer(physicalPath, [&] { return stores_.resolve(bstrToUtf8(path)); });
     }
 
     HRESULT GetConnectionProperties(BSTR storePath, IPropertySet* properties) override {
         const std::string path = bstrToUtf8(storePath);
         if (path.empty() || !properties) return E_INVALIDARG;
-        if (!known_.servesSite()) return S_FALSE;
+        if (!stores_.servesSite()) return S_FALSE;
         return guarded([&] {
             const Store* store = stores().find(path);
             if (!store || !store->info.is_object()) fail(E_FAIL, path + " lies in no store.");
@@ -72,16 +72,16 @@ public:
 
     HRESULT GetDefaultTempFolder(BSTR* folder) override {
         return answer(folder, [&] {
-            const std::string& own = known_.site().temporaryFolder;
-            return known_.servesSite() && !own.empty() ? std::optional(own) : std::nullopt;
+            const std::string& own = stores_.site().temporaryFolder;
+            return stores_.servesSite() && !own.empty() ? std::optional(own) : std::nullopt;
         });
     }
     HRESULT GetTempFolder(BSTR* folder) override {
         if (!folder) return E_POINTER;
         *folder = nullptr;
-        if (!known_.servesSite()) return S_FALSE;
+        if (!stores_.servesSite()) return S_FALSE;
         return guarded([&] {
-            const std::vector<Store>& all = stores().all();
+            const std::vector<Store>& all = stores().stores();
             const auto ofKind = [&](int32_t kind) {
                 std::vector<std::string> names;
                 for (const Store& store : all)
@@ -102,12 +102,12 @@ public:
         if (localFolder) *localFolder = nullptr;
         if (!folder) return E_POINTER;
         *folder = nullptr;
-        if (!known_.servesSite()) return S_FALSE;
+        if (!stores_.servesSite()) return S_FALSE;
         return guarded([&] {
             char name[256] = "";
             ::gethostname(name, sizeof name - 1);
             const std::string machine(name), own = lowerCase(machine.substr(0, machine.find('.')) + "_tmp");
-            const std::vector<std::string>& folders = known_.site().machineFolders;
+            const std::vector<std::string>& folders = stores_.site().machineFolders;
             for (const std::string& one : folders)
                 if (lowerCase(one).find(own) != std::string::npos && std::filesystem::is_directory(one)) {
                     if (localFolder) check(give(localFolder, one));
@@ -118,19 +118,19 @@ public:
     }
 
     HRESULT GetFileShareRasterStore(BSTR* store) override {
-        return answer(store, [&] { return known_.pick(storeFileShare | storeRasters, "No file share raster store"); });
+        return answer(store, [&] { return stores_.pick(storeFileShare | storeRasters, "No file share raster store"); });
     }
     HRESULT GetCloudRasterStore(BSTR* store) override {
-        return answer(store, [&] { return known_.pick(storeCloud | storeRasters, "No cloud raster store"); });
+        return answer(store, [&] { return stores_.pick(storeCloud | storeRasters, "No cloud raster store"); });
     }
     HRESULT GetStorePath(BSTR name, int32_t kind, BSTR* path) override {
         if (kind != 5 && kind != 10) return ResolvePath(name, path);
-        return answer(path, [&] { return known_.pick(storeDatabase, "No SQL data store") + "/" + bstrToUtf8(name); });
+        return answer(path, [&] { return stores_.pick(storeDatabase, "No SQL data store") + "/" + bstrToUtf8(name); });
     }
     HRESULT GetPublicStores(BSTR* list) override {
         return answer(list, [&] {
             std::string names;
-            for (const Store& store : stores().all())
+            for (const Store& store : stores().stores())
                 if ((store.kind & storeCloud) && !isWholeName(store.name) && fileExists(store.name))
                     names.insert(0, store.name + ";");
             return names;
@@ -144,13 +144,13 @@ public:
     HRESULT GetClientPath(BSTR path, BSTR platform, BSTR* clientPath) override {
         return guarded(clientPath, [&] {
             const std::string wantedPlatform = lowerCase(bstrToUtf8(platform));
-            if (lowerCase(known_.site().platform).find(wantedPlatform) == std::string::npos) return S_FALSE;
+            if (lowerCase(stores_.site().platform).find(wantedPlatform) == std::string::npos) return S_FALSE;
             const std::string wanted = normalPath(bstrToUtf8(path));
             const Store* store = stores().find(wanted);
             if (!store) return S_FALSE;
             const std::string client = textIn(store->info, "clientPath"), own = normalPath(textIn(store->info, "path"));
             if (client.empty() || !liesBelow(wanted, own)) return S_FALSE;
-            return give(clientPath, continued(client, std::string_view(wanted).substr(own.size())));
+            return give(clientPath, joinedPath(client, std::string_view(wanted).substr(own.size())));
         });
     }
 
@@ -168,20 +168,20 @@ public:
     }
     HRESULT GetProvider(int32_t index, IJSONObject** provider) override {
         return guarded(provider, [&] {
-            const Json* found = providers().at(index);
+            const Json* found = providers().providerAt(index);
             return found ? give(provider, newJsonObject(*found)) : S_FALSE;
         });
     }
     HRESULT GetProviderId(int32_t index, BSTR* id) override {
         return answer(id, [&]() -> std::optional<std::string> {
-            const Json* found = providers().at(index);
+            const Json* found = providers().providerAt(index);
             return found ? std::optional(textIn(*found, "id")) : std::nullopt;
         });
     }
     HRESULT GetProviderIds(BSTR* ids) override {
         return answer(ids, [&]() -> std::optional<std::string> {
             std::string all;
-            for (const Json& one : providers().all())
+            for (const Json& one : providers().list())
                 if (const std::string id = textIn(one, "id"); !id.empty()) all += (all.empty() ? "" : ",") + id;
             for (char& c : all)
                 if (c >= 'a' && c <= 'z') c = static_cast<char>(c - 'a' + 'A');
@@ -199,7 +199,7 @@ public:
     }
     HRESULT GetRegionEndpoint(int32_t index, BSTR regionOrUrl, BSTR* endpoint) override {
         return guarded(endpoint, [&] {
-            const Json* provider = providers().at(index);
+            const Json* provider = providers().providerAt(index);
             if (!provider) return E_INVALIDARG;
             if (const Json* region = providers().region(index, bstrToUtf8(regionOrUrl)))
                 return give(endpoint, textIn(*region, "endpoint"));
@@ -212,7 +212,7 @@ public:
     HRESULT GetRegionId(int32_t index, BSTR url, BSTR* id) override {
         if (id) *id = nullptr;
         return answer(id, [&]() -> std::optional<std::string> {
-            if (!providers().at(index)) fail(E_INVALIDARG, "There is no such service.");
+            if (!providers().providerAt(index)) fail(E_INVALIDARG, "There is no such service.");
             const Json* region = providers().region(index, bstrToUtf8(url));
             return region ? std::optional(textIn(*region, "id")) : std::nullopt;
         });
@@ -244,8 +244,8 @@ public:
     HRESULT RegisterInfo(BSTR name, BSTR provider, int32_t kind, IJSONObject* info) override {
         if (!name) return E_INVALIDARG;
         return guarded([&] {
-            taken_.clear();
-            known_.registerStore(bstrToUtf8(name), bstrToUtf8(provider), kind, info ? jsonOf(info) : Json());
+            registeredBytes_.clear();
+            stores_.registerStore(bstrToUtf8(name), bstrToUtf8(provider), kind, info ? jsonOf(info) : Json());
         });
     }
     HRESULT RegisterCloudConnection(IUnknown* connection) override {
@@ -267,17 +267,17 @@ public:
     HRESULT Refresh(int32_t maximumAge) override {
         return guarded([&] {
             const auto now = std::chrono::steady_clock::now();
-            if (refreshed_ && now - *refreshed_ <= std::chrono::seconds(maximumAge) && organisationOfUser().empty())
+            if (refreshTime_ && now - *refreshTime_ <= std::chrono::seconds(maximumAge) && organisationOfUser().empty())
                 return;
-            refreshed_ = now;
-            taken_.clear();
-            known_.forgetSite();
+            refreshTime_ = now;
+            registeredBytes_.clear();
+            stores_.forgetSite();
         });
     }
     HRESULT GetServerConnection(IUnknown** connection) override {
         return guarded(connection, [&] {
-            if (!known_.connection()) fail(E_FAIL, "There is no connection to a site.");
-            return give(connection, Ref<IUnknown>(known_.connection()));
+            if (!stores_.connection()) fail(E_FAIL, "There is no connection to a site.");
+            return give(connection, Ref<IUnknown>(stores_.connection()));
         });
     }
     HRESULT SetServerConnection(IUnknown* connection) override {
@@ -286,25 +286,25 @@ public:
             std::string url;
             if (!site) {
                 Ref<IPropertySet> properties;
-                Ref<IUnknown> opened, found;
+                Ref<IUnknown> openedConnection, siteObject;
                 if (const auto name = queryAs<ISiteConnectionName>(connection))
                     check(name->get_Properties(properties.out()));
                 if (const Variant value = property(properties.get(), "URL"); value.type() == VT_BSTR)
                     url = value.text();
                 if (!url.empty() && equalNoCase(url, url_)) return;
-                if (const auto name = queryAs<IName>(connection)) check(name->Open(opened.out()));
-                if (const auto way = opened.query<ISiteConnection>()) check(way->get_Site(found.out()));
-                site = found.query<ISiteAdministration>();
+                if (const auto name = queryAs<IName>(connection)) check(name->Open(openedConnection.out()));
+                if (const auto way = openedConnection.query<ISiteConnection>()) check(way->get_Site(siteObject.out()));
+                site = siteObject.query<ISiteAdministration>();
                 if (!site) fail(E_FAIL, "This is no connection to a site.");
             }
             url_ = std::move(url);
-            taken_.clear();
-            known_.connect(std::move(site));
+            registeredBytes_.clear();
+            stores_.connect(std::move(site));
         });
     }
     HRESULT GetServerPlatform(BSTR* platform) override {
         return answer(platform, [&] {
-            const std::string& told = known_.site().platform;
+            const std::string& told = stores_.site().platform;
             return told.empty() ? std::nullopt : std::optional(told);
         });
     }
@@ -330,42 +330,42 @@ public:
         if (!infos) return E_INVALIDARG;
         *infos = {};
         return guarded([&] {
-            const auto all = create<IVariantArray>(classes::VariantArray);
-            for (const Store& store : stores().all()) {
+            const auto packedStores = create<IVariantArray>(classes::VariantArray);
+            for (const Store& store : stores().stores()) {
                 const auto one = newPropertySet();
                 setProperty(one.get(), "Name", store.name);
                 setProperty(one.get(), "Info", store.info.is_null() ? "" : store.info.dump());
                 setProperty(one.get(), "Type", store.kind);
-                check(all->Add(Variant(one)));
+                check(packedStores->Add(Variant(one)));
             }
-            *infos = PackObject(all.get()).detach();
+            *infos = PackObject(packedStores.get()).detach();
         });
     }
     HRESULT UnpackDataStoreInfos(VARIANT infos) override {
         return guarded([&] {
-            const Variant packed(infos);
-            if (!packed.isArray()) fail(E_INVALIDARG, "These are no packed stores.");
-            std::vector<uint8_t> bytes = packed.list<uint8_t>();
-            if (bytes == taken_) return S_OK;  // each command of a batch brings the same stores
-            const auto all = UnpackObject(packed).query<IVariantArray>();
+            const Variant packedInfos(infos);
+            if (!packedInfos.isArray()) fail(E_INVALIDARG, "These are no packed stores.");
+            std::vector<uint8_t> bytes = packedInfos.list<uint8_t>();
+            if (bytes == registeredBytes_) return S_OK;  // each command of a batch brings the same stores
+            const auto all = UnpackObject(packedInfos).query<IVariantArray>();
             if (!all) return E_NOINTERFACE;
-            std::vector<Store> read;  // parsed completely before any is registered
+            std::vector<Store> parsedStores;  // parsed completely before any is registered
             for (const Variant& element : elementsOf(all.get())) {
                 const auto one = element.object<IPropertySet>();
                 if (!one) fail(E_FAIL, "These are no packed stores.");
                 const std::string info = property(one.get(), "Info").text();
-                read.push_back({property(one.get(), "Name").text(), property(one.get(), "Type", 0),
-                                info.empty() ? Json() : parseJson(info)});
+                parsedStores.push_back({property(one.get(), "Name").text(), property(one.get(), "Type", 0),
+                                        info.empty() ? Json() : parseJson(info)});
             }
-            for (const Store& store : read) known_.take(store);
-            taken_ = std::move(bytes);
+            for (const Store& store : parsedStores) stores_.take(store);
+            registeredBytes_ = std::move(bytes);
             return S_OK;
         });
     }
 
 private:
-    StoreRegistry& stores() { return known_.registry(); }
-    Providers& providers() { return known_.providers(); }
+    StoreRegistry& stores() { return stores_.registry(); }
+    Providers& providers() { return stores_.providers(); }
 
     // Returns the text that `find` gives; S_FALSE and null when it is empty.
     template<class Find> HRESULT answer(BSTR* out, Find&& find) {
@@ -381,7 +381,7 @@ private:
             const std::string wanted = bstrToUtf8(path);
             if (startsWith(wanted, form)) return wanted;
             if (startsWith(wanted, "/fileShares/") || startsWith(wanted, "/rasterStores/"))
-                return known_.resolve(wanted);
+                return stores_.resolve(wanted);
             return stores().inForm(wanted, form);
         });
     }
@@ -411,15 +411,15 @@ private:
     }
 
     Json regionsOf(BSTR provider) {
-        const Json* found = providers().at(providers().find(bstrToUtf8(provider)));
+        const Json* found = providers().providerAt(providers().find(bstrToUtf8(provider)));
         if (!found) fail(E_FAIL, "There is no such service.");
         return listIn(*found, "regions");
     }
 
     Ref<IPropertySet> optionsOf(const std::string& provider) {
-        if (providers().all().empty()) fail(E_PENDING, "The list of cloud services isn't there.");
+        if (providers().list().empty()) fail(E_PENDING, "The list of cloud services isn't there.");
         const auto options = newPropertySet();
-        for (const Json& one : providers().all())
+        for (const Json& one : providers().list())
             if (!provider.empty() && equalNoCase(textIn(one, "id"), provider))
                 copyMembers(objectIn(one, "options"), options.get());
         for (const char* name :
@@ -428,11 +428,12 @@ private:
         return options;
     }
 
-    KnownStores known_;
-    std::string url_;             // the URL of the site's connection
-    std::vector<uint8_t> taken_;  // the packed stores that were registered last; cleared by every other change
+    KnownStores stores_;
+    std::string url_;  // the URL of the site's connection
+    std::vector<uint8_t>
+        registeredBytes_;  // the packed stores that were registered last; cleared by every other change
     std::map<std::pair<std::string, std::string>, std::string> values_;
-    std::optional<std::chrono::steady_clock::time_point> refreshed_;
+    std::optional<std::chrono::steady_clock::time_point> refreshTime_;
 };
 REGISTER_CLASS(RasterStoreHelper);
 

@@ -10,7 +10,7 @@
 
 namespace vexa {
 
-std::string continued(std::string start, std::string_view rest) {
+std::string joinedPath(std::string start, std::string_view rest) {
     while (start.size() > 1 && start.back() == '/') start.pop_back();
     return start + (rest.empty() || rest.front() == '/' || rest.front() == '?' ? "" : "/") + std::string(rest);
 }
@@ -51,20 +51,20 @@ std::optional<std::string> StoreRegistry::inForm(const std::string& path, std::s
     const std::string rest = (direct ? name : files::gdalName(name)).substr(store->name.size());
     for (const Store& other : stores_)
         if (equalNoCase(std::string_view(other.name).substr(0, form.size()), form) && other.info == store->info)
-            return continued(other.name, rest);
+            return joinedPath(other.name, rest);
     return std::nullopt;
 }
 
 const Store* StoreRegistry::pick(int32_t kind, const std::string& organisation) const {
-    std::vector<const Store*> candidates, own;
+    std::vector<const Store*> candidates, storesOfOrganisation;
     for (const Store& store : stores_) {
         if ((store.kind & kind) != kind) continue;
         candidates.push_back(&store);
         if (!organisation.empty() &&
             lowerCase(store.name).find("/" + lowerCase(organisation) + "/") != std::string::npos)
-            own.push_back(&store);
+            storesOfOrganisation.push_back(&store);
     }
-    if (!own.empty()) candidates = own;
+    if (!storesOfOrganisation.empty()) candidates = storesOfOrganisation;
     return candidates.empty() ? nullptr : candidates[randomBelow(candidates.size())];
 }
 

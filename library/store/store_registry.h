@@ -22,7 +22,7 @@ public:
              const Json& info);  // a known name keeps its kind and gets the new info
     void forget(int32_t kind);
 
-    const std::vector<Store>& all() const { return stores_; }
+    const std::vector<Store>& stores() const { return stores_; }
     const Store* find(std::string_view path) const;  // the store that contains the path; null if there is none
     // Translates a path in a store to another name of the same store, which begins with `form`, as "/vsi". Empty if the
     // store has no such name.
@@ -36,7 +36,7 @@ private:
     std::vector<Store> stores_;
 };
 
-std::string continued(std::string start, std::string_view rest);  // joins two parts of a path with exactly one '/'
+std::string joinedPath(std::string start, std::string_view rest);  // joins two parts of a path with exactly one '/'
 size_t randomBelow(size_t count);
 
 }  // namespace vexa

@@ -8,14 +8,14 @@
 namespace vexa {
 
 Ref<IPropertySet> cloudStoresBelow(IUnknown* dataset) {
-    const auto known = create<IRasterStoreHelper>(classes::RasterStoreHelper);
+    const auto storeHelper = create<IRasterStoreHelper>(classes::RasterStoreHelper);
     const auto stores = newPropertySet();
     for (const Ref<IRasterDataset>& image : imagesBelow(dataset)) {
         Bstr path;
         Ref<IJSONObject> store;
         check(image->get_CompleteName(path.out()));
-        if (known->IsRegistered(path) != S_OK) continue;
-        check(known->get_Info(path, store.out()));
+        if (storeHelper->IsRegistered(path) != S_OK) continue;
+        check(storeHelper->get_Info(path, store.out()));
         Bstr text;
         VARIANT_BOOL isCloud = VARIANT_FALSE;
         check(store->GetString(Bstr("provider"), text.out(), &isCloud));

@@ -22,31 +22,33 @@ public:
     static constexpr auto className = "TransferFilesCommands";
     static constexpr bool raisesErrors = true;
 
-    HRESULT Init(BSTR name, IPropertySet* common, IStringArray* inputs, BSTR filter, VARIANT_BOOL pairwise) override {
+    HRESULT Init(BSTR name, IPropertySet* commonProperties, IStringArray* inputs, BSTR filter,
+                 VARIANT_BOOL pairwise) override {
         return guarded([&] {
             name_ = bstrToUtf8(name);
-            common_ = Ref(common);
+            commonProperties_ = Ref(commonProperties);
             filter_ = bstrToUtf8(filter);
             if (!inputs || name_.empty()) return E_INVALIDARG;
-            const std::vector<std::string> all = valuesOf(inputs);
-            if (all.empty()) return S_FALSE;
+            const std::vector<std::string> inputPaths = valuesOf(inputs);
+            if (inputPaths.empty()) return S_FALSE;
             sources_.clear();
-            for (size_t i = 0; i < all.size(); ++i) {
+            for (size_t i = 0; i < inputPaths.size(); ++i) {
                 // A file name may contain ';'. If a file with the whole text as its name exists, the text is one source
                 // and not a list.
-                const bool isList = all[i].find(';') != std::string::npos && !files::facts(all[i]);
-                for (const std::string& path : isList ? splitList(all[i], ";") : std::vector{all[i]})
+                const bool isList = inputPaths[i].find(';') != std::string::npos && !files::facts(inputPaths[i]);
+                for (const std::string& path : isList ? splitList(inputPaths[i], ";") : std::vector{inputPaths[i]})
                     if (!path.empty()) sources_.push_back({path, pairwise ? static_cast<int32_t>(i) : 0});
             }
             std::vector<std::string> outputs;
-            for (const Variant& output : elementsOf(property(common, "OutputURIs").object<IVariantArray>().get()))
+            for (const Variant& output :
+                 elementsOf(property(commonProperties, "OutputURIs").object<IVariantArray>().get()))
                 outputs.push_back(output.text());
             walk_ = FolderWalk(filter_, outputs);
             batch_.clear();
             bytes_ = 0;
-            next_ = 0;
+            nextIndex_ = 0;
             fillBatch();
-            large_ = bytes_ > mostBytes || batch_.size() >= mostItems;
+            isLarge_ = bytes_ > mostBytes || batch_.size() >= mostItems;
             return S_OK;
         });
     }
@@ -59,20 +61,20 @@ public:
             fillBatch();
             if (batch_.empty()) return S_FALSE;
             const auto items = create<IVariantArray>(classes::VariantArray);
-            uint64_t taken = 0;
-            for (size_t count = 0; !batch_.empty() && count < mostItems && taken < mostBytes; ++count) {
+            uint64_t takenBytes = 0;
+            for (size_t count = 0; !batch_.empty() && count < mostItems && takenBytes < mostBytes; ++count) {
                 check(items->Add(Variant(describe(batch_.front()))));
-                taken += batch_.front().size;
+                takenBytes += batch_.front().size;
                 batch_.pop_front();
             }
-            bytes_ -= taken;
-            const Ref<IPropertySet> argument = copyOfValues(common_.get());
+            bytes_ -= takenBytes;
+            const Ref<IPropertySet> argument = copyOfValues(commonProperties_.get());
             setProperty(argument.get(), "InputURIs", Variant(items));
-            return give(command, newCommand(name_, next_++, Variant(argument)));
+            return give(command, newCommand(name_, nextIndex_++, Variant(argument)));
         });
     }
 
-    PROPERTY(VARIANT_BOOL, IsLarge, large_);
+    PROPERTY(VARIANT_BOOL, IsLarge, isLarge_);
 
 private:
     bool isFull() const { return batch_.size() >= mostItems || bytes_ >= mostBytes; }
@@ -98,7 +100,7 @@ private:
         while (!isFull() && !walk_.atEnd()) {
             TransferItem folder = walk_.front();
             try {
-                for (TransferItem& item : walk_.next()) add(std::move(item));
+                for (TransferItem& item : walk_.nextItems()) add(std::move(item));
             } catch (const Failure&) {
                 folder.size = 0;
                 add(std::move(folder));
@@ -120,13 +122,13 @@ private:
         int32_t output;
     };
     std::string name_, filter_;
-    Ref<IPropertySet> common_;
+    Ref<IPropertySet> commonProperties_;
     std::deque<Source> sources_;  // in the order of the input
     FolderWalk walk_;
     std::deque<TransferItem> batch_;  // files that were found but aren't part of a command yet
     uint64_t bytes_ = 0;              // total size of the files in batch_
-    int32_t next_ = 0;
-    bool large_ = false;
+    int32_t nextIndex_ = 0;
+    bool isLarge_ = false;
 };
 REGISTER_CLASS(TransferFilesCommands);
 

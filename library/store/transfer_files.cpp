@@ -96,26 +96,26 @@ public:
             readConnections(takeConnections(filter));  // the folder may be in a store that only these files describe
             const std::string copies = client.empty() ? target : client,
                               shown = client.empty() ? placeOf(target) : target;
-            std::vector<std::string> from, to, before, now;
-            std::set<std::string> taken;
+            std::vector<std::string> from, to, oldFolders, newFolders;
+            std::set<std::string> takenNames;
             for (const auto& [place, inputs] : filesOfItems(mosaic, filter, cancel)) {
                 const std::string name = place.substr(place.rfind('/') + 1);
                 // Folders that stay are named as well. Their images would follow a folder around them otherwise.
-                before.push_back(place);
-                now.push_back(place);
-                if (place == absolutePath(continued(shown, name))) continue;  // from an earlier transfer
+                oldFolders.push_back(place);
+                newFolders.push_back(place);
+                if (place == absolutePath(joinedPath(shown, name))) continue;  // from an earlier transfer
                 // Cameras and scanners give the same names again and again. A number keeps folders apart, also from
                 // those of earlier transfers.
                 std::string own = name;
-                for (int i = 1; !taken.insert(own).second || files::exists(placeOf(continued(copies, own))); ++i)
+                for (int i = 1; !takenNames.insert(own).second || files::exists(placeOf(joinedPath(copies, own))); ++i)
                     own = name + "_" + std::to_string(i);
                 from.insert(from.end(), inputs.lists.begin(), inputs.lists.end());
-                to.resize(from.size(), continued(copies, own));
-                if (inputs.haveAllImages) now.back() = continued(shown, own);
+                to.resize(from.size(), joinedPath(copies, own));
+                if (inputs.haveAllImages) newFolders.back() = joinedPath(shown, own);
             }
             if (from.empty()) return;
             transfer(from, to, option("filter"), true, cancel);
-            check(catalog->ReplaceFolders(newStringArray(before).get(), newStringArray(now).get(), cancel));
+            check(catalog->ReplaceFolders(newStringArray(oldFolders).get(), newStringArray(newFolders).get(), cancel));
         });
     }
 
@@ -150,7 +150,7 @@ private:
     };
 
     // Adds the companions of images in stores and archives, which their datasets don't list.
-    static void addCompanions(std::set<std::string>& all, const std::set<std::string>& images) {
+    static void addCompanions(std::set<std::string>& allFiles, const std::set<std::string>& images) {
         std::map<std::string, std::set<std::string>> folders;
         for (const std::string& image : images) {
             if (!isWholeName(image)) continue;
@@ -161,7 +161,7 @@ private:
                     if (!entry.facts.isFolder) names->second.insert(entry.name);
             for (auto name = names->second.lower_bound(start); name != names->second.end() && name->starts_with(start);
                  ++name)
-                all.insert(folder + *name);
+                allFiles.insert(folder + *name);
         }
     }
 
@@ -170,7 +170,7 @@ private:
                                                       ITrackCancel* cancel) {
         const auto stores = create<IRasterStoreHelper>(classes::RasterStoreHelper);
         const auto heights = create<IElevationManager>(classes::ElevationManager);
-        std::set<std::string> all, images;
+        std::set<std::string> allFiles, images;
         Ref<IEnumDataset> items;
         check(queryAs<IMemberDatasets>(mosaic)->get_Members(items.out()));
         for (Ref<IDataset> item; check(items->Next(item.out())) == S_OK;) {
@@ -185,7 +185,7 @@ private:
                     if (lowerCase(file).find("/vsimem/") == std::string::npos &&
                         // The default elevation is installed everywhere.
                         check(heights->IsDefaultElevation(Bstr(file))) != S_OK)
-                        all.insert(file);
+                        allFiles.insert(file);
             for (const Ref<IRasterDataset>& image : imagesBelow(item.get())) {
                 Bstr name;
                 check(image->get_CompleteName(name.out()));
@@ -195,10 +195,10 @@ private:
                 images.insert(file);
             }
         }
-        if (all.empty()) fail(E_INVALIDARG, "The mosaic dataset has no files.");
-        addCompanions(all, images);
+        if (allFiles.empty()) fail(E_INVALIDARG, "The mosaic dataset has no files.");
+        addCompanions(allFiles, images);
         std::map<std::string, Inputs> inputs;
-        for (const std::string& file : all) {
+        for (const std::string& file : allFiles) {
             const std::string folder = folderOf(file, stores.get());
             if (folder.empty()) continue;
             auto& [lists, haveAllImages] = inputs[folder];
@@ -222,14 +222,14 @@ private:
             makeOutput(output);
             check(folders->Add(Variant(output)));
         }
-        const auto common = newPropertySet();
-        setProperty(common.get(), "ConnectionFiles", Variant(newStringArray(connections)));
-        setProperty(common.get(), "Overwrite", overwrite_);
-        setProperty(common.get(), "OutputURIs", Variant(folders));
-        if (RunningInServerEnvironment()) setProperty(common.get(), dataStoreInfos, packDataStores());
+        const auto commonProperties = newPropertySet();
+        setProperty(commonProperties.get(), "ConnectionFiles", Variant(newStringArray(connections)));
+        setProperty(commonProperties.get(), "Overwrite", overwrite_);
+        setProperty(commonProperties.get(), "OutputURIs", Variant(folders));
+        if (RunningInServerEnvironment()) setProperty(commonProperties.get(), dataStoreInfos, packDataStores());
 
         const auto commands = create<ITransferFilesCommands>(classes::TransferFilesCommands);
-        check(commands->Init(Bstr("TransferFiles"), common.get(), newStringArray(inputs).get(), Bstr(filter),
+        check(commands->Init(Bstr("TransferFiles"), commonProperties.get(), newStringArray(inputs).get(), Bstr(filter),
                              pairwise ? VARIANT_TRUE : VARIANT_FALSE));
         CommandOptions terms{.cancel = cancel, .failuresToo = true};
         VARIANT_BOOL large = VARIANT_FALSE;
@@ -254,22 +254,24 @@ private:
     static void run(IRasterCommands* commands, const CommandOptions& terms) {
         RasterStatusHelper status(terms.cancel);
         status.FireStart(100, messageText(message::transferringFiles));
-        TransferResult all;
-        int64_t expected = 100, position = 0;  // an estimate, since the number of items is known only at the end
+        TransferResult totalResult;
+        int64_t expectedCount = 100, position = 0;  // an estimate, since the number of items is known only at the end
         runCommands(commands, terms, [&](CommandResult& result) {
             check(LoadErrorInfoFromBlob(result.value));
             check(result.status);
             const TransferResult one = TransferResult::unpack(result.value);
-            all.processed += one.processed;
-            all.errors.insert(all.errors.end(), one.errors.begin(), one.errors.end());
-            while (all.processed >= expected) expected += expected / 4;
-            position = std::max(position, all.processed * 100 / expected);
+            totalResult.processedCount += one.processedCount;
+            totalResult.errors.insert(totalResult.errors.end(), one.errors.begin(), one.errors.end());
+            while (totalResult.processedCount >= expectedCount) expectedCount += expectedCount / 4;
+            position = std::max(position, totalResult.processedCount * 100 / expectedCount);
             status.FirePosition(position);
         });
-        if (all.errors.empty()) return;
+        if (totalResult.errors.empty()) return;
         std::string text;
-        for (size_t i = 0; i < std::min(all.errors.size(), mostTexts); ++i) text += all.errors[i].text + "\n";
-        if (all.errors.size() > mostTexts) text += numberText(all.errors.size() - mostTexts) + " more failed.\n";
+        for (size_t i = 0; i < std::min(totalResult.errors.size(), mostTexts); ++i)
+            text += totalResult.errors[i].text + "\n";
+        if (totalResult.errors.size() > mostTexts)
+            text += numberText(totalResult.errors.size() - mostTexts) + " more failed.\n";
         text.pop_back();
         fail(E_COPY_FAILED, text);
     }

@@ -32,17 +32,18 @@ public:
         if (!isWholeName(output) && !std::filesystem::is_directory(output))
             fail(E_INVALIDARG, "There is no folder " + output + ".");
 
-        TransferItem whole{item.text("BasePath"), item.text("RelPath")};
-        withReportedErrors(whole, [&] {
-            whole.base = placeOf(whole.base);
-            const std::string path = whole.name.empty() ? whole.base : joinInside(whole.base, whole.name);
+        TransferItem inputItem{item.text("BasePath"), item.text("RelPath")};
+        withReportedErrors(inputItem, [&] {
+            inputItem.base = placeOf(inputItem.base);
+            const std::string path =
+                inputItem.name.empty() ? inputItem.base : joinInside(inputItem.base, inputItem.name);
             const std::optional<files::Facts> facts = files::facts(path);
-            if (!facts || !facts->isFolder) return copyTo(output, whole);
+            if (!facts || !facts->isFolder) return copyTo(output, inputItem);
             FolderWalk walk(item.text("Filter"), outputs_);
-            walk.add(whole.name.empty() ? itemOf(whole.base, true) : whole);
+            walk.add(inputItem.name.empty() ? itemOf(inputItem.base, true) : inputItem);
             while (!walk.atEnd())
                 withReportedErrors(walk.front(), [&] {
-                    for (const TransferItem& file : walk.next()) copyTo(output, file);
+                    for (const TransferItem& file : walk.nextItems()) copyTo(output, file);
                 });
         });
     }
@@ -90,7 +91,7 @@ HRESULT transferFiles(const Args& args, Variant& result) {
     Batch batch(args);
     for (const Variant& item : elementsOf(args.required("InputURIs").object<IVariantArray>("InputURIs").get())) {
         batch.copy(Args(item));
-        ++batch.result.processed;
+        ++batch.result.processedCount;
     }
     result = batch.result.pack();
     return S_OK;

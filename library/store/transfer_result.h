@@ -13,7 +13,7 @@ struct TransferResult {
         HRESULT code;
         std::string text;
     };
-    int32_t processed = 0;  // all items, including those that failed
+    int32_t processedCount = 0;  // all items, including those that failed
     std::vector<Error> errors;
 
     void add(HRESULT code, std::string text) { errors.push_back({code, std::move(text)}); }

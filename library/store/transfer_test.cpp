@@ -217,7 +217,7 @@ TEST_F(Transfers, TakeThePlaceOfOpenRasters) {
     const auto reader = [&](const std::string& name, double value) {
         RasterWriter writer(path(name), formatNamed("TIFF"), {.columns = 9, .rows = 9}, true);
         const OwnedPlane all(9, 9, PT_U8);
-        all.plane().valid.setAll();
+        all.plane().mask.setAll();
         fillPlane(all.plane(), value);
         writer.write(0, 0, {&all.plane(), 1});
         return writer.finish();
@@ -386,7 +386,7 @@ TEST_F(Transfers, ItemsStayInTheirFolders) {
     Variant result;
     check(commander->Execute(Bstr("TransferFiles"), Variant(argument), result.out()));
     const TransferResult told = TransferResult::unpack(result);
-    EXPECT_EQ(told.processed, 4);
+    EXPECT_EQ(told.processedCount, 4);
     EXPECT_EQ(told.errors.size(), 2u);
     EXPECT_EQ(listing(), (std::set<std::string>{"in", "out", "secret"}));
     EXPECT_EQ(contents(path("out")), (std::map<std::string, std::string>{{"a", "a"}}));

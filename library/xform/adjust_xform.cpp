@@ -74,15 +74,15 @@ public:
     }
 
     void afterStateChange() {
-        there_ = back_ = nullptr;
+        forwardNet_ = reverseNet_ = nullptr;
         Ref<IPointCollection> from, to;
         if (!state.polynomial || state.polynomial->GetControlPoints(from.out(), to.out()) != S_OK) return;
         const ControlPoints points = ControlPoints::of(from.get(), to.get());
         std::vector<Coord> moved = points.from, movedBack = points.to;
         byPolynomial(TransformForward, moved);
         byPolynomial(TransformReverse, movedBack);
-        there_ = std::make_shared<const ResidualNet>(moved, points.to);
-        back_ = std::make_shared<const ResidualNet>(movedBack, points.from);
+        forwardNet_ = std::make_shared<const ResidualNet>(moved, points.to);
+        reverseNet_ = std::make_shared<const ResidualNet>(movedBack, points.from);
     }
 
 private:
@@ -100,14 +100,14 @@ private:
         if (state.order != 0) moveThrough(*state.polynomial, direction, points);
     }
     HRESULT movePoints(vexaTransformDirection direction, std::span<Coord> points) override {
-        const auto leftovers = direction == TransformForward ? there_ : back_;
+        const auto leftovers = direction == TransformForward ? forwardNet_ : reverseNet_;
         if (!leftovers) return E_PENDING;
         byPolynomial(direction, points);
         leftovers->apply(points, state.natural);
         return S_OK;
     }
 
-    std::shared_ptr<const ResidualNet> there_, back_;
+    std::shared_ptr<const ResidualNet> forwardNet_, reverseNet_;
 };
 REGISTER_CLASS(AdjustXform);
 

@@ -37,15 +37,15 @@ HRESULT addAffine(IRaster* raster, const Affine& affine) {
 }
 
 HRESULT turnOver(IRaster* raster, bool upsideDown) {
-    const EditedRaster edited(raster);
-    const Box2 box = edited.extent();
+    const EditedRaster editedRaster(raster);
+    const Box2 box = editedRaster.extent();
     const Affine turn =
         upsideDown ? Affine{1, 0, 0, 0, -1, box.yMin + box.yMax} : Affine{-1, 0, box.xMin + box.xMax, 0, 1, 0};
     TransformChain chain = TransformChain::of(raster);
     if (const auto last = editableEnd(chain))
         if (const auto before = affineOf(*last)) {
-            chain.steps.back() = affineXform(turn.after(*before), edited.reference().get());
-            return edited.set(chain);
+            chain.steps.back() = affineXform(turn.after(*before), editedRaster.reference().get());
+            return editedRaster.set(chain);
         }
     return addAffine(raster, turn);
 }
@@ -54,15 +54,16 @@ HRESULT turnOver(IRaster* raster, bool upsideDown) {
 HRESULT rescale(IRaster* raster, double x, double y) {
     checkFactor(x);
     checkFactor(y);
-    const EditedRaster edited(raster);
-    const Box2 before = edited.extent();
-    const Ref<ISpatialReference> reference = edited.reference();
+    const EditedRaster editedRaster(raster);
+    const Box2 oldExtent = editedRaster.extent();
+    const Ref<ISpatialReference> reference = editedRaster.reference();
     TransformChain chain = TransformChain::of(raster);
     chain.append(affineXform({x, 0, 0, 0, y, 0}, reference.get()).get());
-    if (!edited.dataset) return edited.set(chain);
-    const Box2 after = edited.extentThrough(*chain.whole());
-    chain.append(affineXform({1, 0, before.xMin - after.xMin, 0, 1, before.yMin - after.yMin}, reference.get()).get());
-    return edited.set(chain);
+    if (!editedRaster.dataset) return editedRaster.set(chain);
+    const Box2 after = editedRaster.extentThrough(*chain.combinedXform());
+    chain.append(
+        affineXform({1, 0, oldExtent.xMin - after.xMin, 0, 1, oldExtent.yMin - after.yMin}, reference.get()).get());
+    return editedRaster.set(chain);
 }
 
 HRESULT rotate(IRaster* raster, IPoint* pivot, double degrees) {
@@ -73,34 +74,35 @@ HRESULT rotate(IRaster* raster, IPoint* pivot, double degrees) {
 }
 
 HRESULT fitTwoPoints(IRaster* raster, const ControlPoints& points) {
-    const EditedRaster edited(raster);
+    const EditedRaster editedRaster(raster);
     if (points.size() != 2) return S_FALSE;
     const Coord p = points.from[0], q = points.to[0];
     const double dx = p.x - points.from[1].x, dy = p.y - points.from[1].y, du = q.x - points.to[1].x,
                  dv = q.y - points.to[1].y, size = dx * dx + dy * dy;
     if (size == 0 || (du == 0 && dv == 0)) fail(E_INVALIDARG, "The two points lie in one place.");
     const double a = (du * dx + dv * dy) / size, b = (du * dy - dv * dx) / size;
-    TransformChain chain = withoutControlPoints(edited);
+    TransformChain chain = withoutControlPoints(editedRaster);
     chain.append(
-        affineXform({a, b, q.x - a * p.x - b * p.y, -b, a, q.y + b * p.x - a * p.y}, edited.reference().get()).get());
-    return edited.set(chain);
+        affineXform({a, b, q.x - a * p.x - b * p.y, -b, a, q.y + b * p.x - a * p.y}, editedRaster.reference().get())
+            .get());
+    return editedRaster.set(chain);
 }
 
 HRESULT resetToDataset(IRaster* raster) {
-    const EditedRaster edited(raster);
-    if (!edited.dataset) return S_OK;
-    Ref<IGeodataXform> own;
-    check(edited.dataset->get_GeodataXform(own.out()));
+    const EditedRaster editedRaster(raster);
+    if (!editedRaster.dataset) return S_OK;
+    Ref<IGeodataXform> datasetXform;
+    check(editedRaster.dataset->get_GeodataXform(datasetXform.out()));
 
     // The elevation settings aren't part of the georeference, so they are kept.
     Ref<IGeodataXform> now;
-    check(edited.raster->get_GeodataXform(now.out()));
-    const auto from = innerXform<ISensorXform>(now.get()), to = own.query<ISensorXform>();
+    check(editedRaster.raster->get_GeodataXform(now.out()));
+    const auto from = innerXform<ISensorXform>(now.get()), to = datasetXform.query<ISensorXform>();
     if (from && to) {
         if (const Ref<IRaster> elevation = elevationOf(from.get())) check(to->putref_DEM(elevation.get()));
         HeightSettings::of(*from).giveTo(*to);
     }
-    edited.set(from && to ? own.get() : nullptr);
+    editedRaster.set(from && to ? datasetXform.get() : nullptr);
     return S_OK;
 }
 

@@ -57,19 +57,20 @@ protected:
         const Box2 window = boxOf(extent);
         const double cell = std::sqrt(cellWidth * cellHeight);
         if (const auto now = grid_.load(); !now || !now->serves(window, cell, how.gridSize))
-            grid_.store(TransformGrid::over(window, cell, how.gridSize, how.tolerance, exact(TransformReverse)));
+            grid_.store(
+                TransformGrid::gridOver(window, cell, how.gridSize, how.tolerance, exactMove(TransformReverse)));
     }
     void moveNearly(vexaTransformDirection direction, std::span<Coord> points) {
         const auto grid = direction == TransformForward || !settings().isOn() ? nullptr : grid_.load();
-        if (grid) grid->apply(points, exact(direction));
-        else exact(direction)(points);
+        if (grid) grid->apply(points, exactMove(direction));
+        else exactMove(direction)(points);
     }
     void dropGrid() { grid_.store(nullptr); }
 
 private:
     Self& self() { return static_cast<Self&>(*this); }
     ApproximationState& settings() { return self().state.approximation; }
-    TransformGrid::Exact exact(vexaTransformDirection direction) {
+    TransformGrid::Exact exactMove(vexaTransformDirection direction) {
         return [=, this](std::span<Coord> points) { self().moveExactly(direction, points); };
     }
     template<class T> HRESULT set(T& place, T value) {

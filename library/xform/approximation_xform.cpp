@@ -15,15 +15,15 @@ struct ApproximationXformState : MembersState {
     // store them.
     void fields(auto& a) {
         Ref<ISpatialReference> reference;
-        Ref<IGeodataXform> inner = members.empty() ? nullptr : members.front();
-        if (inner && !a.reading) vexa::check(inner->get_SpatialReference(reference.out()));
+        Ref<IGeodataXform> innerXform = members.empty() ? nullptr : members.front();
+        if (innerXform && !a.reading) vexa::check(innerXform->get_SpatialReference(reference.out()));
         a("SpatialReference", reference, {.type = "SpatialReference"});
-        a("GeodataXform", inner, {.type = "GeodataXform"});
+        a("GeodataXform", innerXform, {.type = "GeodataXform"});
         members.clear();
-        if (inner) members.push_back(inner);
+        if (innerXform) members.push_back(innerXform);
         approximation.fields(a);
 
-        const auto sensor = inner.template query<ISensorXform>();
+        const auto sensor = innerXform.template query<ISensorXform>();
         HeightSettings heights = sensor ? HeightSettings::of(*sensor) : HeightSettings();
         bool correctGeoid = heights.correctsGeoid != VARIANT_FALSE;
         a("ConstantZ", heights.constantZ);
@@ -53,7 +53,7 @@ public:
     HRESULT putref_GeodataXform(IGeodataXform* xform) override {
         return guarded([&] {
             if (!state.members.empty() && sameObject(xform, state.members.front().get())) return;
-            if (sameObject(xform, inner())) fail(E_INVALIDARG, "A transform can't stand for itself.");
+            if (sameObject(xform, innerObject())) fail(E_INVALIDARG, "A transform can't stand for itself.");
             VARIANT_BOOL require = VARIANT_FALSE;
             if (const auto sensor = queryAs<ISensorXform>(xform)) check(sensor->get_RequireDEM(&require));
             state.requireDem = require != VARIANT_FALSE;
@@ -71,16 +71,16 @@ public:
         const HRESULT result = ForwardingXform::get_Domains(domains);
         if (failed(result) || *domains || isIdentity()) return result;
         return guarded([&] {
-            if (full_.isEmpty()) return S_FALSE;
+            if (fullExtent_.isEmpty()) return S_FALSE;
             const Ref<ISpatialReference> reference = referenceBehind(*state.members.front(), TransformForward);
             const auto made = create<IGeometryCollection>(classes::GeometryBag);
-            check(made->AddGeometry(newGeometry(polygonOf(full_), reference.get()).get()));
+            check(made->AddGeometry(newGeometry(polygonOf(fullExtent_), reference.get()).get()));
             setReference(made.get(), reference.get());
             return give(domains, made);
         });
     }
     HRESULT put_FullExtent(IEnvelope* extent) override {
-        full_ = boxOf(extent);
+        fullExtent_ = boxOf(extent);
         return ForwardingXform::put_FullExtent(extent);
     }
     HRESULT Prepare(int32_t domain, double cellWidth, double cellHeight, IEnvelope* extent) override {
@@ -104,7 +104,7 @@ public:
     }
 
 private:
-    Box2 full_;  // the extent for which the transform will be used
+    Box2 fullExtent_;  // the extent for which the transform will be used
 
     HRESULT whenEmpty() override { return E_PENDING; }
     void movePoints(vexaTransformDirection direction, std::span<Coord> points) override {

@@ -82,7 +82,7 @@ TEST(TransformGrid, StaysWithinItsTolerance) {
     for (const double tolerance : {0.5, 0.01}) {
         size_t calls = 0;
         const TransformGrid::Exact counted = [&](std::span<Coord> some) { calls += some.size(), bent(some); };
-        const auto grid = TransformGrid::over({0, -100, 1000, 900}, 1, 16, tolerance, counted);
+        const auto grid = TransformGrid::gridOver({0, -100, 1000, 900}, 1, 16, tolerance, counted);
         ASSERT_TRUE(grid);
         EXPECT_LT(calls, 30000u);
         std::vector<Coord> all = points;
@@ -94,13 +94,13 @@ TEST(TransformGrid, StaysWithinItsTolerance) {
             ASSERT_LT(distance(all[i], exact[i]), tolerance);
         }
         // A neighbouring window shares the nodes, so its results are the same to the last bit.
-        const auto next = TransformGrid::over({200, 100, 1100, 800}, 1, 16, tolerance, counted);
+        const auto next = TransformGrid::gridOver({200, 100, 1100, 800}, 1, 16, tolerance, counted);
         std::vector<Coord> here{{500, 500}, {333.3, 250.1}}, there = here;
         grid->apply(here, counted);
         next->apply(there, counted);
         EXPECT_EQ(here, there);
     }
-    EXPECT_FALSE(TransformGrid::over({0, 0, 1e9, 1e9}, 1, 16, 1, bent)) << "too many nodes";
+    EXPECT_FALSE(TransformGrid::gridOver({0, 0, 1e9, 1e9}, 1, 16, 1, bent)) << "too many nodes";
 }
 
 TEST(ApproximationXform, InterpolatesOnTheWayBack) {

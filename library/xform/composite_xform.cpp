@@ -5,15 +5,15 @@
 namespace vexa {
 namespace {
 
-bool holds(IGeodataXform* xform, IUnknown* wanted) {
-    if (sameObject(xform, wanted)) return true;
+bool holds(IGeodataXform* xform, IUnknown* searchedMember) {
+    if (sameObject(xform, searchedMember)) return true;
     const auto chain = queryAs<ICompositeXform>(xform);
     int32_t count = 0;
     if (chain) check(chain->get_Count(&count));
     for (int32_t i = 0; i < count; ++i) {
         Ref<IGeodataXform> member;
         check(chain->get_Xform(i, member.out()));
-        if (holds(member.get(), wanted)) return true;
+        if (holds(member.get(), searchedMember)) return true;
     }
     return false;
 }
@@ -155,7 +155,7 @@ private:
     }
     void checkMember(IGeodataXform* xform) {
         if (!xform) fail(E_INVALIDARG, "A chain needs transforms.");
-        if (holds(xform, inner())) fail(E_INVALIDARG, "A chain can't hold itself.");
+        if (holds(xform, innerObject())) fail(E_INVALIDARG, "A chain can't hold itself.");
     }
 };
 REGISTER_CLASS(CompositeXform);

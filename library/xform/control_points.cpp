@@ -31,16 +31,16 @@ Ref<IPointCollection> newPoints(std::span<const Coord> points) {
 }
 
 ControlPoints ControlPoints::of(IPointCollection* from, IPointCollection* to) {
-    const std::vector<Coord> first = pointsOf(from), second = pointsOf(to);
-    if (first.size() != second.size())
+    const std::vector<Coord> fromPoints = pointsOf(from), toPoints = pointsOf(to);
+    if (fromPoints.size() != toPoints.size())
         fail(E_INVALIDARG, "Each control point needs a place in the image and in the map.");
-    ControlPoints kept;
-    for (size_t i = 0; i < first.size(); ++i) {
-        if (!std::isfinite(first[i].x + first[i].y + second[i].x + second[i].y)) continue;
-        kept.from.push_back(first[i]);
-        kept.to.push_back(second[i]);
+    ControlPoints finitePoints;
+    for (size_t i = 0; i < fromPoints.size(); ++i) {
+        if (!std::isfinite(fromPoints[i].x + fromPoints[i].y + toPoints[i].x + toPoints[i].y)) continue;
+        finitePoints.from.push_back(fromPoints[i]);
+        finitePoints.to.push_back(toPoints[i]);
     }
-    return kept;
+    return finitePoints;
 }
 
 ControlPoints ControlPoints::of(const Box2& from, const Box2& to) {
@@ -58,7 +58,7 @@ HRESULT give(IPointCollection** from, IPointCollection** to, const ControlPoints
     });
 }
 
-Residuals Residuals::between(std::span<const Coord> points, std::span<const Coord> targets) {
+Residuals Residuals::fromDifferences(std::span<const Coord> points, std::span<const Coord> targets) {
     Residuals result;
     for (size_t i = 0; i < points.size(); ++i) {
         result.x.push_back(points[i].x - targets[i].x);

@@ -21,7 +21,7 @@ struct ControlPoints {
     static ControlPoints of(IPointCollection* from, IPointCollection* to);
     // The corners of two boxes, from the upper left clockwise.
     static ControlPoints of(const Box2& from, const Box2& to);
-    ControlPoints swapped() const { return {to, from}; }
+    ControlPoints inReverse() const { return {to, from}; }
 };
 
 // The answer of GetControlPoints; S_FALSE when there are no points. Either list may be null.
@@ -31,7 +31,7 @@ HRESULT give(IPointCollection** from, IPointCollection** to, const ControlPoints
 struct Residuals {
     std::vector<double> x, y, distance;
     double rms = 0;
-    static Residuals between(std::span<const Coord> points, std::span<const Coord> targets);
+    static Residuals fromDifferences(std::span<const Coord> points, std::span<const Coord> targets);
     Variant table() const;
 };
 

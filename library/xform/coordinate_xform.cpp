@@ -191,19 +191,19 @@ private:
     HRESULT take(Ref<ISpatialReference>& place, ISpatialReference* reference) {
         if (!reference || queryAs<IUnknownCoordinateSystem>(reference)) return E_INVALIDARG;
         return guarded([&] {
-            const Ref<ISpatialReference> before = std::exchange(place, Ref(reference));
-            VARIANT_BOOL same = VARIANT_FALSE;
+            const Ref<ISpatialReference> oldReference = std::exchange(place, Ref(reference));
+            VARIANT_BOOL isSame = VARIANT_FALSE;
             double left = 0, leftBefore = 0;
-            if (before) {
-                check(before->IsSame(reference, &same));
-                check(before->get_LeftLongitude(&leftBefore));
+            if (oldReference) {
+                check(oldReference->IsSame(reference, &isSame));
+                check(oldReference->get_LeftLongitude(&leftBefore));
                 check(reference->get_LeftLongitude(&left));
             }
-            if (same && left == leftBefore) return S_FALSE;
+            if (isSame && left == leftBefore) return S_FALSE;
             try {
                 afterStateChange();
             } catch (...) {
-                place = before;
+                place = oldReference;
                 throw;
             }
             return S_OK;
@@ -218,13 +218,13 @@ private:
             setReference(domains.get(), state.reference.get());
             return domains;
         }
-        const SpatialReference from = systemOf(state.input.get()), to = systemOf(state.reference.get());
-        const SpatialReference& bounded = to.isProjected() ? to : from;
+        const SpatialReference from = systemOf(state.input.get()), targetSystem = systemOf(state.reference.get());
+        const SpatialReference& bounded = targetSystem.isProjected() ? targetSystem : from;
         const Horizon horizon = horizonOf(bounded);
         Shape area = horizon.degrees.isEmpty() ? polygonOf({-180, -90, 180, 90}) : horizon.degrees;
         const SpatialReference degrees =
             horizon.degrees.isEmpty() ? SpatialReference::fromCode(4326) : bounded.geographic().inDegrees();
-        area = projected(area, Projection(degrees, to), referenceOf(state.reference.get()).leftLongitude);
+        area = projected(area, Projection(degrees, targetSystem), referenceOf(state.reference.get()).leftLongitude);
         Ref<IEnvelope> full;
         check(get_FullExtent(full.out()));
         if (const Box2 box = boxOf(full.get()); !box.isEmpty())

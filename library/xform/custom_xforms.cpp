@@ -33,7 +33,7 @@ public:
     static constexpr bool perThread = true;
     static constexpr bool raisesErrors = true;
 
-    CustomXformManager() { read(); }
+    CustomXformManager() { readList(); }
 
     HRESULT get_Count(int32_t* count) override { return give(count, static_cast<int32_t>(entries_.size())); }
     HRESULT get_Extension(int32_t index, BSTR* extension) override {
@@ -74,7 +74,7 @@ private:
         return made;
     }
     // Reads the list file. A damaged file adds nothing, and the built-in keywords stay.
-    void read() {
+    void readList() {
         const std::string file = libraryFolder() + "/RasterXforms.dat";
         std::string text;
         try {

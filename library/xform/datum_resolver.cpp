@@ -36,16 +36,16 @@ public:
     static constexpr auto className = "GeoTransformationHelper";
     static constexpr int32_t storedVersion = 1;
 
-    HRESULT Initialize(IGeoTransformationOperationSet* own, ISpatialReference* pivot) override {
+    HRESULT Initialize(IGeoTransformationOperationSet* ownOperations, ISpatialReference* pivot) override {
         return guarded([&] {
             check(Clear());
             if (!defaults_)
                 check(create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory)
                           ->get_DefaultTransformations(defaults_.out()));
             pivot_ = Ref(pivot);
-            own_ = Ref(own);
-            if (own)
-                for (const Operation& one : operationsOf(*own)) add(one, false);
+            ownOperations_ = Ref(ownOperations);
+            if (ownOperations)
+                for (const Operation& one : operationsOf(*ownOperations)) add(one, false);
         });
     }
     HRESULT ResolveTransformation(ISpatialReference* from, ISpatialReference* to, VARIANT_BOOL addToOwn) override {
@@ -54,10 +54,10 @@ public:
     }
     HRESULT Clear() override {
         return guarded([&] {
-            if (added_ && defaults_)
-                for (const Operation& one : operationsOf(*added_))
+            if (addedOperations_ && defaults_)
+                for (const Operation& one : operationsOf(*addedOperations_))
                     check(defaults_->Remove(one.direction, one.transformation.get()));
-            added_ = newSet();
+            addedOperations_ = newSet();
         });
     }
     HRESULT putref_TargetSpatialReferences(IUnknown* references) override { return targets_ = Ref(references), S_OK; }
@@ -77,7 +77,7 @@ public:
         });
     }
     HRESULT get_AddedOperations(IGeoTransformationOperationSet** operations) override {
-        return added_ ? give(operations, added_) : E_PENDING;
+        return addedOperations_ ? give(operations, addedOperations_) : E_PENDING;
     }
     HRESULT SaveOperations(IStream* stream, IGeoTransformationOperationSet* operations) override {
         if (!stream || !operations) return E_INVALIDARG;
@@ -109,35 +109,36 @@ public:
 private:
     void lastRelease() override { Clear(); }
 
-    void add(const Operation& one, bool toOwn) {
+    void add(const Operation& operation, bool toOwn) {
         VARIANT_BOOL known = VARIANT_TRUE;
-        if (defaults_) check(defaults_->Contains(one.direction, one.transformation.get(), &known));
+        if (defaults_) check(defaults_->Contains(operation.direction, operation.transformation.get(), &known));
         if (!known) {
-            check(defaults_->Set(one.direction, one.transformation.get()));
-            check(added_->Set(one.direction, one.transformation.get()));
+            check(defaults_->Set(operation.direction, operation.transformation.get()));
+            check(addedOperations_->Set(operation.direction, operation.transformation.get()));
         }
-        if (toOwn && own_) check(own_->Set(one.direction, one.transformation.get()));
+        if (toOwn && ownOperations_) check(ownOperations_->Set(operation.direction, operation.transformation.get()));
     }
     HRESULT resolve(ISpatialReference* from, ISpatialReference* to, bool toOwn) {
         const SpatialReference a = systemOf(from).geographic(), b = systemOf(to).geographic();
         if (!a.isKnown() || !b.isKnown() || a.sameDatum(b)) return S_FALSE;
         if (!defaults_) return E_PENDING;
-        Operation one = findOperation(defaults_, from, to);
-        if (one.transformation) {
-            nameComposite(*one.transformation);
-            if (toOwn && own_) check(own_->Set(one.direction, one.transformation.get()));
+        Operation operation = findOperation(defaults_, from, to);
+        if (operation.transformation) {
+            nameComposite(*operation.transformation);
+            if (toOwn && ownOperations_)
+                check(ownOperations_->Set(operation.direction, operation.transformation.get()));
             return S_OK;
         }
-        one = findOperation(own_, from, to);
-        if (!one.transformation) one = byPivot(from, to);
-        if (!one.transformation) {
+        operation = findOperation(ownOperations_, from, to);
+        if (!operation.transformation) operation = byPivot(from, to);
+        if (!operation.transformation) {
             const auto factory = create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory);
             if (factory->FindTransformation(newReference(a).get(), newReference(b).get(), nullptr,
-                                            one.transformation.out()) != S_OK)
+                                            operation.transformation.out()) != S_OK)
                 return S_FALSE;
-            one.direction = TransformForward;
+            operation.direction = TransformForward;
         }
-        add(one, toOwn);
+        add(operation, toOwn);
         return S_OK;
     }
     // Gives a composite transformation a name of its own, as hosts tell them apart by name.
@@ -148,7 +149,7 @@ private:
         if (composite && name.str().empty()) check(composite->put_Name(Bstr(GetUniqueName())));
     }
     Operation byPivot(ISpatialReference* from, ISpatialReference* to) {
-        const Operation first = findOperation(own_, from, pivot_.get()),
+        const Operation first = findOperation(ownOperations_, from, pivot_.get()),
                         second = findOperation(defaults_, pivot_.get(), to);
         if (!first.transformation || !second.transformation) return {};
         const auto both = create<ICompositeDatumTransformation>(classes::DatumTransformation);
@@ -160,18 +161,19 @@ private:
         const auto list = targets_.query<IArray>();
         int32_t count = 0;
         if (!list || list->get_Count(&count) != S_OK || count == 0) return E_INVALIDARG;
-        HRESULT last = S_FALSE;
+        HRESULT lastResult = S_FALSE;
         for (int32_t i = 0; i < count; ++i) {
             Ref<IUnknown> target;
             if (list->get_Element(i, target.out()) != S_OK) continue;
-            if (const auto reference = target.query<ISpatialReference>()) last = resolve(from, reference.get(), toOwn);
-            if (failed(last)) return last;
+            if (const auto reference = target.query<ISpatialReference>())
+                lastResult = resolve(from, reference.get(), toOwn);
+            if (failed(lastResult)) return lastResult;
         }
-        return last;
+        return lastResult;
     }
 
     Ref<ISpatialReference> pivot_;
-    Operations own_, defaults_, added_;
+    Operations ownOperations_, defaults_, addedOperations_;
     Ref<IUnknown> targets_;
 };
 REGISTER_CLASS(GeoTransformationHelper);

@@ -25,7 +25,8 @@ Affine tiltOf(const std::array<double, 6>& t) {
 }
 
 // Fits a polynomial from pixels to the map to ground control points.
-Ref<IGeodataXform> fitted(const std::vector<GroundPoint>& ground, int32_t order, ISpatialReference* reference) {
+Ref<IGeodataXform> fittedPolynomial(const std::vector<GroundPoint>& ground, int32_t order,
+                                    ISpatialReference* reference) {
     std::vector<Coord> image, map;
     for (const GroundPoint& p : ground) {
         image.push_back({p.column - 0.5, 0.5 - p.row});
@@ -56,7 +57,7 @@ Ref<IGeodataXform> suppliersModel(const RasterInfo& info) {
     Ref<ISpatialReference> degrees;
     check(model->get_SpatialReference(degrees.out()));
 
-    const GridGeometry own = info.grid(), pixels{-0.5, 0.5, 1, 1, info.columns, info.rows};
+    const GridGeometry fileGrid = info.grid(), pixels{-0.5, 0.5, 1, 1, info.columns, info.rows};
     const SpatialReference reference = info.gridReference();
     TransformChain chain{{model}, create<IApproximationXform>(classes::ApproximationXform)};
     if (!reference.isKnown()) {
@@ -64,14 +65,14 @@ Ref<IGeodataXform> suppliersModel(const RasterInfo& info) {
         double z = 0;
         for (const GroundPoint& p : ground) z += p.z / static_cast<double>(ground.size());
         if (!ground.empty()) check(model.query<ISensorXform>()->put_ConstantZ(z));
-        return chain.whole();
+        return chain.combinedXform();
     }
-    chain.steps.insert(chain.steps.begin(), affineXform(gridToGrid(own, pixels), nullptr));
+    chain.steps.insert(chain.steps.begin(), affineXform(gridToGrid(fileGrid, pixels), nullptr));
     const auto toMap = create<ICoordinateXform>(classes::CoordinateXform);
     check(toMap->putref_InputSpatialReference(degrees.get()));
     check(toMap->putref_SpatialReference(newReference(reference).get()));
     chain.append(toMap.get());
-    return chain.whole();
+    return chain.combinedXform();
 }
 
 // A lattice over all cells with `steps` + 1 lines each way, in columns and rows from the upper left corner.
@@ -140,14 +141,14 @@ std::map<std::string, std::string> coefficientsOf(IGeodataXform& xform, const Gr
     }
     model = RpcModel::fit(ground, image);
 
-    std::map<std::string, std::string> told;
+    std::map<std::string, std::string> coefficients;
     size_t at = 0;
     for (const char* name : {"LINE_OFF", "SAMP_OFF", "LAT_OFF", "LONG_OFF", "HEIGHT_OFF", "LINE_SCALE", "SAMP_SCALE",
                              "LAT_SCALE", "LONG_SCALE", "HEIGHT_SCALE"})
-        told[name] = numberText(model.values[at++]);
+        coefficients[name] = numberText(model.values[at++]);
     for (const char* name : {"LINE_NUM_COEFF", "LINE_DEN_COEFF", "SAMP_NUM_COEFF", "SAMP_DEN_COEFF"})
-        for (int i = 0; i < 20; ++i) told[name] += (i ? " " : "") + numberText(model.values[at++]);
-    return told;
+        for (int i = 0; i < 20; ++i) coefficients[name] += (i ? " " : "") + numberText(model.values[at++]);
+    return coefficients;
 }
 
 }  // namespace
@@ -158,7 +159,7 @@ Ref<IGeodataXform> ownTransform(const RasterInfo& info) {
     try {
         // Polynomials of the third order would oscillate too much between few points.
         const size_t count = info.transform ? 0 : info.groundPoints.size();
-        if (count > 0) return fitted(info.groundPoints, count >= 6 ? 2 : count >= 3 ? 1 : 0, reference.get());
+        if (count > 0) return fittedPolynomial(info.groundPoints, count >= 6 ? 2 : count >= 3 ? 1 : 0, reference.get());
         return suppliersModel(info);
     } catch (const Failure&) {
         return nullptr;  // a model that can't be computed is ignored
@@ -174,16 +175,16 @@ bool hasControlPoints(IGeodataXform* xform) {
 }
 
 Ref<IGeodataXform> xformOfFile(const RasterInfo& info) {
-    auto stored = storedXform(info).query<IGeodataXform>();
-    if (!stored) return ownTransform(info);
-    if (isIdentity(stored.get())) return nullptr;
+    auto savedXform = storedXform(info).query<IGeodataXform>();
+    if (!savedXform) return ownTransform(info);
+    if (isIdentity(savedXform.get())) return nullptr;
     // The file may have been given a reference after the transform was stored.
-    if (!referenceBehind(stored.get(), {}).isKnown()) {
+    if (!referenceBehind(savedXform.get(), {}).isKnown()) {
         const SpatialReference told =
             info.reference.isKnown() || info.transform ? info.reference : referenceBeside(info.path);
-        if (told.isKnown()) check(stored->putref_SpatialReference(newReference(told).get()));
+        if (told.isKnown()) check(savedXform->putref_SpatialReference(newReference(told).get()));
     }
-    return stored;
+    return savedXform;
 }
 
 std::optional<std::array<double, 6>> sixNumbersOf(IGeodataXform* xform, const GridGeometry& cells) {
@@ -235,7 +236,7 @@ Ref<IGeodataXform> transformForCompanion(const RasterInfo& file, IGeodataXform* 
     if (file.grid() == cells) return Ref(xform);
     TransformChain chain = TransformChain::of(xform);
     chain.steps.insert(chain.steps.begin(), affineXform(gridToGrid(file.grid(), cells), nullptr));
-    return chain.whole();
+    return chain.combinedXform();
 }
 
 void writePlaceIntoFile(const std::string& path) {
@@ -248,7 +249,7 @@ void writePlaceIntoFile(const std::string& path) {
     try {
         if (place->reference.isKnown() && !place->reference.sameAs(info->reference))
             file->setReference(place->reference);
-        place->in(formatNamed(info->driver), cells.columns, cells.rows).writeInto(*file);
+        place->inFormat(formatNamed(info->driver), cells.columns, cells.rows).writeInto(*file);
     } catch (const Failure& failure) {
         if (failure.code() != E_NOTIMPL) throw;
     }

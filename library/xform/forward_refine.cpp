@@ -16,7 +16,7 @@ struct Search {
 
 }  // namespace
 
-void refineForward(IGeodataXform& xform, std::span<WKSPointZ> points, const Refinement& how) {
+void refineForward(IGeodataXform& xform, std::span<WKSPointZ> points, const Refinement& refinement) {
     const auto exact = queryAs<IGeodataXform2>(&xform);
     if (!exact) fail(E_POINTER, "The transform knows no heights.");
     const auto sensor = queryAs<ISensorXform2>(&xform);
@@ -35,17 +35,17 @@ void refineForward(IGeodataXform& xform, std::span<WKSPointZ> points, const Refi
     }
 
     // Newton's method: the reverse transform of the place and of both steps gives the derivatives of the image point.
-    std::vector<WKSPointZ> back;
-    for (int round = 0; round < how.rounds && !searches.empty(); ++round) {
-        back.clear();
+    std::vector<WKSPointZ> imagePoints;
+    for (int round = 0; round < refinement.rounds && !searches.empty(); ++round) {
+        imagePoints.clear();
         for (const Search& s : searches)
             for (const Coord step : {Coord(), s.alongX, s.alongY})
-                back.push_back({s.place.x + step.x, s.place.y + step.y, s.z});
-        moveThrough(xform, TransformReverse, back);
-        std::vector<Search> open;
+                imagePoints.push_back({s.place.x + step.x, s.place.y + step.y, s.z});
+        moveThrough(xform, TransformReverse, imagePoints);
+        std::vector<Search> openSearches;
         for (size_t i = 0; i < searches.size(); ++i) {
             Search& s = searches[i];
-            const WKSPointZ &p = back[3 * i], &x = back[3 * i + 1], &y = back[3 * i + 2];
+            const WKSPointZ &p = imagePoints[3 * i], &x = imagePoints[3 * i + 1], &y = imagePoints[3 * i + 2];
             const double dx = s.target.x - p.x, dy = s.target.y - p.y, ax = x.x - p.x, ay = x.y - p.y, bx = y.x - p.x,
                          by = y.y - p.y, det = ax * by - bx * ay;
             const double a = (dx * by - bx * dy) / det, b = (ax * dy - dx * ay) / det;
@@ -56,9 +56,9 @@ void refineForward(IGeodataXform& xform, std::span<WKSPointZ> points, const Refi
                                    : WKSPointZ{s.place.x, s.place.y, sensor ? s.z : points[s.index].z};
             // A step leaves much less error than there was before, so a point below the tolerance needs no further
             // test.
-            if (!lost && !(std::fabs(dx) + std::fabs(dy) < how.tolerance)) open.push_back(s);
+            if (!lost && !(std::fabs(dx) + std::fabs(dy) < refinement.tolerance)) openSearches.push_back(s);
         }
-        searches = std::move(open);
+        searches = std::move(openSearches);
     }
 }
 

@@ -13,6 +13,6 @@ struct Refinement {
 
 // Replaces image points by places on the ground, with heights if the transform knows them. `xform` needs
 // IGeodataXform2; its own forward direction gives the first guess. Points without a place become not-a-number.
-void refineForward(IGeodataXform& xform, std::span<WKSPointZ> points, const Refinement& how = {});
+void refineForward(IGeodataXform& xform, std::span<WKSPointZ> points, const Refinement& refinement = {});
 
 }  // namespace vexa

@@ -313,16 +313,16 @@ protected:
     // Calls work(member, area, cellSize) from the last member to the first. Area and cell size are in the coordinates
     // on the map side of the member. It stops when no member further in front needs them.
     template<class Work> void backwards(IEnvelope* area, const CellSize* cell, Work&& work) {
-        Ref<IEnvelope> here = area ? newEnvelope(boxOf(area)) : nullptr;
+        Ref<IEnvelope> areaOfMember = area ? newEnvelope(boxOf(area)) : nullptr;
         CellSize size = cell ? *cell : CellSize{};
         for (size_t i = members().size(); i-- > 0;) {
-            work(*members()[i], here.get(), size);
+            work(*members()[i], areaOfMember.get(), size);
             const bool cares = std::any_of(members().begin(), members().begin() + static_cast<ptrdiff_t>(i),
                                            [](const auto& one) { return !!one.template query<IRasterXform>(); });
             if (!cares) return;
             if (size.width > 0 && size.height > 0)
-                check(members()[i]->TransformCellsize(TransformReverse, &size.width, &size.height, here.get()));
-            if (here) check(members()[i]->TransformExtent(TransformReverse, here.get()));
+                check(members()[i]->TransformCellsize(TransformReverse, &size.width, &size.height, areaOfMember.get()));
+            if (areaOfMember) check(members()[i]->TransformExtent(TransformReverse, areaOfMember.get()));
         }
     }
 
@@ -345,14 +345,14 @@ private:
             if (const auto member = members()[i].template query<I>()) result = work(*member);
         return result;
     }
-    Ref<IGeometryCollection> movedOn(const Ref<IGeometryCollection>& domains, size_t first) {
+    Ref<IGeometryCollection> movedOn(const Ref<IGeometryCollection>& domains, size_t firstMember) {
         int32_t count = 0;
         check(domains->get_GeometryCount(&count));
         std::vector<Ref<IGeometry>> parts;
         for (int32_t i = 0; i < count; ++i) {
             Ref<IGeometry> part;
             check(domains->get_Geometry(i, part.out()));
-            for (size_t member = first; member < members().size(); ++member)
+            for (size_t member = firstMember; member < members().size(); ++member)
                 if (const auto points = part.query<IPointCollection>())
                     shapeThrough(*members()[member], TransformForward, points.get());
             if (const auto shape = part.query<ITopologicalOperator>()) check(shape->Simplify());

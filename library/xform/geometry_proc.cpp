@@ -187,11 +187,11 @@ public:
         });
     }
     HRESULT AppendTransform(IRaster* raster, IGeodataXform* transform) override {
-        return transform ? edited(raster, [&](TransformChain& chain) { chain.append(transform); }) : S_OK;
+        return transform ? editRaster(raster, [&](TransformChain& chain) { chain.append(transform); }) : S_OK;
     }
     HRESULT InsertTransform(IRaster* raster, IGeodataXform* transform, int32_t index) override {
         if (!transform) return S_OK;
-        return edited(raster, [&](TransformChain& chain) {
+        return editRaster(raster, [&](TransformChain& chain) {
             if (index < 0 || static_cast<size_t>(index) >= chain.steps.size()) return chain.append(transform);
             chain.steps.insert(chain.steps.begin() + index, Ref(transform));
         });
@@ -207,7 +207,7 @@ public:
         });
     }
     HRESULT ClearTransforms(IRaster* raster) override {
-        return edited(raster, [](TransformChain& chain) { chain = {}; });
+        return editRaster(raster, [](TransformChain& chain) { chain = {}; });
     }
 
     HRESULT HasControlPointTransform(IRaster* raster, VARIANT_BOOL* has) override {
@@ -245,7 +245,7 @@ public:
     }
 
 private:
-    template<class Edit> HRESULT edited(IRaster* raster, Edit&& edit) {
+    template<class Edit> HRESULT editRaster(IRaster* raster, Edit&& edit) {
         if (!raster) return E_POINTER;
         return guarded([&] {
             TransformChain chain = TransformChain::of(raster);

@@ -56,23 +56,24 @@ HRESULT clipTo(IRaster* raster, IEnvelope* envelope) {
 }
 
 HRESULT reproject(IRaster* raster, ISpatialReference* reference, rstResamplingTypes method, const VARIANT& cellSize) {
-    const EditedRaster edited(raster);
+    const EditedRaster editedRaster(raster);
     const Variant given(cellSize);
     double width = 0, height = 0;
     if (given.isNumber()) {
         width = height = given.as<double>();
     } else {
-        std::tie(width, height) = cellOf(*edited.props);
+        std::tie(width, height) = cellOf(*editedRaster.props);
         const bool square = std::fabs(width - height) < 1e-14;
         if (reference)
-            ProjectCellSize(width, height, systemOf(edited.reference().get()), systemOf(reference), edited.extent());
+            ProjectCellSize(width, height, systemOf(editedRaster.reference().get()), systemOf(reference),
+                            editedRaster.extent());
         if (square) width = height = std::min(width, height);
     }
     checkCell(width);
     checkCell(height);
     check(raster->put_ResampleMethod(method));
-    check(edited.props->put_SpatialReference(reference));
-    setGrid(raster, GridGeometry::fitted(edited.extent(), width, height, CellRounding::covering));
+    check(editedRaster.props->put_SpatialReference(reference));
+    setGrid(raster, GridGeometry::fitted(editedRaster.extent(), width, height, CellRounding::covering));
     return S_OK;
 }
 
@@ -89,26 +90,26 @@ HRESULT resample(IRaster* raster, rstResamplingTypes method, double cellSize) {
 
 HRESULT saveRaster(IRaster* raster, const std::string& path, BSTR format) {
     const EditedRaster edited(raster);
-    Ref<IRaster> whole(raster);
+    Ref<IRaster> fullRaster(raster);
     // A dataset is saved with all of its bands, even if the raster leaves some out.
-    int32_t own = 0, all = 0;
+    int32_t ownCount = 0, fullCount = 0;
     Ref<IRasterDataset> dataset;
     check(edited.raster->get_RasterDataset(dataset.out()));
     const auto bands = queryAs<IRasterBandCollection>(raster), allBands = dataset.query<IRasterBandCollection>();
     if (bands && allBands) {
-        check(bands->get_Count(&own));
-        check(allBands->get_Count(&all));
+        check(bands->get_Count(&ownCount));
+        check(allBands->get_Count(&fullCount));
     }
-    if (own != all) {
-        check(dataset.query<IRasterDataset2>()->CreateFullRaster(whole.out()));
-        check(whole.query<IRasterImpl>()->CopyProperties(raster));
+    if (ownCount != fullCount) {
+        check(dataset.query<IRasterDataset2>()->CreateFullRaster(fullRaster.out()));
+        check(fullRaster.query<IRasterImpl>()->CopyProperties(raster));
     }
     const PathParts parts = splitPath(path);
     Ref<IWorkspace> workspace;
     Ref<IDataset> saved;
     check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)
               ->OpenFromFile(Bstr(parts.folder), 0, workspace.out()));
-    return check(whole.query<ISaveAs>()->SaveAs(Bstr(parts.name), workspace.get(), format, saved.out()));
+    return check(fullRaster.query<ISaveAs>()->SaveAs(Bstr(parts.name), workspace.get(), format, saved.out()));
 }
 
 HRESULT rectify(IRaster* raster, const std::string& name, IWorkspace* workspace, const std::string& format,

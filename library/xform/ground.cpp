@@ -54,7 +54,7 @@ public:
         for (double& z : z_)
             if (!std::isfinite(z)) z = 0;
     }
-    double at(Coord place) const {
+    double heightAt(Coord place) const {
         const Coord p = nodes_.cellsAt(place);
         const int32_t column = std::clamp(static_cast<int32_t>(p.x), 0, nodes_.columns - 2),
                       row = std::clamp(static_cast<int32_t>(p.y), 0, nodes_.rows - 2);
@@ -72,7 +72,7 @@ private:
 
 // The requested cell size, or else the raster's own. It may be smaller than the raster's, as a mosaic may contain finer
 // rasters.
-CellSize chosen(CellSize asked, CellSize own) {
+CellSize chosenCell(CellSize asked, CellSize own) {
     return {asked.width > 0 ? asked.width : own.width, asked.height > 0 ? asked.height : own.height};
 }
 
@@ -94,9 +94,9 @@ void bridgeGaps(const PlaneView<float>& heights) {
     std::vector<int32_t> rows;  // with heights
     for (int32_t row = 0; row < heights.height; ++row) {
         const size_t begin = heights.index(0, row), end = heights.index(0, row + 1);
-        if (heights.valid.nextValid(begin, end) == end) continue;
+        if (heights.mask.nextValid(begin, end) == end) continue;
         rows.push_back(row);
-        heights.valid.forEachRun(false, begin, end, [&](size_t first, size_t last) {
+        heights.mask.forEachRun(false, begin, end, [&](size_t first, size_t last) {
             const float left = heights.pixels[first > begin ? first - 1 : last],
                         right = heights.pixels[last < end ? last : first - 1];
             const auto steps = static_cast<float>(last - first + 1);
@@ -132,8 +132,8 @@ void bridgeGaps(const PlaneView<float>& heights) {
 
 }  // namespace
 
-std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, CellSize cell, ISpatialReference* map,
-                                           const GroundScale& scale) {
+std::shared_ptr<const Ground> Ground::readArea(IRaster* dem, const Box2& requestedArea, CellSize cell,
+                                               ISpatialReference* map, const GroundScale& scale) {
     const Ref<IRaster> raster = ownCopy(dem);
     const auto props = raster.query<IRasterProps>();
 
@@ -141,22 +141,24 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
     Ref<ISpatialReference> side;
     check(props->get_Extent(extent.out()));
     check(props->get_SpatialReference(side.out()));
-    const Box2 whole = boxOf(extent.get());
-    if (whole.isEmpty()) failWithoutCells(raster);
-    const CellSize own = cellOf(raster.get(), map);
+    const Box2 rasterExtent = boxOf(extent.get());
+    if (rasterExtent.isEmpty()) failWithoutCells(raster);
+    const CellSize rasterCell = cellOf(raster.get(), map);
     const auto ground = std::make_shared<Ground>();
-    ground->own_ = own;
-    ground->finest_ = chosen(cell, own);
+    ground->rasterCell_ = rasterCell;
+    ground->finestCell_ = chosenCell(cell, rasterCell);
     // The area is limited to the raster: rays at a low angle ask for places far beyond it, and the cells would have to
     // be huge.
-    const SpatialReference told = systemOf(side.get()), to = systemOf(map);
-    const bool isPlaced = told.isKnown() && to.isKnown();
-    const Box2 there = isPlaced ? projected(whole, Projection(told.withVertical(0), to.withVertical(0))) : whole;
-    if (isPlaced) ground->whole_ = there;
-    ground->isRound_ = to.isGeographic();
-    const Box2 part = ground->partOf(wanted), area = part.isEmpty() ? wanted : part;
-    const double width = std::max(ground->finest_.width, area.width() / mostAcross),
-                 height = std::max(ground->finest_.height, area.height() / mostAcross);
+    const SpatialReference rasterSystem = systemOf(side.get()), mapSystem = systemOf(map);
+    const bool isPlaced = rasterSystem.isKnown() && mapSystem.isKnown();
+    const Box2 extentInMap =
+        isPlaced ? projected(rasterExtent, Projection(rasterSystem.withVertical(0), mapSystem.withVertical(0)))
+                 : rasterExtent;
+    if (isPlaced) ground->rasterExtent_ = extentInMap;
+    ground->isRound_ = mapSystem.isGeographic();
+    const Box2 part = ground->partOf(requestedArea), area = part.isEmpty() ? requestedArea : part;
+    const double width = std::max(ground->finestCell_.width, area.width() / mostAcross),
+                 height = std::max(ground->finestCell_.height, area.height() / mostAcross);
     const Coord middle = area.centre();
     const double halfWidth = std::max(area.width() / 2 + 2 * width, width * leastAcross / 2),
                  halfHeight = std::max(area.height() / 2 + 2 * height, height * leastAcross / 2);
@@ -165,13 +167,13 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
     ground->grid_ =
         GridGeometry::fitted({middle.x - halfWidth, middle.y - halfHeight, middle.x + halfWidth, middle.y + halfHeight},
                              width, height, CellRounding::covering)
-            .snappedTo(whole.xMin, whole.yMax);
+            .snappedTo(rasterExtent.xMin, rasterExtent.yMax);
     const GridGeometry& grid = ground->grid_;
 
     if (map) check(props->put_SpatialReference(map));
     setGrid(props.get(), grid);
     // Much larger cells than the raster's own are sampled: only the cells at their centres have to be read.
-    const bool sparse = width > 1.5 * own.width && height > 1.5 * own.height;
+    const bool sparse = width > 1.5 * rasterCell.width && height > 1.5 * rasterCell.height;
     check(raster->put_ResampleMethod(sparse ? ResampleNearest : ResampleBilinear));
 
     ground->plane_ = std::make_unique<const OwnedPlane>(grid.columns, grid.rows, PT_F32);
@@ -179,51 +181,52 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
     double factor = scale.factor;
     if (factor == 1) {
         heights.source = trueValues(heights.source);
-        if (told.verticalCode()) factor = told.verticalUnitFactor() / scale.unit;
+        if (rasterSystem.verticalCode()) factor = rasterSystem.verticalUnitFactor() / scale.unit;
     }
     heights.read({0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)},
                  {&ground->plane_->plane(), 1});
     const PlaneView<float> view = ground->plane_->plane().as<float>();
     ground->heights_ = view;
 
-    const SpatialReference given = systemOf(map), reference = given.isKnown() ? given : told;
+    const SpatialReference given = systemOf(map), reference = given.isKnown() ? given : rasterSystem;
     const auto sea =
         scale.aboveSea && reference.isKnown() ? std::make_unique<const GeoidHeights>(grid, reference) : nullptr;
     view.fillInvalid(static_cast<float>(noHeight));
-    float lowest = INFINITY, highest = -INFINITY;
+    float minHeight = INFINITY, maxHeight = -INFINITY;
     for (int32_t row = 0; row < grid.rows; ++row)
         for (int32_t column = 0; column < grid.columns; ++column) {
             float& height = view.at(column, row);
             if (!isHeight(height)) {
-                view.valid.clear(view.index(column, row));
+                view.mask.clear(view.index(column, row));
                 continue;
             }
-            const double level = sea ? sea->at(grid.centreOf(column, row)) / scale.unit : 0;
+            const double level = sea ? sea->heightAt(grid.centreOf(column, row)) / scale.unit : 0;
             height = static_cast<float>(height * factor + scale.offset + level);
-            lowest = std::min(lowest, height);
-            highest = std::max(highest, height);
+            minHeight = std::min(minHeight, height);
+            maxHeight = std::max(maxHeight, height);
         }
-    if (lowest <= highest) {
-        ground->lowest_ = lowest;
-        ground->highest_ = highest;
+    if (minHeight <= maxHeight) {
+        ground->minHeight_ = minHeight;
+        ground->maxHeight_ = maxHeight;
         bridgeGaps(view);
-    } else if (!there.isEmpty() && there.common(grid.extent()).isEmpty()) {
-        const Coord near{std::clamp(middle.x, there.xMin, there.xMax), std::clamp(middle.y, there.yMin, there.yMax)};
-        ground->beside_ = read(dem, {near.x, near.y, near.x, near.y}, cell, map, scale)->lowest();
+    } else if (!extentInMap.isEmpty() && extentInMap.intersection(grid.extent()).isEmpty()) {
+        const Coord near{std::clamp(middle.x, extentInMap.xMin, extentInMap.xMax),
+                         std::clamp(middle.y, extentInMap.yMin, extentInMap.yMax)};
+        ground->heightBeside_ = readArea(dem, {near.x, near.y, near.x, near.y}, cell, map, scale)->minHeight();
     }
     return ground;
 }
 
 Box2 Ground::partOf(const Box2& area) const {
-    if (whole_.isEmpty()) return area;
-    if (!isRound_) return whole_.common(area);
+    if (rasterExtent_.isEmpty()) return area;
+    if (!isRound_) return rasterExtent_.intersection(area);
     // Longitudes may count on beyond 180 degrees. A raster of nearly the whole earth could cover the area from both sides.
-    Box2 whole = whole_;
+    Box2 whole = rasterExtent_;
     const double turns = 360 * std::round((area.centre().x - whole.centre().x) / 360);
     const bool isWide = whole.width() + area.width() >= 360;
     whole.xMin = isWide ? area.xMin : whole.xMin + turns;
     whole.xMax = isWide ? area.xMax : whole.xMax + turns;
-    return whole.common(area);
+    return whole.intersection(area);
 }
 
 bool Ground::reaches(const Box2& area) const {
@@ -233,22 +236,23 @@ bool Ground::reaches(const Box2& area) const {
 bool Ground::covers(const Box2& area, CellSize cell) const {
     const Box2 part = partOf(area);
     constexpr double alike = 1.5;  // neighbouring blocks have slightly different pixel sizes
-    const CellSize finest = chosen({alike * cell.width, alike * cell.height}, finest_);
+    const CellSize finestCell = chosenCell({alike * cell.width, alike * cell.height}, finestCell_);
     const Coord first = grid_.centreOf(0, 0), last = grid_.centreOf(grid_.columns - 1, grid_.rows - 1);
     const auto fine = [](double cell, double finest, double length) {
         return cell <= (length <= mostAcross * finest ? 1.001 * finest : 2 * length / mostAcross);
     };
-    return part.isEmpty() ||
-           (Box2{first.x, last.y, last.x, first.y}.holds(part) && fine(grid_.cellWidth, finest.width, part.width()) &&
-            fine(grid_.cellHeight, finest.height, part.height()));
+    return part.isEmpty() || (Box2{first.x, last.y, last.x, first.y}.holds(part) &&
+                              fine(grid_.cellWidth, finestCell.width, part.width()) &&
+                              fine(grid_.cellHeight, finestCell.height, part.height()));
 }
 
 Box2 Ground::nextFor(const Box2& area, CellSize cell) const {
-    const Box2 here = grid_.extent();
-    const bool near = !here.grown(here.width() / 4, here.height() / 4).common(area).isEmpty();
-    if (!near || here.holds(area)) return area;
-    const CellSize finest = chosen(cell, own_);
-    Box2 next = area;
+    const Box2 currentExtent = grid_.extent();
+    const bool near =
+        !currentExtent.grown(currentExtent.width() / 4, currentExtent.height() / 4).intersection(area).isEmpty();
+    if (!near || currentExtent.holds(area)) return area;
+    const CellSize finestCell = chosenCell(cell, rasterCell_);
+    Box2 nextArea = area;
     const auto readOn = [](double& low, double& high, double lowHere, double highHere, double most) {
         const double more = std::max(0.0, std::min(2 * (highHere - lowHere), most) - (high - low));
         const bool up = high > highHere, down = low < lowHere;
@@ -256,9 +260,9 @@ Box2 Ground::nextFor(const Box2& area, CellSize cell) const {
         high += more * upwards;
         low -= more * (1 - upwards);
     };
-    readOn(next.xMin, next.xMax, here.xMin, here.xMax, columnsAhead * finest.width);
-    readOn(next.yMin, next.yMax, here.yMin, here.yMax, rowsAhead * finest.height);
-    return next;
+    readOn(nextArea.xMin, nextArea.xMax, currentExtent.xMin, currentExtent.xMax, columnsAhead * finestCell.width);
+    readOn(nextArea.yMin, nextArea.yMax, currentExtent.yMin, currentExtent.yMax, rowsAhead * finestCell.height);
+    return nextArea;
 }
 
 std::pair<double, double> Ground::heightsIn(const Box2& area) const {
@@ -267,48 +271,48 @@ std::pair<double, double> Ground::heightsIn(const Box2& area) const {
         if (std::isnan(edge)) return {noHeight, noHeight};
     const auto column = [&](double x) { return static_cast<int32_t>(std::clamp(x, 0.0, grid_.columns - 1.0)); };
     const auto row = [&](double y) { return static_cast<int32_t>(std::clamp(y, 0.0, grid_.rows - 1.0)); };
-    double lowest = INFINITY, highest = -INFINITY;
+    double minHeight = INFINITY, maxHeight = -INFINITY;
     for (int32_t y = row(first.y); y <= row(last.y); ++y)
         for (int32_t x = column(first.x); x <= column(last.x); ++x) {
             if (const double z = heights_.at(x, y); heights_.isValid(x, y)) {
-                lowest = std::min(lowest, z);
-                highest = std::max(highest, z);
+                minHeight = std::min(minHeight, z);
+                maxHeight = std::max(maxHeight, z);
             }
         }
-    return lowest <= highest ? std::pair(lowest, highest) : std::pair(noHeight, noHeight);
+    return minHeight <= maxHeight ? std::pair(minHeight, maxHeight) : std::pair(noHeight, noHeight);
 }
 
-double Ground::at(Coord place) const {
+double Ground::heightAt(Coord place) const {
     const Coord cell = grid_.cellsAt(place);
     if (!(cell.x >= 0 && cell.y >= 0 && cell.x < grid_.columns && cell.y < grid_.rows)) return noHeight;
     const bool isGap = !heights_.isValid(static_cast<int32_t>(cell.x), static_cast<int32_t>(cell.y));
-    return isGap ? noHeight : between(cell, false);
+    return isGap ? noHeight : interpolatedHeight(cell, false);
 }
 
-double Ground::between(Coord cell, bool withEstimates) const {
+double Ground::interpolatedHeight(Coord cell, bool withEstimates) const {
     const double x = std::clamp(cell.x - 0.5, 0.0, grid_.columns - 1.0),
                  y = std::clamp(cell.y - 0.5, 0.0, grid_.rows - 1.0);
     const int32_t column = std::min(static_cast<int32_t>(x), grid_.columns - 2),
                   row = std::min(static_cast<int32_t>(y), grid_.rows - 2);
     const double right = x - column, down = y - row;
     const double parts[]{(1 - right) * (1 - down), right * (1 - down), (1 - right) * down, right * down};
-    double sum = 0, all = 0;
+    double sum = 0, totalShare = 0;
     for (int i = 0; i < 4; ++i) {
         const size_t corner = heights_.index(column + i % 2, row + i / 2);
-        const double part = withEstimates || heights_.valid.isValid(corner) ? parts[i] : 0;
+        const double part = withEstimates || heights_.mask.isValid(corner) ? parts[i] : 0;
         sum += part * heights_.pixels[corner];
-        all += part;
+        totalShare += part;
     }
-    return sum / all;
+    return sum / totalShare;
 }
 
-double Ground::nearest(Coord place) const {
-    if (!isHeight(lowest_) || std::isnan(place.x) || std::isnan(place.y)) return noHeight;
+double Ground::nearestHeight(Coord place) const {
+    if (!isHeight(minHeight_) || std::isnan(place.x) || std::isnan(place.y)) return noHeight;
     // Clamps the place to the centres of the outer cells.
     const Coord first = grid_.centreOf(0, 0), last = grid_.centreOf(grid_.columns - 1, grid_.rows - 1);
     const Coord here{std::clamp(place.x, first.x, last.x), std::clamp(place.y, last.y, first.y)};
-    const double height = at(here);
-    return isHeight(height) ? height : between(grid_.cellsAt(here), true);
+    const double height = heightAt(here);
+    return isHeight(height) ? height : interpolatedHeight(grid_.cellsAt(here), true);
 }
 
 std::shared_ptr<const Ground> Grounds::find(const Box2& area, CellSize cell) {
@@ -322,30 +326,30 @@ bool Grounds::has(const Box2& area, CellSize cell) {
     const std::lock_guard lock(mutex_);
     return find(area, cell) != nullptr;
 }
-std::shared_ptr<const Ground> Grounds::over(const Box2& area, CellSize cell, const Read& read) {
+std::shared_ptr<const Ground> Grounds::groundFor(const Box2& area, CellSize cell, const Read& readGround) {
     std::unique_lock lock(mutex_);
     for (;;) {
         if (auto ground = find(area, cell)) return ground;
         if (std::ranges::none_of(underway_, [&](const Box2& wanted) { return wanted.holds(area); })) break;
-        changed_.wait(lock);  // another thread is reading it
+        changeSignal_.wait(lock);  // another thread is reading it
     }
-    Box2 wanted = area;
-    for (size_t i = 0; i < recent_.size() && wanted == area; ++i) wanted = recent_[i]->nextFor(area, cell);
-    const auto place = underway_.insert(underway_.end(), wanted);
+    Box2 areaToRead = area;
+    for (size_t i = 0; i < recent_.size() && areaToRead == area; ++i) areaToRead = recent_[i]->nextFor(area, cell);
+    const auto place = underway_.insert(underway_.end(), areaToRead);
     lock.unlock();
     std::shared_ptr<const Ground> ground;
     std::exception_ptr failure;
     try {
-        ground = read(wanted);
+        ground = readGround(areaToRead);
     } catch (...) {
         failure = std::current_exception();
     }
     lock.lock();
     underway_.erase(place);
-    changed_.notify_all();
+    changeSignal_.notify_all();
     if (failure) std::rethrow_exception(failure);
     recent_.insert(recent_.begin(), ground);
-    if (recent_.size() > most) recent_.pop_back();
+    if (recent_.size() > maxGrounds) recent_.pop_back();
     return ground;
 }
 void Grounds::clear() {
@@ -357,7 +361,7 @@ void Ground::lift(std::span<WKSPointZ> points) const {
     constexpr double nowhere = std::numeric_limits<double>::quiet_NaN();
     for (WKSPointZ& p : points) {
         if (isHeight(p.z)) continue;
-        p.z = at({p.x, p.y});
+        p.z = heightAt({p.x, p.y});
         if (p.z == noHeight) p = {nowhere, nowhere, nowhere};
     }
 }
@@ -376,37 +380,37 @@ struct Search {
 // which converges quickly where the ground is less steep than the ray. Elsewhere by bisection.
 std::vector<WKSPointZ> settle(std::span<const WKSPointZ> points, std::vector<Search>& searches, const Ground& ground,
                               const ToHeight& toHeight, Box2& beyond) {
-    constexpr double exact = 0.001;
+    constexpr double exactness = 0.001;
     constexpr int guesses = 10, rounds = 60;
     std::vector<WKSPointZ> guess(points.size());
     for (int round = 0; round < rounds; ++round) {
         for (size_t i = 0; i < guess.size(); ++i) guess[i] = {points[i].x, points[i].y, searches[i].z};
         toHeight(guess);
-        bool settled = true;
+        bool isSettled = true;
         for (size_t i = 0; i < guess.size(); ++i) {
             Search& s = searches[i];
             const Coord place{guess[i].x, guess[i].y};
-            if (s.high - s.low <= exact) continue;  // also at a cliff, where no height fits: the ray hits its face
+            if (s.high - s.low <= exactness) continue;  // also at a cliff, where no height fits: the ray hits its face
             if (std::isfinite(place.x + place.y) && !ground.reaches({place.x, place.y, place.x, place.y}))
                 beyond.add(place);
             if (std::isnan(place.x) && !std::isnan(points[i].x)) {  // the sensor is below this height
                 s.high = s.z;
                 s.z = (s.low + s.high) / 2;
-                settled = false;
+                isSettled = false;
                 continue;
             }
-            const double below = ground.nearest(place);
-            if (!isHeight(below) || std::fabs(below - s.z) <= exact) continue;
+            const double below = ground.nearestHeight(place);
+            if (!isHeight(below) || std::fabs(below - s.z) <= exactness) continue;
             (below > s.z ? s.low : s.high) = s.z;
             s.z = round < guesses && below > s.low && below < s.high ? below : (s.low + s.high) / 2;
-            settled = false;
+            isSettled = false;
         }
-        if (settled) break;
+        if (isSettled) break;
     }
     return guess;
 }
 
-Box2 between(const WKSPointZ& a, const WKSPointZ& b) {
+Box2 boxAround(const WKSPointZ& a, const WKSPointZ& b) {
     return {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
 }
 
@@ -421,19 +425,21 @@ std::optional<Search> ridgeBetween(const WKSPointZ& start, const WKSPointZ& end,
         return std::max(std::fabs(a.x - b.x) / grid.cellWidth, std::fabs(a.y - b.y) / grid.cellHeight);
     };
     const double stretches = std::ceil(cellsBetween(start, end) / straight);
-    WKSPointZ from = start;
+    WKSPointZ stretchStart = start;
     for (double stretch = 1; stretch <= stretches; ++stretch) {
-        const WKSPointZ to = stretch < stretches ? rayAt(std::lerp(start.z, end.z, stretch / stretches)) : end;
-        const double steps = std::ceil(cellsBetween(from, to));
-        for (double step = 1, above = from.z; step <= steps; ++step) {
+        const WKSPointZ stretchEnd = stretch < stretches ? rayAt(std::lerp(start.z, end.z, stretch / stretches)) : end;
+        const double steps = std::ceil(cellsBetween(stretchStart, stretchEnd));
+        for (double step = 1, heightAbove = stretchStart.z; step <= steps; ++step) {
             const double part = step / steps;
-            const WKSPointZ here{std::lerp(from.x, to.x, part), std::lerp(from.y, to.y, part),
-                                 std::lerp(from.z, to.z, part)};
+            const WKSPointZ here{std::lerp(stretchStart.x, stretchEnd.x, part),
+                                 std::lerp(stretchStart.y, stretchEnd.y, part),
+                                 std::lerp(stretchStart.z, stretchEnd.z, part)};
             if (cellsBetween(here, end) < 1) return std::nullopt;
-            if (ground.at({here.x, here.y}) > here.z + certain) return Search{here.z, above, (here.z + above) / 2};
-            above = here.z;
+            if (ground.heightAt({here.x, here.y}) > here.z + certain)
+                return Search{here.z, heightAbove, (here.z + heightAbove) / 2};
+            heightAbove = here.z;
         }
-        from = to;
+        stretchStart = stretchEnd;
     }
     return std::nullopt;
 }
@@ -444,7 +450,7 @@ template<class RayAt> Search settledBetween(Search search, const Ground& ground,
     while (std::fabs(search.high - search.low) > 0.001) {
         const double z = (search.low + search.high) / 2;
         const WKSPointZ place = rayAt(z);
-        (ground.at({place.x, place.y}) > z ? search.low : search.high) = z;
+        (ground.heightAt({place.x, place.y}) > z ? search.low : search.high) = z;
     }
     return {search.low, search.low, search.low};
 }
@@ -454,14 +460,14 @@ template<class RayAt> Search settledBetween(Search search, const Ground& ground,
 Box2 followToGround(std::span<WKSPointZ> points, const Ground& ground, const ToHeight& toHeight, double sensorHeight) {
     std::vector<Search> searches;
     for (const WKSPointZ& p : points)
-        searches.push_back(isHeight(p.z)
-                               ? Search{p.z, p.z, p.z}
-                               : Search{ground.lowest(), ground.highest(), (ground.lowest() + ground.highest()) / 2});
-    Box2 beyond;
-    std::vector<WKSPointZ> found = settle(points, searches, ground, toHeight, beyond);
+        searches.push_back(isHeight(p.z) ? Search{p.z, p.z, p.z}
+                                         : Search{ground.minHeight(), ground.maxHeight(),
+                                                  (ground.minHeight() + ground.maxHeight()) / 2});
+    Box2 missingArea;
+    std::vector<WKSPointZ> groundPoints = settle(points, searches, ground, toHeight, missingArea);
 
     std::vector<WKSPointZ> starts(points.begin(), points.end());
-    for (WKSPointZ& p : starts) p.z = ground.highest();
+    for (WKSPointZ& p : starts) p.z = ground.maxHeight();
     toHeight(starts);
     bool dives = false;
     std::vector<size_t> sky;
@@ -478,36 +484,37 @@ Box2 followToGround(std::span<WKSPointZ> points, const Ground& ground, const ToH
             return place;
         };
         // The ray rises from a valley to the hills or to the sky.
-        if (!std::isnan(starts[i].x) && sensorHeight < ground.highest()) {
+        if (!std::isnan(starts[i].x) && sensorHeight < ground.maxHeight()) {
             const WKSPointZ first = rayAt(sensorHeight + certain);
             if (const auto dive = ridgeBetween(first, starts[i], ground, rayAt)) {
                 searches[i] = settledBetween(*dive, ground, rayAt);
                 dives = true;
-            } else if (ground.reaches(between(first, starts[i]))) sky.push_back(i);
-            else beyond.add(between(first, starts[i]));
+            } else if (ground.reaches(boxAround(first, starts[i]))) sky.push_back(i);
+            else missingArea.add(boxAround(first, starts[i]));
             continue;
         }
-        WKSPointZ start = starts[i], end = found[i];
+        WKSPointZ start = starts[i], end = groundPoints[i];
         const bool isHigh = std::isnan(end.x);  // a ray at a very low angle may never reach the lowest height
         constexpr double levels = 24;
         for (double level = 1; level < levels && std::isnan(end.x); ++level)
-            end = rayAt(std::lerp(ground.highest(), ground.lowest(), level / levels));
+            end = rayAt(std::lerp(ground.maxHeight(), ground.minHeight(), level / levels));
         if (std::isnan(end.x)) continue;
-        if (std::isnan(start.x)) start = lastTowards(end, ground.highest());  // the sensor is below the highest ground
-        if (isHigh) end = lastTowards(end, ground.lowest());
+        if (std::isnan(start.x))
+            start = lastTowards(end, ground.maxHeight());  // the sensor is below the highest ground
+        if (isHigh) end = lastTowards(end, ground.minHeight());
         if (const auto dive = ridgeBetween(start, end, ground, rayAt)) {
             searches[i] = *dive;
             dives = true;
-        } else if (!isHigh && !ground.reaches(between(start, end))) {
+        } else if (!isHigh && !ground.reaches(boxAround(start, end))) {
             // Extends the missing area a little beyond the start of the ray: with more ground, the ray may start
             // farther away.
-            beyond.add(Coord{start.x + (start.x - end.x) / 8, start.y + (start.y - end.y) / 8});
+            missingArea.add(Coord{start.x + (start.x - end.x) / 8, start.y + (start.y - end.y) / 8});
         }
     }
-    if (dives && beyond.isEmpty()) found = settle(points, searches, ground, toHeight, beyond);
-    for (const size_t i : sky) found[i] = {NAN, NAN, NAN};
-    std::copy(found.begin(), found.end(), points.begin());
-    return beyond;
+    if (dives && missingArea.isEmpty()) groundPoints = settle(points, searches, ground, toHeight, missingArea);
+    for (const size_t i : sky) groundPoints[i] = {NAN, NAN, NAN};
+    std::copy(groundPoints.begin(), groundPoints.end(), points.begin());
+    return missingArea;
 }
 
 }  // namespace vexa

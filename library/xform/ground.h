@@ -28,18 +28,18 @@ class Ground {
 public:
     // Reads the area in the reference of `map`. `cell` is the pixel size for which the heights are needed (0: the
     // raster's own); very large areas get larger cells.
-    static std::shared_ptr<const Ground> read(IRaster* dem, const Box2& area, CellSize cell, ISpatialReference* map,
-                                              const GroundScale& scale);
+    static std::shared_ptr<const Ground> readArea(IRaster* dem, const Box2& area, CellSize cell, ISpatialReference* map,
+                                                  const GroundScale& scale);
 
     // The height, interpolated between the centres of cells, so that images aren't torn at the edges of cells.
-    double at(Coord place) const;       // noHeight outside of the area and for NoData
-    double nearest(Coord place) const;  // there, an estimate from the nearest cells
+    double heightAt(Coord place) const;       // noHeight outside of the area and for NoData
+    double nearestHeight(Coord place) const;  // there, an estimate from the nearest cells
     // Sets points without a height to the ground below them. Points where there is no ground become not-a-number.
     void lift(std::span<WKSPointZ> points) const;
-    double lowest() const { return lowest_; }  // noHeight when no cell has a height
-    double highest() const { return highest_; }
+    double minHeight() const { return minHeight_; }  // noHeight when no cell has a height
+    double maxHeight() const { return maxHeight_; }
     // For an area beside the raster, the height at the place in the raster that is nearest to it; otherwise noHeight.
-    double heightBeside() const { return beside_; }
+    double heightBeside() const { return heightBeside_; }
     std::pair<double, double> heightsIn(const Box2& area) const;  // the lowest and the highest cell
     const GridGeometry& grid() const { return grid_; }
     bool reaches(const Box2& area) const;  // the raster has no more data for the area than were read
@@ -51,16 +51,17 @@ public:
     Box2 nextFor(const Box2& area, CellSize cell) const;
 
 private:
-    double between(Coord cell, bool withEstimates) const;  // interpolates between the centres of the cells around
-    Box2 partOf(const Box2& area) const;                   // the part that the raster may cover
+    double interpolatedHeight(Coord cell,
+                              bool withEstimates) const;  // interpolates between the centres of the cells around
+    Box2 partOf(const Box2& area) const;                  // the part that the raster may cover
 
     GridGeometry grid_;
     std::unique_ptr<const OwnedPlane> plane_;
     PlaneView<float> heights_{};  // of plane_; invalid cells have an estimate for rays
-    double lowest_ = noHeight, highest_ = noHeight, beside_ = noHeight;
-    CellSize own_{}, finest_{};  // cell size of the raster, and the smallest that any area gets
-    Box2 whole_;                 // extent of the raster; empty if it isn't known in this reference
-    bool isRound_ = false;       // the extent is in degrees
+    double minHeight_ = noHeight, maxHeight_ = noHeight, heightBeside_ = noHeight;
+    CellSize rasterCell_{}, finestCell_{};  // cell size of the raster, and the smallest that any area gets
+    Box2 rasterExtent_;                     // extent of the raster; empty if it isn't known in this reference
+    bool isRound_ = false;                  // the extent is in degrees
 };
 
 // A cache of the areas that were read last. Threads that read different parts of an image each find their own part
@@ -69,16 +70,16 @@ class Grounds {
 public:
     using Read = std::function<std::shared_ptr<const Ground>(const Box2& area)>;
     // The ground for an area. If none covers it, it is read, often for a larger area.
-    std::shared_ptr<const Ground> over(const Box2& area, CellSize cell, const Read& read);
+    std::shared_ptr<const Ground> groundFor(const Box2& area, CellSize cell, const Read& readGround);
     bool has(const Box2& area, CellSize cell);
     void clear();
 
 private:
-    static constexpr size_t most = 16;
+    static constexpr size_t maxGrounds = 16;
     std::shared_ptr<const Ground> find(const Box2& area, CellSize cell);
 
     std::mutex mutex_;
-    std::condition_variable changed_;
+    std::condition_variable changeSignal_;
     std::vector<std::shared_ptr<const Ground>> recent_;  // most recently used first
     std::list<Box2> underway_;                           // the areas that threads are reading now
 };

@@ -135,19 +135,21 @@ public:
         return guarded([&] {
             const Ref<ISpatialReference> map = mapReference();
             const Ref<IEnvelope> area = copyOf(Ref<IEnvelope>(extent));
-            Ref<ISpatialReference> own;
-            check(extent->get_SpatialReference(own.out()));
+            Ref<ISpatialReference> extentReference;
+            check(extent->get_SpatialReference(extentReference.out()));
             if (cellWidth > 0 && cellHeight > 0) {
-                if (own.query<IImageCoordinateSystem>()) {  // no projection knows the size of pixels on the ground
+                if (extentReference
+                        .query<IImageCoordinateSystem>()) {  // no projection knows the size of pixels on the ground
                     const CellSize cell =
                         cellSizeThrough(*state.xform, TransformForward, {cellWidth, cellHeight}, boxOf(extent), true);
                     cellWidth = cell.width;
                     cellHeight = cell.height;
                 } else {
-                    ProjectCellSize(cellWidth, cellHeight, systemOf(own.get()), systemOf(map.get()), boxOf(extent));
+                    ProjectCellSize(cellWidth, cellHeight, systemOf(extentReference.get()), systemOf(map.get()),
+                                    boxOf(extent));
                 }
             }
-            if (map && own) check(area->Project(map.get()));
+            if (map && extentReference) check(area->Project(map.get()));
             const Box2 box = boxOf(area.get());
             if (cellWidth == 0 || cellHeight == 0) cellWidth = cellHeight = std::min(box.width(), box.height()) / 512;
             check(raster->Prepare(0, cellWidth, cellHeight, area.get()));

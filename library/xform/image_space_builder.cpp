@@ -73,12 +73,12 @@ struct FindImageSpace final : ForeachOperator {
 };
 
 struct SwitchImageSpace final : ForeachOperator {
-    SwitchImageSpace(bool on, double elevation) : on(on), elevation(elevation) {}
+    SwitchImageSpace(bool isOn, double elevation) : isOn(isOn), elevation(elevation) {}
     HRESULT BeforeOperate(IUnknown* node) override {
         const FunctionChain chain = functionOf(node);
         const auto space = chain.function.query<IImageSpaceSwitch>();
         if (!space) return S_OK;
-        check(space->put_IsOff(on ? VARIANT_FALSE : VARIANT_TRUE));
+        check(space->put_IsOff(isOn ? VARIANT_FALSE : VARIANT_TRUE));
         const auto ground = chain.arguments.query<IGeometricFunctionArguments>();
         if (elevation > noHeight && ground && chain.function.query<IElevationFunction>()) {
             check(ground->put_ConstantZ(elevation));
@@ -86,7 +86,7 @@ struct SwitchImageSpace final : ForeachOperator {
         }
         return S_OK;
     }
-    const bool on;
+    const bool isOn;
     const double elevation;
 };
 
@@ -119,7 +119,7 @@ public:
         if (space) *space = nullptr;
         if (!dataset_) return E_PENDING;
         return guarded([&] {
-            if (!std::exchange(computed_, true)) build();
+            if (!std::exchange(isComputed_, true)) build();
             if (space) give(space, Ref<ISpatialReference>(space_));
             return space_ ? S_OK : S_FALSE;
         });
@@ -134,17 +134,17 @@ public:
     HRESULT get_HasImageCoordinateSystem(VARIANT_BOOL* has) override {
         return give(has, ComputeImageCoordinateSystem(nullptr) == S_OK);
     }
-    HRESULT get_Enabled(VARIANT_BOOL* enabled) override { return give(enabled, enabled_); }
+    HRESULT get_Enabled(VARIANT_BOOL* enabled) override { return give(enabled, isEnabled_); }
     HRESULT put_Enabled(VARIANT_BOOL enabled) override {
         if (!dataset_) return E_PENDING;
         const bool on = enabled != VARIANT_FALSE;
         return guarded([&] {
-            if (on != enabled_ || elevation_ > noHeight) switchTo(on);
-            enabled_ = on;
+            if (on != isEnabled_ || elevation_ > noHeight) switchTo(on);
+            isEnabled_ = on;
         });
     }
     HRESULT ForceDisable() override {
-        enabled_ = true;
+        isEnabled_ = true;
         return put_Enabled(VARIANT_FALSE);
     }
 
@@ -163,17 +163,18 @@ public:
             check(props->get_Extent(extent.out()));
             check(space_->get_Domain(domain.out()));
             Ref<ISpatialReference> shownIn;
-            Ref<IGeodataXform> shown;
+            Ref<IGeodataXform> rasterXform;
             check(extent->get_SpatialReference(shownIn.out()));
-            check(raster->get_GeodataXform(shown.out()));
-            if (systemOf(shownIn.get()).isKnown() && !isIdentity(shown.get())) {
+            check(raster->get_GeodataXform(rasterXform.out()));
+            if (systemOf(shownIn.get()).isKnown() && !isIdentity(rasterXform.get())) {
                 check(extent->Project(space_.get()));
             } else {  // it may show the image's own pixels already
-                for (const auto& [xform, direction] : {std::pair(shown, TransformReverse), {topup_, TransformForward}})
+                for (const auto& [xform, direction] :
+                     {std::pair(rasterXform, TransformReverse), {topup_, TransformForward}})
                     if (xform) check(xform->TransformExtent(direction, extent.get()));
             }
             Box2 area = boxOf(extent.get());
-            area = area.isEmpty() ? area : area.grown(area.width(), area.height()).common(boxOf(domain.get()));
+            area = area.isEmpty() ? area : area.grown(area.width(), area.height()).intersection(boxOf(domain.get()));
             if (area.isEmpty()) area = boxOf(domain.get());
 
             const Ref<IGeodataXform> xform = topup_ ? copyOf(topup_) : create<IGeodataXform>(classes::IdentityXform);
@@ -190,7 +191,7 @@ public:
         dataset_ = nullptr;
         space_ = nullptr;
         topup_ = nullptr;
-        enabled_ = computed_ = isSliced_ = false;
+        isEnabled_ = isComputed_ = isSliced_ = false;
         return S_OK;
     }
     HRESULT get_GeodataXform(IGeodataXform** xform) override {
@@ -253,31 +254,32 @@ private:
         check(file->Refresh());
     }
     void build() {
-        const auto placed = dataset_.query<IGeoDataset2>();
-        if (!placed || isSliced_) return;  // slices have no common image
-        Ref<IGeodataXform> own;
+        const auto geoDataset = dataset_.query<IGeoDataset2>();
+        if (!geoDataset || isSliced_) return;  // slices have no common image
+        Ref<IGeodataXform> datasetXform;
         Ref<IEnvelope> native, map;
-        check(placed->get_GeodataXform(own.out()));
+        check(geoDataset->get_GeodataXform(datasetXform.out()));
         const FindImageSpace ofChain = spaceOfChain();
-        const bool liesInIt = ofChain.xform && isIdentity(own.get());
-        if (ofChain.xform) own = ofChain.xform;
-        if (const auto approximation = own.query<IApproximationXform>())
-            check(approximation->get_GeodataXform(own.out()));
-        if (isIdentity(own.get())) return;
+        const bool liesInIt = ofChain.xform && isIdentity(datasetXform.get());
+        if (ofChain.xform) datasetXform = ofChain.xform;
+        if (const auto approximation = datasetXform.query<IApproximationXform>())
+            check(approximation->get_GeodataXform(datasetXform.out()));
+        if (isIdentity(datasetXform.get())) return;
         // The dataset lies in an image space already.
-        if (referenceBehind(*own, TransformForward).query<IImageCoordinateSystem>()) return;
-        check(placed->get_NativeExtent(native.out()));
+        if (referenceBehind(*datasetXform, TransformForward).query<IImageCoordinateSystem>()) return;
+        check(geoDataset->get_NativeExtent(native.out()));
         if (ofChain.native) native = ofChain.native;
-        check(placed->get_Extent(map.out()));
+        check(geoDataset->get_Extent(map.out()));
         const Box2 box = boxOf(native.get());
         if (liesInIt)  // while the image space is on
-            map = newEnvelope(boxThrough(*own, TransformForward, box), referenceBehind(*own, TransformForward).get());
+            map = newEnvelope(boxThrough(*datasetXform, TransformForward, box),
+                              referenceBehind(*datasetXform, TransformForward).get());
 
-        TransformChain chain = TransformChain::of(copyOf(own).get());
+        TransformChain chain = TransformChain::of(copyOf(datasetXform).get());
         Ref<IEnvelope> domain = newEnvelope(box);
         Ref<ISpatialReference> reference;
         check(map.query<IGeometry>()->get_SpatialReference(reference.out()));
-        const double angle = turnsUp_ ? topAngle(*own, reference.get(), box.centre(), box.height() / 100) : 0;
+        const double angle = turnsUp_ ? topAngle(*datasetXform, reference.get(), box.centre(), box.height() / 100) : 0;
         if (angle != 0) {
             topup_ = turnAbout(box.centre(), angle);
             const Ref<IGeodataXform> back = turnAbout(box.centre(), -angle);
@@ -286,7 +288,7 @@ private:
         }
         const auto space = create<IImageCoordinateSystem>(classes::ImageCoordinateSystem);
         check(space->put_Name(Bstr(name_ + (turnsUp_ ? "" : "_s"))));
-        check(space->putref_GeodataXform(chain.whole().get()));
+        check(space->putref_GeodataXform(chain.combinedXform().get()));
         check(space->putref_NativeExtent(native.get()));
         if (const Ref<IPnt> cell = ofChain.cell ? ofChain.cell : cellSize(box)) check(space->put_CellSize(cell.get()));
         check(space->putref_Extent(map.get()));
@@ -308,7 +310,7 @@ private:
     Ref<IUnknown> dataset_;
     Ref<IImageCoordinateSystem> space_;
     Ref<IGeodataXform> topup_;  // rotates the image's cells so that north is up
-    bool enabled_ = false, computed_ = false, turnsUp_ = threadOption("Topup");
+    bool isEnabled_ = false, isComputed_ = false, turnsUp_ = threadOption("Topup");
     bool isSliced_ = false;
     double elevation_ = noHeight;
     int32_t id_ = -1;

@@ -25,7 +25,7 @@ struct ShiftState : XformState {
     }
 
     bool shifts(vexaTransformDirection direction) const { return (direction == TransformForward) == reverse; }
-    double moved(vexaTransformDirection direction, double x) const {
+    double movedLongitude(vexaTransformDirection direction, double x) const {
         if (!std::isfinite(x)) return x;
         if (!shifts(direction)) return notBelow(notAbove(x, 180), -180);
         return leftLongitude < 0 ? notAbove(x, maximum) : notBelow(x, minimum);
@@ -69,7 +69,8 @@ public:
                 const bool fromLeft = state.shifts(direction) && state.leftLongitude >= 0;
                 const double end = !state.shifts(direction) ? 180 : fromLeft ? state.minimum : state.maximum;
                 const double cut = notAbove(notBelow(end, box.xMin), box.xMax);
-                double left = state.moved(direction, box.xMin), right = state.moved(direction, box.xMax);
+                double left = state.movedLongitude(direction, box.xMin),
+                       right = state.movedLongitude(direction, box.xMax);
                 if (cut > box.xMin && cut < box.xMax) {
                     left = fromLeft ? end : end - 360;
                     right = left + 360;
@@ -85,7 +86,7 @@ public:
     }
 
     void move(vexaTransformDirection direction, std::span<Coord> points) const {
-        for (Coord& p : points) p.x = state.moved(direction, p.x);
+        for (Coord& p : points) p.x = state.movedLongitude(direction, p.x);
     }
 
 private:

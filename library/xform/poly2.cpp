@@ -66,19 +66,19 @@ Poly2 fitShift(std::span<const Coord> from, std::span<const Coord> to) {
 }
 
 Poly2 fitSimilarity(std::span<const Coord> from, std::span<const Coord> to) {
-    const Normalised near(from);
+    const Normalised normalised(from);
     const auto count = static_cast<Eigen::Index>(from.size());
     Eigen::MatrixXd rows(2 * count, 4), values(2 * count, 1);
     for (Eigen::Index i = 0; i < count; ++i) {
-        const Coord p = near(from[static_cast<size_t>(i)]), q = to[static_cast<size_t>(i)];
+        const Coord p = normalised(from[static_cast<size_t>(i)]), q = to[static_cast<size_t>(i)];
         rows.row(i) << 1, 0, p.x, -p.y;
         rows.row(count + i) << 0, 1, p.y, p.x;
         values(i, 0) = q.x;
         values(count + i, 0) = q.y;
     }
     const Eigen::MatrixXd s = solve(rows, values);
-    const double c = s(2, 0) * near.scale, d = s(3, 0) * near.scale;
-    return {Poly2::similarity, near.middle, {s(0, 0), c, -d}, {s(1, 0), d, c}};
+    const double c = s(2, 0) * normalised.scale, d = s(3, 0) * normalised.scale;
+    return {Poly2::similarity, normalised.middle, {s(0, 0), c, -d}, {s(1, 0), d, c}};
 }
 
 }  // namespace
@@ -95,25 +95,25 @@ Poly2 Poly2::fit(int order, std::span<const Coord> from, std::span<const Coord> 
     if (from.size() != to.size() || from.size() < leastPoints(order)) fail(E_FAIL, "There are too few points.");
     if (order == shift) return fitShift(from, to);
     if (order == similarity) return fitSimilarity(from, to);
-    const Normalised near(from);
+    const Normalised normalised(from);
     const auto count = static_cast<Eigen::Index>(from.size()), columns = static_cast<Eigen::Index>(terms(order));
     std::array<double, 10> row{};
     Eigen::MatrixXd rows(count, columns), values(count, 2);
     for (Eigen::Index i = 0; i < count; ++i) {
-        const Coord p = near(from[static_cast<size_t>(i)]), q = to[static_cast<size_t>(i)];
+        const Coord p = normalised(from[static_cast<size_t>(i)]), q = to[static_cast<size_t>(i)];
         polynomialRow(order, p.x, p.y, row.data());
         for (Eigen::Index k = 0; k < columns; ++k) rows(i, k) = row[static_cast<size_t>(k)];
         values(i, 0) = q.x;
         values(i, 1) = q.y;
     }
-    const Eigen::MatrixXd solved = solve(rows, values);
-    Poly2 result{order, near.middle, {}, {}};
+    const Eigen::MatrixXd solution = solve(rows, values);
+    Poly2 result{order, normalised.middle, {}, {}};
     constexpr int power[]{0, 1, 1, 2, 2, 2, 3, 3, 3, 3};
     for (Eigen::Index k = 0; k < columns; ++k) {
         const auto term = static_cast<size_t>(k);
-        const double scale = std::pow(near.scale, power[term]);
-        result.x[term] = solved(k, 0) * scale;
-        result.y[term] = solved(k, 1) * scale;
+        const double scale = std::pow(normalised.scale, power[term]);
+        result.x[term] = solution(k, 0) * scale;
+        result.y[term] = solution(k, 1) * scale;
     }
     return result;
 }

@@ -56,7 +56,7 @@ struct PolynomialState : XformState {
             return;
         }
         forward = fitted(points);
-        reverse = fitted(points.swapped());
+        reverse = fitted(points.inReverse());
         if (!forward && !reverse)
             fail(E_FAIL, "The control points don't settle a polynomial: they lie too much alike.");
     }
@@ -66,7 +66,7 @@ struct PolynomialState : XformState {
         std::vector<Coord> moved = from;
         if (const auto& poly = polynomial(direction)) poly->apply(moved);
         else moved.assign(moved.size(), {NAN, NAN});
-        return Residuals::between(moved, to);
+        return Residuals::fromDifferences(moved, to);
     }
 
     void fields(auto& a) {
@@ -82,51 +82,51 @@ private:
     void streamFields(auto& a) {
         constexpr bool reading = std::remove_cvref_t<decltype(a)>::reading;
         if (!Poly2::isOrder(order)) fail(E_FAIL, "The stored polynomials are damaged.");
-        Coefficients there(forward), back(reverse);
-        Residuals missed[2];
+        Coefficients forwardCoefficients(forward), reverseCoefficients(reverse);
+        Residuals residualsOfBoth[2];
         if (!reading && points.size()) {
-            missed[0] = residuals(TransformForward);
-            missed[1] = residuals(TransformReverse);
+            residualsOfBoth[0] = residuals(TransformForward);
+            residualsOfBoth[1] = residuals(TransformReverse);
         }
         auto terms = static_cast<int32_t>(Poly2::terms(order)), count = static_cast<int32_t>(points.size());
         int32_t hasForward = forward.has_value(), hasReverse = reverse.has_value(), hasPoints = count > 0;
         a("", terms);
         a("", count);
-        for (Residuals& one : missed) a("", one.rms);
+        for (Residuals& one : residualsOfBoth) a("", one.rms);
         a("", hasForward);
         a("", hasReverse);
         a("", hasPoints);
         if (terms != static_cast<int32_t>(Poly2::terms(order)) || count < 0)
             fail(E_FAIL, "The stored polynomials are damaged.");
-        const auto listed = [&](auto& values, int32_t length) { a("", counted(values, length)); };
+        const auto addValues = [&](auto& values, int32_t length) { a("", counted(values, length)); };
         if (hasPoints) {
-            listed(points.from, count);
-            listed(points.to, count);
+            addValues(points.from, count);
+            addValues(points.to, count);
         }
         if (hasForward) {
-            listed(there.x, terms);
-            listed(there.y, terms);
+            addValues(forwardCoefficients.x, terms);
+            addValues(forwardCoefficients.y, terms);
         }
         if (hasReverse) {
-            listed(back.x, terms);
-            listed(back.y, terms);
+            addValues(reverseCoefficients.x, terms);
+            addValues(reverseCoefficients.y, terms);
         }
         if (hasPoints)
-            for (Residuals& one : missed) {
-                listed(one.x, count);
-                listed(one.y, count);
-                listed(one.distance, count);
+            for (Residuals& one : residualsOfBoth) {
+                addValues(one.x, count);
+                addValues(one.y, count);
+                addValues(one.distance, count);
             }
-        if constexpr (reading) settle(there, back);
+        if constexpr (reading) settle(forwardCoefficients, reverseCoefficients);
     }
     void textFields(auto& a) {
         constexpr bool reading = std::remove_cvref_t<decltype(a)>::reading;
-        Coefficients there, back;
+        Coefficients forwardCoefficients, reverseCoefficients;
         // Whether the control points are stored; otherwise the coefficients are.
         const bool byPoints = points.size() && !a.option("_NOCPT");
         if (!reading && !byPoints) {
-            there = Coefficients(forward);
-            back = Coefficients(reverse);
+            forwardCoefficients = Coefficients(forward);
+            reverseCoefficients = Coefficients(reverse);
         }
         const auto listed = [&](const char* name, auto& values) {
             if (reading || !values.empty()) a(name, values);
@@ -136,13 +136,13 @@ private:
             listed("SourceGCPs", points.from);
             listed("TargetGCPs", points.to);
         }
-        listed("CoeffX", there.x);
-        listed("CoeffY", there.y);
-        listed("InverseCoeffX", back.x);
-        listed("InverseCoeffY", back.y);
+        listed("CoeffX", forwardCoefficients.x);
+        listed("CoeffY", forwardCoefficients.y);
+        listed("InverseCoeffX", reverseCoefficients.x);
+        listed("InverseCoeffY", reverseCoefficients.y);
         if constexpr (reading) {
             if (points.from.size() != points.to.size()) fail(E_FAIL, "The stored control points are damaged.");
-            settle(there, back);
+            settle(forwardCoefficients, reverseCoefficients);
         }
     }
     // If the points are there, the polynomials are fitted again, as the stored coefficients have lost digits.
@@ -202,16 +202,16 @@ public:
                 all.y = columns[1];
                 return all.poly(order);
             };
-            State fresh = state;
-            fresh.order = order;
-            fresh.points = {};
-            fresh.forward = given(forward);
-            fresh.reverse = given(reverse);
-            if (!fresh.forward && !fresh.reverse) fail(E_INVALIDARG, "There are no coefficients.");
-            if (order > 1 && !(fresh.forward && fresh.reverse))
+            State newState = state;
+            newState.order = order;
+            newState.points = {};
+            newState.forward = given(forward);
+            newState.reverse = given(reverse);
+            if (!newState.forward && !newState.reverse) fail(E_INVALIDARG, "There are no coefficients.");
+            if (order > 1 && !(newState.forward && newState.reverse))
                 fail(E_INVALIDARG, "From the second order on both ways need their coefficients.");
-            fresh.complete();
-            state = std::move(fresh);
+            newState.complete();
+            state = std::move(newState);
         });
     }
 
@@ -243,8 +243,8 @@ public:
         if (!a || !b || !residuals || !error) return E_POINTER;
         return guarded([&] {
             const ControlPoints pairs = ControlPoints::of(a, b);
-            const Residuals between = direction == TransformForward ? Residuals::between(pairs.from, pairs.to)
-                                                                    : Residuals::between(pairs.to, pairs.from);
+            const Residuals between = direction == TransformForward ? Residuals::fromDifferences(pairs.from, pairs.to)
+                                                                    : Residuals::fromDifferences(pairs.to, pairs.from);
             *error = between.rms;
             *residuals = between.table().detach();
         });

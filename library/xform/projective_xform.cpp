@@ -21,7 +21,7 @@ struct ProjectiveState : XformState {
         const Projective transform = towards(direction);
         std::vector<Coord> moved = there ? points.from : points.to;
         for (Coord& p : moved) p = transform(p);
-        return Residuals::between(moved, there ? points.to : points.from);
+        return Residuals::fromDifferences(moved, there ? points.to : points.from);
     }
 
     void fields(auto& a) {
@@ -77,14 +77,14 @@ public:
     HRESULT DefineFromCoefficients(vexaTransformDirection direction, const VARIANT* parameters) override {
         if (!parameters) return E_POINTER;
         return guarded([&] {
-            Projective given;
+            Projective givenTransform;
             const SAFEARRAY* array = arrayOf(*parameters);
             if (!array) return state.points = {}, S_OK;
             const std::span<const double> eight = elementsOf<double>(array);
             if (array->dimensions != 1 || eight.size() != 8)
                 fail(E_INVALIDARG, "The transformation doesn't have eight parameters.");
-            std::copy(eight.begin(), eight.end(), given.p.begin());
-            state.forward = direction == TransformForward ? given : given.inverse();
+            std::copy(eight.begin(), eight.end(), givenTransform.p.begin());
+            state.forward = direction == TransformForward ? givenTransform : givenTransform.inverse();
             state.forward.side = 0;
             state.points = {};
             return S_OK;
@@ -130,13 +130,13 @@ public:
             if (direction != TransformForward || transform.side == 0 || box.isEmpty() ||
                 std::ranges::all_of(corners, [&](Coord corner) { return nearness(corner) > 0; }))
                 return BasicXform::TransformExtent(direction, extent);
-            double least = INFINITY;
+            double minNearness = INFINITY;
             for (const Coord p : state.points.from)
-                if (const double near = nearness(p); near > 0) least = std::min(least, near / 2);
+                if (const double near = nearness(p); near > 0) minNearness = std::min(minNearness, near / 2);
             Box2 ground;
             for (size_t i = 0; i < 4; ++i) {
                 const Coord a = corners[i], b = corners[(i + 1) % 4];
-                const double above = nearness(a) - least, next = nearness(b) - least;
+                const double above = nearness(a) - minNearness, next = nearness(b) - minNearness;
                 if (above >= 0) ground.add(transform(a));
                 if ((above >= 0) == (next >= 0)) continue;
                 const double part = above / (above - next);

@@ -126,8 +126,8 @@ public:
     }
     // Fits an RPC model to places on the ground and in layers from well below to well above it.
     HRESULT ApproximateRPC(IGeodataXform* xform, IEnvelope* area, int32_t count, IGeodataXform** simpler) override {
-        const auto high = queryAs<IGeodataXform2>(xform);
-        if (!high || !area || count < 1) return E_INVALIDARG;
+        const auto xformWithHeights = queryAs<IGeodataXform2>(xform);
+        if (!xformWithHeights || !area || count < 1) return E_INVALIDARG;
         if (!simpler) return E_POINTER;
         return guarded([&] {
             const Box2 box = areaOf(area, *xform);
@@ -135,13 +135,13 @@ public:
             const int32_t columns = std::max(1, static_cast<int32_t>(box.width() / step + 0.5)),
                           rows = std::max(1, static_cast<int32_t>(box.height() / step + 0.5));
             std::vector<WKSPointZ> map;
-            double lowest = INFINITY, highest = -INFINITY;
+            double minHeight = INFINITY, maxHeight = -INFINITY;
             for (int32_t row = 0; row <= rows; ++row)
                 for (int32_t column = 0; column <= columns; ++column) {
                     WKSPointZ p{box.xMin + box.width() * column / columns, box.yMin + box.height() * row / rows, 0};
-                    if (high->GetZ(p.x, p.y, &p.z) != S_OK) continue;
-                    lowest = std::min(lowest, p.z);
-                    highest = std::max(highest, p.z);
+                    if (xformWithHeights->GetZ(p.x, p.y, &p.z) != S_OK) continue;
+                    minHeight = std::min(minHeight, p.z);
+                    maxHeight = std::max(maxHeight, p.z);
                     map.push_back(p);
                 }
             if (map.empty()) fail(E_FAIL, "The transform knows no heights here.");
@@ -149,7 +149,7 @@ public:
             const std::vector<WKSPointZ> onGround = map;
             for (int layer = 0; layer <= layers; ++layer)
                 for (const WKSPointZ& p : onGround)
-                    map.push_back({p.x, p.y, lowest - 500 + (highest - lowest + 1000) * layer / layers});
+                    map.push_back({p.x, p.y, minHeight - 500 + (maxHeight - minHeight + 1000) * layer / layers});
             std::vector<WKSPointZ> image = map;
             moveThrough(*xform, TransformReverse, image);
             toDegreesAndMetres(*xform, map);

@@ -26,15 +26,15 @@ public:
         Ref<IPnt> size;
         Ref<ISpatialReference> reference;
         rstPixelType type = PT_U8;
-        int32_t bands = 0, least = -1, most = -1;
+        int32_t bands = 0, minLevel = -1, maxLevel = -1;
         check(reader->get_Extent(extent.out()));
         check(reader->get_CellSize(size.out()));
-        check(reader->get_MinLevel(&least));
-        check(reader->get_MaxLevel(&most));
+        check(reader->get_MinLevel(&minLevel));
+        check(reader->get_MaxLevel(&maxLevel));
         check(reader->get_PixelType(&type));
         check(reader->get_BandCount(&bands));
         const auto [width, height] = coordsOf(size.get());
-        if (!(width > 0 && height > 0) || least < 0 || most < 0 || boxOf(extent.get()).isEmpty())
+        if (!(width > 0 && height > 0) || minLevel < 0 || maxLevel < 0 || boxOf(extent.get()).isEmpty())
             fail(E_INVALIDARG, "The reader doesn't tell what it reads.");
         check(extent->get_SpatialReference(reference.out()));
         shape_ = std::make_shared<const SourceShape>(
@@ -45,7 +45,7 @@ public:
     Origin originOf(int32_t) const override { return {}; }
 
 private:
-    void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const override {
+    void readCells(int32_t firstBand, const CellWindow& window, std::span<const Plane> planes) const override {
         const auto bands = static_cast<int32_t>(shape_->bands.size());
         const Ref<IPixelBlock> block = newPixelBlock({bands, planes[0].width, planes[0].height, planes[0].type});
         {
@@ -55,7 +55,8 @@ private:
                                 block.get()));
         }
         const std::vector<Plane> read = planesOf(block.get());
-        for (size_t i = 0; i < planes.size(); ++i) convertPlane(read.at(static_cast<size_t>(first - 1) + i), planes[i]);
+        for (size_t i = 0; i < planes.size(); ++i)
+            convertPlane(read.at(static_cast<size_t>(firstBand - 1) + i), planes[i]);
     }
 
     const Ref<IPixelReader> reader_;
@@ -105,7 +106,7 @@ public:
     }
     HRESULT put_Extent(IEnvelope* extent) override {
         if (!extent) return E_INVALIDARG;
-        return changed([&] { extent_ = boxOf(extent); });
+        return withNewState([&] { extent_ = boxOf(extent); });
     }
     HRESULT get_Width(int32_t* width) override { return giveSize(width, &GridGeometry::columns); }
     HRESULT get_Height(int32_t* height) override { return giveSize(height, &GridGeometry::rows); }
@@ -114,7 +115,7 @@ public:
     }
     HRESULT put_CellSize(IPnt* size) override {
         if (!size) return E_INVALIDARG;
-        return changed([&] {
+        return withNewState([&] {
             const auto [width, height] = coordsOf(size);
             if (!(width > 0) || !(height > 0)) fail(E_INVALIDARG, "The size of the cells isn't above 0.");
             width_ = width;
@@ -124,12 +125,12 @@ public:
     HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, xform_); }
     HRESULT putref_GeodataXform(IGeodataXform* xform) override {
         if (sameObject(xform, xform_.get())) return S_FALSE;
-        return changed([&] { xform_ = Ref(xform); });
+        return withNewState([&] { xform_ = Ref(xform); });
     }
     HRESULT get_PixelResampler(IPixelResampler** resampler) override { return give(resampler, resampler_); }
     HRESULT putref_PixelResampler(IPixelResampler* resampler) override {
         if (sameObject(resampler, resampler_.get())) return S_FALSE;
-        return changed([&] { resampler_ = Ref(resampler); });
+        return withNewState([&] { resampler_ = Ref(resampler); });
     }
     HRESULT get_ToleranceFactor(double* factor) override { return give(factor, tolerance_); }
     HRESULT put_ToleranceFactor(double factor) override {
@@ -139,10 +140,10 @@ public:
     HRESULT get_PixelReader(IPixelReader2** reader) override {
         if (!reader) return E_POINTER;
         return guarded([&] {
-            if (!reader_ && !given_.empty()) {
+            if (!reader_ && !givenBands_.empty()) {
                 const auto native = create<IRaster>(classes::Raster);
                 const auto bands = native.query<IRasterBandCollection>();
-                for (const auto& band : given_) check(bands->AppendBand(band.get()));
+                for (const auto& band : givenBands_) check(bands->AppendBand(band.get()));
                 check(native.query<IRaster2>()->put_GeodataXform(create<IGeodataXform>(classes::IdentityXform).get()));
                 const auto made = create<ISimplePixelReader>(classes::SimplePixelReader);
                 check(made->putref_Raster(native.get()));
@@ -153,7 +154,7 @@ public:
     }
     HRESULT putref_PixelReader(IPixelReader* reader) override {
         if (sameObject(reader, reader_.get())) return S_FALSE;
-        return changed([&] {
+        return withNewState([&] {
             const auto source = reader ? std::make_shared<ReaderSource>(reader) : nullptr;
             const auto count = source ? static_cast<int32_t>(source->shape()->bands.size()) : 0;
             reader_ = Ref(reader);
@@ -184,7 +185,7 @@ private:
         if (extent_.isEmpty() || !(width_ > 0)) return E_PENDING;
         return guarded([&] { *size = grid().*member; });
     }
-    template<class Change> HRESULT changed(Change&& change) {
+    template<class Change> HRESULT withNewState(Change&& change) {
         return guarded([&] {
             change();
             forget();
@@ -215,14 +216,14 @@ private:
         if (const auto control = queryAs<IRasterResamplingControl>(&raster)) check(control->get_ResamplingHint(&hint_));
         bands_.clear();
         reader_ = nullptr;
-        given_ = bandsIn(&raster);
-        for (int32_t i = 0; const Ref<IRasterBand>& band : given_)
+        givenBands_ = bandsIn(&raster);
+        for (int32_t i = 0; const Ref<IRasterBand>& band : givenBands_)
             bands_.push_back(withNoData(pixelsOf(band.get()), noDataOf(noData, i++)));
         forget();
     }
 
     const void* raster_ = nullptr;  // only compared, as the raster may be gone
-    std::vector<Ref<IRasterBand>> given_;
+    std::vector<Ref<IRasterBand>> givenBands_;
     Ref<IPixelReader> reader_;
     std::vector<SourceBands> bands_;
     std::vector<std::unique_ptr<ViewedBands>> views_;

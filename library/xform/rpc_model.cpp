@@ -40,9 +40,9 @@ void RpcModel::toImage(std::span<WKSPointZ> points) const {
     vectorized([=, from = points.data(), count = points.size()] {
         double x[atOnce], y[atOnce], z[atOnce], sum[4][atOnce];
         for (size_t start = 0; start < count; start += atOnce) {
-            const size_t here = std::min(atOnce, count - start);
+            const size_t partCount = std::min(atOnce, count - start);
             WKSPointZ* const part = from + start;
-            for (size_t i = 0; i < here; ++i) {
+            for (size_t i = 0; i < partCount; ++i) {
                 const double away = part[i].x - model[3];
                 x[i] = (away - (away > half ? 360 : away < -half ? -360 : 0)) / model[8];
                 y[i] = (part[i].y - model[2]) / model[7];
@@ -50,7 +50,7 @@ void RpcModel::toImage(std::span<WKSPointZ> points) const {
             }
             for (size_t set = 0; set < 4; ++set) {
                 const double* const c = model + 10 + set * terms;
-                for (size_t i = 0; i < here; ++i) {
+                for (size_t i = 0; i < partCount; ++i) {
                     const double a = x[i], b = y[i], h = z[i];
                     // The same polynomial, ordered by powers of the height, which halves the number of products.
                     const double flat = c[0] +
@@ -60,7 +60,7 @@ void RpcModel::toImage(std::span<WKSPointZ> points) const {
                     sum[set][i] = flat + h * (rising + h * (c[9] + a * c[13] + b * c[16] + h * c[19]));
                 }
             }
-            for (size_t i = 0; i < here; ++i) {
+            for (size_t i = 0; i < partCount; ++i) {
                 part[i].x = sum[2][i] / sum[3][i] * model[6] + model[1];
                 part[i].y = -(sum[0][i] / sum[1][i] * model[5] + model[0]);
             }
@@ -78,23 +78,24 @@ void RpcModel::toMap(std::span<WKSPointZ> points) const {
     // Newton's method. Derivatives are differences to the places a thousandth of the scene to the side and above, so
     // each round transforms three places for each point that hasn't converged.
     const double stepX = values[8] / 1000, stepY = values[7] / 1000;
-    std::vector<WKSPointZ> places(points.size()), moved;
-    std::vector<size_t> open(points.size());
+    std::vector<WKSPointZ> places(points.size()), shiftedPlaces;
+    std::vector<size_t> openIndices(points.size());
     for (size_t i = 0; i < points.size(); ++i) {
         places[i] = {values[3], values[2], points[i].z};
-        open[i] = i;
+        openIndices[i] = i;
     }
-    for (int round = 0; round < 20 && !open.empty(); ++round) {
-        moved.clear();
-        for (const size_t i : open) {
+    for (int round = 0; round < 20 && !openIndices.empty(); ++round) {
+        shiftedPlaces.clear();
+        for (const size_t i : openIndices) {
             const WKSPointZ& at = places[i];
-            moved.insert(moved.end(), {at, {at.x + stepX, at.y, at.z}, {at.x, at.y + stepY, at.z}});
+            shiftedPlaces.insert(shiftedPlaces.end(), {at, {at.x + stepX, at.y, at.z}, {at.x, at.y + stepY, at.z}});
         }
-        toImage(moved);
+        toImage(shiftedPlaces);
         size_t left = 0;
-        for (size_t k = 0; k < open.size(); ++k) {
-            const size_t i = open[k];
-            const WKSPointZ &at = moved[3 * k], &right = moved[3 * k + 1], &up = moved[3 * k + 2];
+        for (size_t k = 0; k < openIndices.size(); ++k) {
+            const size_t i = openIndices[k];
+            const WKSPointZ &at = shiftedPlaces[3 * k], &right = shiftedPlaces[3 * k + 1],
+                            &up = shiftedPlaces[3 * k + 2];
             const double offX = points[i].x - at.x, offY = points[i].y - at.y;
             const double xx = (right.x - at.x) / stepX, xy = (up.x - at.x) / stepY, yx = (right.y - at.y) / stepX,
                          yy = (up.y - at.y) / stepY, size = xx * yy - xy * yx;
@@ -106,39 +107,39 @@ void RpcModel::toMap(std::span<WKSPointZ> points) const {
             const bool lost = !(std::fabs(places[i].x - values[3]) < 20 * std::fabs(values[8]) &&
                                 std::fabs(places[i].y - values[2]) < 20 * std::fabs(values[7]));
             if (lost) places[i].x = places[i].y = NAN;
-            else if (!there) open[left++] = i;
+            else if (!there) openIndices[left++] = i;
         }
-        open.resize(left);
+        openIndices.resize(left);
     }
-    for (const size_t i : open) places[i].x = places[i].y = NAN;
+    for (const size_t i : openIndices) places[i].x = places[i].y = NAN;
     std::ranges::copy(places, points.begin());
 }
 
 namespace {
 
-// Fits the 2 * `terms` coefficients of numerator and denominator so that their ratio comes closest to `ratios`. `all`
+// Fits the 2 * `terms` coefficients of numerator and denominator so that their ratio comes closest to `ratios`. `termValues`
 // has a row for each point with the values of the terms in use. The equation numerator = ratio * denominator is linear
 // in the coefficients; dividing it by the denominator of the previous round makes its residual the error in the image
 // (Tao and Hu 2001). Each round is damped: fitted to measurement errors, too, denominators would become 0 between the
 // points.
-void fitRatio(const Eigen::MatrixXd& all, const Eigen::VectorXd& ratios, double damping, double* coefficients) {
+void fitRatio(const Eigen::MatrixXd& termValues, const Eigen::VectorXd& ratios, double damping, double* coefficients) {
     constexpr int rounds = 5;
-    const Eigen::Index rows = all.rows(), used = all.cols(), unknowns = 2 * used - 1;
-    Eigen::VectorXd weight = Eigen::VectorXd::Ones(rows), solved = Eigen::VectorXd::Zero(unknowns);
+    const Eigen::Index rows = termValues.rows(), usedTerms = termValues.cols(), unknowns = 2 * usedTerms - 1;
+    Eigen::VectorXd weight = Eigen::VectorXd::Ones(rows), solution = Eigen::VectorXd::Zero(unknowns);
     Eigen::MatrixXd system(rows + unknowns, unknowns);
-    Eigen::VectorXd missed(rows + unknowns);
+    Eigen::VectorXd residuals(rows + unknowns);
     for (int round = 0; round < rounds; ++round) {
-        system.topRows(rows) << weight.asDiagonal() * all,
-            (-weight.cwiseProduct(ratios)).asDiagonal() * all.rightCols(used - 1);
+        system.topRows(rows) << weight.asDiagonal() * termValues,
+            (-weight.cwiseProduct(ratios)).asDiagonal() * termValues.rightCols(usedTerms - 1);
         system.bottomRows(unknowns) = Eigen::MatrixXd::Identity(unknowns, unknowns) * damping;
-        missed << weight.cwiseProduct(ratios) - system.topRows(rows) * solved, Eigen::VectorXd::Zero(unknowns);
-        solved += system.householderQr().solve(missed);
-        weight = (all.rightCols(used - 1) * solved.tail(used - 1)).array() + 1;
+        residuals << weight.cwiseProduct(ratios) - system.topRows(rows) * solution, Eigen::VectorXd::Zero(unknowns);
+        solution += system.householderQr().solve(residuals);
+        weight = (termValues.rightCols(usedTerms - 1) * solution.tail(usedTerms - 1)).array() + 1;
         weight = weight.cwiseInverse();
     }
-    std::copy_n(solved.data(), used, coefficients);
+    std::copy_n(solution.data(), usedTerms, coefficients);
     coefficients[terms] = 1;
-    std::copy_n(solved.data() + used, used - 1, coefficients + terms + 1);
+    std::copy_n(solution.data() + usedTerms, usedTerms - 1, coefficients + terms + 1);
 }
 
 }  // namespace
@@ -154,37 +155,37 @@ RpcModel RpcModel::fit(std::span<const WKSPointZ> ground, std::span<const Coord>
 
 RpcModel RpcModel::fitPlain(std::span<const WKSPointZ> ground, std::span<const Coord> image) {
     if (ground.size() != image.size()) fail(E_INVALIDARG, "Each ground point needs an image point.");
-    std::vector<WKSPointZ> from;
-    std::vector<Coord> to;
+    std::vector<WKSPointZ> groundPoints;
+    std::vector<Coord> imagePoints;
     for (size_t i = 0; i < ground.size(); ++i) {
         const double sum = ground[i].x + ground[i].y + ground[i].z + image[i].x + image[i].y;
         if (std::isfinite(sum)) {
-            from.push_back(ground[i]);
-            to.push_back({image[i].x, -image[i].y});
+            groundPoints.push_back(ground[i]);
+            imagePoints.push_back({image[i].x, -image[i].y});
         }
     }
-    const size_t count = from.size();
+    const size_t count = groundPoints.size();
     if (count < 8) fail(E_TOO_FEW_POINTS, "A rational polynomial model needs at least 8 control points.");
 
     // The mean, and the largest distance from it. Ground coordinates get room for points beyond the given ones.
-    const auto scalingOf = [count](const auto& valueOf, double room, double least) {
-        double sum = 0, low = INFINITY, high = -INFINITY;
+    const auto scalingOf = [count](const auto& valueOf, double room, double minScale) {
+        double sum = 0, lowest = INFINITY, highest = -INFINITY;
         for (size_t i = 0; i < count; ++i) {
             const double value = valueOf(i);
             sum += value;
-            low = std::min(low, value);
-            high = std::max(high, value);
+            lowest = std::min(lowest, value);
+            highest = std::max(highest, value);
         }
-        const double mean = sum / static_cast<double>(count), margin = room * (high - low);
-        return Scaling{mean, std::max({high + margin - mean, mean - low + margin, least})};
+        const double mean = sum / static_cast<double>(count), margin = room * (highest - lowest);
+        return Scaling{mean, std::max({highest + margin - mean, mean - lowest + margin, minScale})};
     };
-    const Scaling longitude = scalingOf([&](size_t i) { return from[i].x; }, 0.5, 0),
-                  latitude = scalingOf([&](size_t i) { return from[i].y; }, 0.5, 0),
-                  height = scalingOf([&](size_t i) { return from[i].z; }, 0.5, 1);
+    const Scaling longitude = scalingOf([&](size_t i) { return groundPoints[i].x; }, 0.5, 0),
+                  latitude = scalingOf([&](size_t i) { return groundPoints[i].y; }, 0.5, 0),
+                  height = scalingOf([&](size_t i) { return groundPoints[i].z; }, 0.5, 1);
     if (!(longitude.scale >= 0.001 && latitude.scale >= 0.001))
         fail(E_INVALIDARG, "The control points lie too close together.");
-    Scaling line = scalingOf([&](size_t i) { return to[i].y; }, 0, 1),
-            sample = scalingOf([&](size_t i) { return to[i].x; }, 0, 1);
+    Scaling line = scalingOf([&](size_t i) { return imagePoints[i].y; }, 0, 1),
+            sample = scalingOf([&](size_t i) { return imagePoints[i].x; }, 0, 1);
     // Half the size of the image, if its first pixel is at 0: readers take the size of a scene from these scales.
     if (line.offset > 1) line.scale = line.offset;
     if (sample.offset > 1) sample.scale = sample.offset;
@@ -195,34 +196,34 @@ RpcModel RpcModel::fitPlain(std::span<const WKSPointZ> ground, std::span<const C
     std::ranges::copy(head, model.values.begin());
 
     const auto rows = static_cast<Eigen::Index>(count);
-    Eigen::MatrixXd all(rows, count < 19 ? 4 : count < 39 ? 10 : terms);
+    Eigen::MatrixXd termValues(rows, count < 19 ? 4 : count < 39 ? 10 : terms);
     for (size_t i = 0; i < count; ++i) {
         double term[terms];
-        termsOf(longitude(from[i].x), latitude(from[i].y), height(from[i].z), term);
-        for (Eigen::Index k = 0; k < all.cols(); ++k) all(static_cast<Eigen::Index>(i), k) = term[k];
+        termsOf(longitude(groundPoints[i].x), latitude(groundPoints[i].y), height(groundPoints[i].z), term);
+        for (Eigen::Index k = 0; k < termValues.cols(); ++k) termValues(static_cast<Eigen::Index>(i), k) = term[k];
     }
     const auto solve = [&](const Scaling& scaling, double Coord::*part, double error, double* coefficients) {
         Eigen::VectorXd ratios(rows);
-        for (size_t i = 0; i < count; ++i) ratios[static_cast<Eigen::Index>(i)] = scaling(to[i].*part);
-        fitRatio(all, ratios, error * std::sqrt(static_cast<double>(count)) / scaling.scale, coefficients);
+        for (size_t i = 0; i < count; ++i) ratios[static_cast<Eigen::Index>(i)] = scaling(imagePoints[i].*part);
+        fitRatio(termValues, ratios, error * std::sqrt(static_cast<double>(count)) / scaling.scale, coefficients);
     };
     // The points are expected to be right within a pixel. If they aren't, as in radar images where the scale of ranges
     // changes, the damping has to allow for larger errors. A fit that follows them shows only a part of them. More
     // damping than that would spoil the fit of small images.
-    double missed = INFINITY;
+    double meanError = INFINITY;
     for (const bool isAgain : {false, true}) {
-        const double error = isAgain ? std::min(10.0, 2 * missed) : 1;
+        const double error = isAgain ? std::min(10.0, 2 * meanError) : 1;
         solve(line, &Coord::y, error, model.values.data() + 10);
         solve(sample, &Coord::x, error, model.values.data() + 50);
-        std::vector<WKSPointZ> moved = from;
+        std::vector<WKSPointZ> moved = groundPoints;
         model.toImage(moved);
         double squares = 0;
         for (size_t i = 0; i < count; ++i)
-            squares += std::pow(moved[i].x - to[i].x, 2) + std::pow(moved[i].y + to[i].y, 2);
-        missed = std::sqrt(squares / static_cast<double>(count));
-        if (missed <= 1) break;
+            squares += std::pow(moved[i].x - imagePoints[i].x, 2) + std::pow(moved[i].y + imagePoints[i].y, 2);
+        meanError = std::sqrt(squares / static_cast<double>(count));
+        if (meanError <= 1) break;
     }
-    if (!(missed <= 5)) fail(E_FAIL, "No rational polynomial model comes close to these control points.");
+    if (!(meanError <= 5)) fail(E_FAIL, "No rational polynomial model comes close to these control points.");
     return model;
 }
 

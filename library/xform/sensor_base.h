@@ -70,7 +70,7 @@ struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISen
         *footprint = nullptr;
         return guarded([&] { return give(footprint, footprintThrough(*this, direction, area, density)); });
     }
-    HRESULT GetZ(double x, double y, double* z) override { return giveZ({x, y}, z, &Ground::at); }
+    HRESULT GetZ(double x, double y, double* z) override { return giveZ({x, y}, z, &Ground::heightAt); }
     HRESULT Simplify(IGeodataXform** simplified) override {
         return give(simplified, Ref<IGeodataXform>(static_cast<IGeodataXform*>(static_cast<Lead*>(this))));
     }
@@ -143,7 +143,7 @@ struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISen
     HRESULT MapToImage(int32_t count, WKSPointZ* points) override {
         return Transform3D(TransformReverse, count, points);
     }
-    HRESULT GetNearestZ(double x, double y, double* z) override { return giveZ({x, y}, z, &Ground::nearest); }
+    HRESULT GetNearestZ(double x, double y, double* z) override { return giveZ({x, y}, z, &Ground::nearestHeight); }
     HRESULT Resect(IPointCollection*, IPointCollection*) override { return E_NOTIMPL; }
 
 protected:
@@ -153,7 +153,7 @@ protected:
     HRESULT forgetGround() { return grounds_.clear(), S_OK; }
 
     std::shared_ptr<const Ground> groundOf(const Box2& area, CellSize cell = {}) {
-        return grounds_.over(area, cell, [&](const Box2& wanted) { return readGround(wanted, cell); });
+        return grounds_.groundFor(area, cell, [&](const Box2& wanted) { return readGround(wanted, cell); });
     }
     // The ground under all points that aren't not-a-number, with a margin of `more` times its size on each side.
     std::shared_ptr<const Ground> groundUnder(std::span<const WKSPointZ> points, double more = 0) {
@@ -189,7 +189,7 @@ protected:
     // Points with heights keep them; the others are put on the ground.
     virtual void moveWithHeights(vexaTransformDirection direction, std::span<WKSPointZ> points) {
         const Self& model = this->self();
-        double around = NAN;
+        double nearLongitude = NAN;
         if (!usesDem()) {
             for (WKSPointZ& p : points)
                 if (!isHeight(p.z)) p.z = state().constantZ;
@@ -198,45 +198,45 @@ protected:
         } else if (direction == TransformForward) {
             const auto toHeight = [&](std::span<WKSPointZ> rays) {
                 model.move(direction, rays);
-                joinTurns(rays, around);
+                joinTurns(rays, nearLongitude);
             };
-            std::vector<WKSPointZ> moved;
+            std::vector<WKSPointZ> levelPoints;
             const auto groundAtLevel = [&](double height) {
-                moved.assign(points.begin(), points.end());
-                for (WKSPointZ& p : moved)
+                levelPoints.assign(points.begin(), points.end());
+                for (WKSPointZ& p : levelPoints)
                     if (!isHeight(p.z)) p.z = height;
-                toHeight(moved);
-                return groundUnder(moved, 1 / 16.0);  // elevations will move the points
+                toHeight(levelPoints);
+                return groundUnder(levelPoints, 1 / 16.0);  // elevations will move the points
             };
             auto ground = groundAtLevel(state().constantZ);
             // Rays that meet the raster's ground may seem to miss it when the constant height is far from the true one.
             if (ground && isHeight(ground->heightBeside())) {
-                const std::vector<WKSPointZ> level = moved;
+                const std::vector<WKSPointZ> level = levelPoints;
                 ground = groundAtLevel(ground->heightBeside());
-                if (!ground || !isHeight(ground->lowest())) moved = level;
+                if (!ground || !isHeight(ground->minHeight())) levelPoints = level;
             }
             double sensorHeight = INFINITY;
             if constexpr (requires { model.sensorHeight(); }) sensorHeight = model.sensorHeight();
-            if (std::isfinite(sensorHeight) && !(ground && isHeight(ground->lowest()))) {
+            if (std::isfinite(sensorHeight) && !(ground && isHeight(ground->minHeight()))) {
                 // The constant height is above the sensor, or the rays reach it only beyond the edge of the elevation
                 // raster. The ground is looked for all the way from the sensor.
                 std::vector<WKSPointZ> starts(points.begin(), points.end());
                 for (WKSPointZ& p : starts) p.z = sensorHeight - 1;
                 toHeight(starts);
-                starts.insert(starts.end(), moved.begin(), moved.end());
+                starts.insert(starts.end(), levelPoints.begin(), levelPoints.end());
                 ground = groundUnder(starts);
             }
-            for (int reads = 0; ground && isHeight(ground->lowest()) && reads < 8; ++reads) {
-                moved.assign(points.begin(), points.end());
-                Box2 area = followToGround(moved, *ground, toHeight, sensorHeight);
+            for (int reads = 0; ground && isHeight(ground->minHeight()) && reads < 8; ++reads) {
+                levelPoints.assign(points.begin(), points.end());
+                Box2 area = followToGround(levelPoints, *ground, toHeight, sensorHeight);
                 if (area.isEmpty()) break;
                 area.add(ground->grid().extent());
                 ground = groundOf(area);
             }
-            joinScene(moved);
-            std::copy(moved.begin(), moved.end(), points.begin());
+            joinScene(levelPoints);
+            std::copy(levelPoints.begin(), levelPoints.end(), points.begin());
         } else {
-            joinTurns(points, around);
+            joinTurns(points, nearLongitude);
             if (const auto ground = groundUnder(points)) ground->lift(points);
             model.move(direction, points);
         }
@@ -247,7 +247,7 @@ private:
         GroundScale scale{state().zFactor, state().zOffset, state().correctGeoid};
         if constexpr (requires(const Self& model) { model.metresPerHeight(); })
             scale.unit = this->self().metresPerHeight();
-        return Ground::read(state().dem.get(), area, cell, state().reference.get(), scale);
+        return Ground::readArea(state().dem.get(), area, cell, state().reference.get(), scale);
     }
     HRESULT giveZ(Coord place, double* z, double (Ground::*height)(Coord) const) {
         if (!z) return E_POINTER;

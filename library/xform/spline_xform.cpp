@@ -19,7 +19,7 @@ public:
         centre_ = box.centre();
         scale_ = 2 / std::max(box.width(), box.height());
         offset_ = target.centre();
-        for (const Coord& p : from) nodes_.push_back(scaled(p));
+        for (const Coord& p : from) nodes_.push_back(scaledPoint(p));
         const auto count = static_cast<Eigen::Index>(from.size());
         Eigen::MatrixXd rows = Eigen::MatrixXd::Zero(count + 3, count + 3),
                         values = Eigen::MatrixXd::Zero(count + 3, 2);
@@ -35,7 +35,7 @@ public:
         for (Eigen::Index i = 0; i < found.rows(); ++i) weights_.push_back({found(i, 0), found(i, 1)});
     }
     Coord operator()(Coord point) const {
-        const Coord p = scaled(point);
+        const Coord p = scaledPoint(point);
         const Coord* const plane = weights_.data() + nodes_.size();
         Coord sum{offset_.x + plane[0].x + plane[1].x * p.x + plane[2].x * p.y,
                   offset_.y + plane[0].y + plane[1].y * p.x + plane[2].y * p.y};
@@ -48,7 +48,7 @@ public:
     }
 
 private:
-    Coord scaled(Coord p) const { return {(p.x - centre_.x) * scale_, (p.y - centre_.y) * scale_}; }
+    Coord scaledPoint(Coord p) const { return {(p.x - centre_.x) * scale_, (p.y - centre_.y) * scale_}; }
     static double bend(Coord a, Coord b) {
         const double square = (a.x - b.x) * (a.x - b.x) + (a.y - b.y) * (a.y - b.y);
         return square == 0 ? 0 : square * std::log(square);
@@ -97,24 +97,24 @@ public:
     }
 
     void afterStateChange() {
-        std::shared_ptr<const ThinPlate> there, back;
+        std::shared_ptr<const ThinPlate> forwardSpline, reverseSpline;
         if (state.points.size()) {
-            there = std::make_shared<const ThinPlate>(state.points.from, state.points.to);
-            back = std::make_shared<const ThinPlate>(state.points.to, state.points.from);
+            forwardSpline = std::make_shared<const ThinPlate>(state.points.from, state.points.to);
+            reverseSpline = std::make_shared<const ThinPlate>(state.points.to, state.points.from);
         }
-        there_ = there;
-        back_ = back;
+        forwardSpline_ = forwardSpline;
+        reverseSpline_ = reverseSpline;
     }
 
 private:
     HRESULT movePoints(vexaTransformDirection direction, std::span<Coord> points) override {
-        const auto plate = direction == TransformForward ? there_ : back_;
+        const auto plate = direction == TransformForward ? forwardSpline_ : reverseSpline_;
         if (!plate) return E_PENDING;
         for (Coord& p : points) p = (*plate)(p);
         return S_OK;
     }
 
-    std::shared_ptr<const ThinPlate> there_, back_;
+    std::shared_ptr<const ThinPlate> forwardSpline_, reverseSpline_;
 };
 REGISTER_CLASS(SplineXform);
 

@@ -40,7 +40,7 @@ bool isBackToPixels(const TransformChain& chain, const RasterInfo& file) {
 // Sensor models are excluded: their chains begin with such a step, too, but their files have a georeference of their
 // own.
 bool isPlacedByPoints(const TransformChain& own, const RasterInfo& file) {
-    const Ref<IGeodataXform> xform = own.whole();
+    const Ref<IGeodataXform> xform = own.combinedXform();
     return isBackToPixels(own, file) && hasControlPoints(xform.get()) && !innerXform<ISensorXform>(xform.get());
 }
 
@@ -49,7 +49,7 @@ bool isPlacedByPoints(const TransformChain& own, const RasterInfo& file) {
 // there is none.
 Ref<IGeodataXform> storeForAll(RasterSource& file, const std::string& worldFile, const GridGeometry& cells,
                                const TransformChain& chain, const std::array<double, 6>& place) {
-    const Ref<IGeodataXform> xform = chain.whole();
+    const Ref<IGeodataXform> xform = chain.combinedXform();
     const SpatialReference reference = systemOf(lastReferenceOf(*xform).get());
     std::string before;
     const bool wasThere = readFileIfThere(worldFile, before);
@@ -78,7 +78,7 @@ Ref<IGeodataXform> storeForAll(RasterSource& file, const std::string& worldFile,
             if (reference.isKnown()) file.setReference(reference);
             try {
                 FilePlace{reference, place, {}, {}}
-                    .in(formatNamed(file.info()->driver), cells.columns, cells.rows)
+                    .inFormat(formatNamed(file.info()->driver), cells.columns, cells.rows)
                     .writeInto(file);
             } catch (const Failure& failure) {
                 if (failure.code() != E_NOTIMPL) throw;
@@ -90,7 +90,7 @@ Ref<IGeodataXform> storeForAll(RasterSource& file, const std::string& worldFile,
     if (!left || !info->transform || info->grid() != cells) return left;
     TransformChain whole = chain;
     whole.steps.insert(whole.steps.begin(), affineXform({}, nullptr));
-    return whole.whole();
+    return whole.combinedXform();
 }
 
 // Removes the georeference of a scan when its control points are gone, or when they don't give an affine transform.
@@ -132,34 +132,34 @@ Ref<IFunctionTemplate> placedChain(IFunctionRasterDataset& dataset, IGeodataXfor
 
 // Stores the transform in the chain. If the chain was read from a function file, the file is written, too.
 void storeInChain(const Ref<IFunctionRasterDataset>& chain, IGeodataXform* xform) {
-    const Ref<IFunctionTemplate> placed = placedChain(*chain, xform);
+    const Ref<IFunctionTemplate> placedTemplate = placedChain(*chain, xform);
     const auto dataset = chain.query<IRasterDataset2>();
     Bstr path;
     check(dataset->get_CompleteName(path.out()));
     if (isFunctionFile(path.str())) {
-        writeFunctionFile(path.str(), placed.get());
+        writeFunctionFile(path.str(), placedTemplate.get());
         check(dataset->OpenFromFile(path));
     } else {
-        check(chain->Init(placed.get(), nullptr));
+        check(chain->Init(placedTemplate.get(), nullptr));
     }
 }
 
 }  // namespace
 
 HRESULT storeGeoreference(IRaster* raster) {
-    const EditedRaster edited(raster);
+    const EditedRaster editedRaster(raster);
     Ref<IRasterDataset> dataset;
-    check(edited.raster->get_RasterDataset(dataset.out()));
+    check(editedRaster.raster->get_RasterDataset(dataset.out()));
     const auto schema = dataset.query<IGeoDatasetSchemaEdit2>();
     if (const auto computed = dataset.query<IFunctionRasterDataset>()) {
-        const Ref<IGeodataXform> whole = TransformChain::of(raster).whole();
+        const Ref<IGeodataXform> whole = TransformChain::of(raster).combinedXform();
         VARIANT_BOOL can = VARIANT_FALSE;  // an image of a catalog stores its georeference there
         if (schema) check(schema->get_CanAlterGeodataXform(&can));
         if (can) check(schema->AlterGeodataXform(whole.get()));
         else storeInChain(computed, whole.get());
         return S_OK;
     }
-    if (!edited.dataset || !schema) return S_FALSE;
+    if (!editedRaster.dataset || !schema) return S_FALSE;
     TransformChain chain = TransformChain::of(raster);
 
     Ref<IRasterBand> band;
@@ -169,31 +169,31 @@ HRESULT storeGeoreference(IRaster* raster) {
     check(band.query<IRasterProps>()->get_Height(&rows));
     Bstr path;
     check(dataset->get_CompleteName(path.out()));
-    Ref<IGeodataXform> left = chain.whole();
+    Ref<IGeodataXform> left = chain.combinedXform();
     const std::shared_ptr<RasterSource> file = IsSubDataset(path.str()) ? nullptr : fileBehind(dataset);
-    const GridGeometry before = file ? file->info()->grid() : GridGeometry();
-    const bool wasPlacedHere = file && isPlacedByPoints(edited.ownChain(), *file->info()) &&
+    const GridGeometry oldGrid = file ? file->info()->grid() : GridGeometry();
+    const bool wasPlacedHere = file && isPlacedByPoints(editedRaster.ownChain(), *file->info()) &&
                                (chain.steps.empty() || isBackToPixels(chain, *file->info()));
-    if (wasPlacedHere || (file && !chain.steps.empty() && hasNoPlace(edited, columns, rows))) {
+    if (wasPlacedHere || (file && !chain.steps.empty() && hasNoPlace(editedRaster, columns, rows))) {
         const std::string worldFile = worldFileOf(path.str());
         GridGeometry cells = file->info()->grid();
         if (wasPlacedHere) cells = {-0.5, 0.5, 1, 1, columns, rows};
         if (wasPlacedHere && !chain.steps.empty()) chain.steps.erase(chain.steps.begin());
-        const auto place = chain.steps.empty() ? std::nullopt : sixNumbersOf(chain.whole().get(), cells);
+        const auto place = chain.steps.empty() ? std::nullopt : sixNumbersOf(chain.combinedXform().get(), cells);
         if (place) left = storeForAll(*file, worldFile, cells, chain, *place);
         else if (wasPlacedHere) {
             forgetPlace(*file, worldFile);
-            left = chain.whole();
+            left = chain.combinedXform();
         }
     }
-    const bool isElsewhere = file && file->info()->grid() != before;
+    const bool isElsewhere = file && file->info()->grid() != oldGrid;
     if (left) {
         check(schema->AlterGeodataXform(left.get()));
     } else if (wasPlacedHere) {  // storing an identity would put the scan into pixel coordinates
         storeXform(*file->info(), nullptr);
         file->refresh();
     }
-    if (const auto place = edited.raster.query<IRasterSettings>(); place && (!left || isElsewhere)) {
+    if (const auto place = editedRaster.raster.query<IRasterSettings>(); place && (!left || isElsewhere)) {
         RasterSettings said;  // its transform began in the old coordinates
         check(place->GetSettings(&said));
         said.xform.reset();

@@ -24,7 +24,7 @@ public:
     State state;
 
     HRESULT putref_GeodataXform(IGeodataXform* xform) override {
-        if (sameObject(xform, inner())) return E_INVALIDARG;
+        if (sameObject(xform, innerObject())) return E_INVALIDARG;
         state.members.clear();
         if (xform) state.members.push_back(Ref(xform));
         return S_OK;

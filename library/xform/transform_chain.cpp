@@ -18,22 +18,24 @@ bool haveOneTransform(const Ref<IRaster2>& raster) {
     if (place) check(place->GetSettings(&said));
     if (said.xform) return true;
     const std::vector<Ref<IRasterBand>> bands = bandsIn(raster.get());
-    Ref<IGeodataXform> first;
+    Ref<IGeodataXform> firstXform;
     SpatialReference system;
     for (size_t i = 0; i < bands.size(); ++i) {
-        Ref<IGeodataXform> own;
+        Ref<IGeodataXform> bandXform;
         Ref<ISpatialReference> reference;
         const auto placed = bands[i].query<IGeoDataset2>();
         if (!placed) continue;
-        check(placed->get_GeodataXform(own.out()));
+        check(placed->get_GeodataXform(bandXform.out()));
         check(placed->get_SpatialReference(reference.out()));
-        const SpatialReference now = systemOf(reference.get());
+        const SpatialReference bandSystem = systemOf(reference.get());
         if (i == 0) {
-            first = own;
-            system = now;
+            firstXform = bandXform;
+            system = bandSystem;
         }
-        if (!(isIdentity(own.get()) && isIdentity(first.get())) && !sameXform(own.get(), first.get())) return false;
-        if (now.isKnown() && system.isKnown() && !now.sameAs(system)) return false;
+        if (!(isIdentity(bandXform.get()) && isIdentity(firstXform.get())) &&
+            !sameXform(bandXform.get(), firstXform.get()))
+            return false;
+        if (bandSystem.isKnown() && system.isKnown() && !bandSystem.sameAs(system)) return false;
     }
     return true;
 }
@@ -50,15 +52,15 @@ bool sameXform(IGeodataXform* a, IGeodataXform* b) {
 
 TransformChain TransformChain::of(IGeodataXform* xform) {
     TransformChain chain;
-    Ref<IGeodataXform> inner(xform);
-    if (auto approximation = inner.query<IApproximationXform>()) {
-        check(approximation->get_GeodataXform(inner.out()));
+    Ref<IGeodataXform> innerXform(xform);
+    if (auto approximation = innerXform.query<IApproximationXform>()) {
+        check(approximation->get_GeodataXform(innerXform.out()));
         chain.approximation = approximation;
     }
     int32_t count = 0;
-    const auto composite = inner.query<ICompositeXform>();
+    const auto composite = innerXform.query<ICompositeXform>();
     if (composite) check(composite->get_Count(&count));
-    else if (!isIdentity(inner.get())) chain.steps.push_back(inner);
+    else if (!isIdentity(innerXform.get())) chain.steps.push_back(innerXform);
     for (int32_t i = 0; i < count; ++i) check(composite->get_Xform(i, chain.steps.emplace_back().out()));
     return chain;
 }
@@ -68,7 +70,7 @@ TransformChain TransformChain::of(IRaster* raster) {
     return of(xform.get());
 }
 
-Ref<IGeodataXform> TransformChain::whole() const {
+Ref<IGeodataXform> TransformChain::combinedXform() const {
     if (steps.empty()) return create<IGeodataXform>(classes::IdentityXform);
     Ref<IGeodataXform> result = steps.front();
     if (steps.size() > 1) {
@@ -77,22 +79,22 @@ Ref<IGeodataXform> TransformChain::whole() const {
         result = composite;
     }
     if (!approximation) return result;
-    const auto around = create<IApproximationXform>(classes::ApproximationXform);
-    const auto before = approximation.query<IGeodataXformApproximation>(),
-               now = around.query<IGeodataXformApproximation>();
+    const auto outerApproximation = create<IApproximationXform>(classes::ApproximationXform);
+    const auto oldSettings = approximation.query<IGeodataXformApproximation>(),
+               now = outerApproximation.query<IGeodataXformApproximation>();
     double tolerance = 0;
     int32_t cells = 0;
     VARIANT_BOOL recalculate = 0, approximate = 0;
-    check(before->get_Tolerance(&tolerance));
-    check(before->get_GridSize(&cells));
-    check(before->get_RecalculateTolerance(&recalculate));
-    check(before->get_Approximation(&approximate));
+    check(oldSettings->get_Tolerance(&tolerance));
+    check(oldSettings->get_GridSize(&cells));
+    check(oldSettings->get_RecalculateTolerance(&recalculate));
+    check(oldSettings->get_Approximation(&approximate));
     check(now->put_Tolerance(tolerance));
     check(now->put_GridSize(cells));
     check(now->put_RecalculateTolerance(recalculate));
     check(now->put_Approximation(approximate));
-    check(around->putref_GeodataXform(result.get()));
-    return around;
+    check(outerApproximation->putref_GeodataXform(result.get()));
+    return outerApproximation;
 }
 
 void TransformChain::append(IGeodataXform* xform) {
@@ -133,31 +135,31 @@ Box2 EditedRaster::extentThrough(IGeodataXform& whole) const {
     return isIdentity(&whole) ? nativeExtent() : vexa::extentThrough(whole, nativeExtent());
 }
 HRESULT EditedRaster::set(const TransformChain& chain) const {
-    const Ref<IGeodataXform> whole = chain.whole();
+    const Ref<IGeodataXform> combined = chain.combinedXform();
     if (!dataset) {
         if (!haveOneTransform(raster)) fail(E_FAIL, "The bands of this raster have different transforms.");
-        check(raster->put_GeodataXform(whole.get()));
+        check(raster->put_GeodataXform(combined.get()));
         return S_FALSE;
     }
-    set(whole.get());
+    set(combined.get());
     return S_OK;
 }
-void EditedRaster::set(IGeodataXform* whole, Coord more) const {
+void EditedRaster::set(IGeodataXform* newXform, Coord margin) const {
     const auto place = raster.query<IRasterSettings>();
     if (!place) {  // rasters of hosts need the settings one by one
-        const Ref<IGeodataXform> xform = whole ? Ref(whole) : ownChain().whole();
+        const Ref<IGeodataXform> xform = newXform ? Ref(newXform) : ownChain().combinedXform();
         check(raster->put_GeodataXform(xform.get()));
         const Ref<IEnvelope> extent =
-            newEnvelope(extentThrough(*xform).grown(more.x, more.y), lastReferenceOf(*xform).get());
+            newEnvelope(extentThrough(*xform).grown(margin.x, margin.y), lastReferenceOf(*xform).get());
         if (const auto analysis = raster.query<IRasterAnalysisProps>())
             check(analysis->putref_AnalysisExtent(extent.get()));
         check(props->put_Extent(extent.get()));
         return;
     }
-    RasterSettings said;
-    check(place->GetSettings(&said));
+    RasterSettings settings;
+    check(place->GetSettings(&settings));
     const auto gridOf = [&](std::optional<Ref<IGeodataXform>> xform, std::optional<SpatialReference> reference) {
-        RasterSettings only = said.withoutPlace();
+        RasterSettings only = settings.withoutPlace();
         only.xform = std::move(xform);
         only.reference = std::move(reference);
         GridGeometry grid;
@@ -165,22 +167,23 @@ void EditedRaster::set(IGeodataXform* whole, Coord more) const {
         return grid;
     };
     GridGeometry shown;
-    check(place->GetGrid(said, &shown));
-    const GridGeometry before = gridOf(said.xform, said.reference);
-    const double across = shown.cellWidth / before.cellWidth, down = shown.cellHeight / before.cellHeight;
+    check(place->GetGrid(settings, &shown));
+    const GridGeometry before = gridOf(settings.xform, settings.reference);
+    const double widthFactor = shown.cellWidth / before.cellWidth, heightFactor = shown.cellHeight / before.cellHeight;
 
-    said = said.withoutPlace();
-    if (whole) said.xform = Ref(whole);
-    const GridGeometry all = gridOf(said.xform, {});
-    if (const bool grows = more.x > 0 || more.y > 0;
-        grows || std::abs(across - 1) > 1e-9 || std::abs(down - 1) > 1e-9) {
+    settings = settings.withoutPlace();
+    if (newXform) settings.xform = Ref(newXform);
+    const GridGeometry fullGrid = gridOf(settings.xform, {});
+    if (const bool grows = margin.x > 0 || margin.y > 0;
+        grows || std::abs(widthFactor - 1) > 1e-9 || std::abs(heightFactor - 1) > 1e-9) {
         const GridGeometry grid =
-            GridGeometry::fitted(all.extent().grown(more.x, more.y), all.cellWidth * across, all.cellHeight * down);
-        said.columns = std::max(grid.columns, 1);
-        said.rows = std::max(grid.rows, 1);
-        if (grows) said.extent = {all.extent().grown(more.x, more.y), {}};
+            GridGeometry::fitted(fullGrid.extent().grown(margin.x, margin.y), fullGrid.cellWidth * widthFactor,
+                                 fullGrid.cellHeight * heightFactor);
+        settings.columns = std::max(grid.columns, 1);
+        settings.rows = std::max(grid.rows, 1);
+        if (grows) settings.extent = {fullGrid.extent().grown(margin.x, margin.y), {}};
     }
-    check(place->PutSettings(said));
+    check(place->PutSettings(settings));
 }
 
 Ref<IPolynomialXform> affineXform(const Affine& affine, ISpatialReference* reference) {

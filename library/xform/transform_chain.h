@@ -19,8 +19,8 @@ struct TransformChain {
     static TransformChain of(IGeodataXform* xform);
     static TransformChain of(IRaster* raster);
 
-    Ref<IGeodataXform> whole() const;   // a new transform made of the steps; an identity without any
-    void append(IGeodataXform* xform);  // an approximation replaces the chain's own
+    Ref<IGeodataXform> combinedXform() const;  // a new transform made of the steps; an identity without any
+    void append(IGeodataXform* xform);         // an approximation replaces the chain's own
 };
 
 bool isIdentity(IGeodataXform* xform);  // also true for null; false for a model that waits for elevations
@@ -40,11 +40,11 @@ struct EditedRaster {
 
     // The extent of the dataset after the transform.
     Box2 extentThrough(IGeodataXform& whole) const;
-    // Sets the transform and shows the whole dataset, with a margin of `more`, in cells that cover as many of the
+    // Sets the transform and shows the whole dataset, with a margin of `margin`, in cells that cover as many of the
     // dataset's cells as before. S_FALSE, with only the transform set, when there is no single dataset. Raises E_FAIL if
     // the bands have different transforms: the new one would be that of all bands.
     HRESULT set(const TransformChain& chain) const;
-    void set(IGeodataXform* whole, Coord more = {0, 0}) const;  // null: the dataset's own transform
+    void set(IGeodataXform* newXform, Coord margin = {0, 0}) const;  // null: the dataset's own transform
 };
 
 // A polynomial of the first order with these coefficients, in the given reference.

@@ -5,7 +5,7 @@ namespace {
 
 constexpr double mostNodes = 1 << 22;
 
-Coord between(Coord a, Coord b, double part) { return {a.x + (b.x - a.x) * part, a.y + (b.y - a.y) * part}; }
+Coord interpolated(Coord a, Coord b, double part) { return {a.x + (b.x - a.x) * part, a.y + (b.y - a.y) * part}; }
 
 }  // namespace
 
@@ -13,20 +13,21 @@ double TransformGrid::stepFor(double cell, int32_t cellsBetween) {
     return std::exp2(std::round(std::log2(cell))) * cellsBetween / 2;
 }
 
-std::shared_ptr<const TransformGrid> TransformGrid::over(const Box2& window, double cell, int32_t cellsBetween,
-                                                         double tolerance, const Exact& exact) {
+std::shared_ptr<const TransformGrid> TransformGrid::gridOver(const Box2& window, double cell, int32_t cellsBetween,
+                                                             double tolerance, const Exact& exact) {
     const double step = stepFor(cell, cellsBetween), patch = 2 * step;
     if (window.isEmpty() || !(step > 0) || !(tolerance > 0) || !std::isfinite(window.width() + window.height()))
         return nullptr;
     auto grid = std::make_shared<TransformGrid>();
-    const double first = std::floor(window.xMin / patch), last = std::ceil(window.xMax / patch),
-                 upper = std::ceil(window.yMax / patch), lower = std::floor(window.yMin / patch);
-    const double columns = 2 * std::max(last - first, 1.0) + 1, rows = 2 * std::max(upper - lower, 1.0) + 1;
+    const double firstColumn = std::floor(window.xMin / patch), lastColumn = std::ceil(window.xMax / patch),
+                 upperRow = std::ceil(window.yMax / patch), lowerRow = std::floor(window.yMin / patch);
+    const double columns = 2 * std::max(lastColumn - firstColumn, 1.0) + 1,
+                 rows = 2 * std::max(upperRow - lowerRow, 1.0) + 1;
     if (columns * rows > mostNodes) return nullptr;
     grid->window_ = window;
     grid->step_ = step;
-    grid->left_ = first * patch;
-    grid->top_ = upper * patch;
+    grid->left_ = firstColumn * patch;
+    grid->top_ = upperRow * patch;
     grid->columns_ = static_cast<int32_t>(columns);
     grid->rows_ = static_cast<int32_t>(rows);
 
@@ -45,8 +46,8 @@ std::shared_ptr<const TransformGrid> TransformGrid::over(const Box2& window, dou
                         lowerLeft = node(column, row + 2), lowerRight = node(column + 2, row + 2);
             bool good = true;  // not-a-number counts as a deviation
             for (const auto& [x, y] : {std::pair{1, 0}, {1, 1}, {1, 2}, {0, 1}, {2, 1}}) {
-                const Coord guess = between(between(upperLeft, upperRight, x / 2.0),
-                                            between(lowerLeft, lowerRight, x / 2.0), y / 2.0),
+                const Coord guess = interpolated(interpolated(upperLeft, upperRight, x / 2.0),
+                                                 interpolated(lowerLeft, lowerRight, x / 2.0), y / 2.0),
                             there = node(column + x, row + y);
                 good = good && std::hypot(guess.x - there.x, guess.y - there.y) < tolerance;
             }
@@ -56,7 +57,7 @@ std::shared_ptr<const TransformGrid> TransformGrid::over(const Box2& window, dou
 }
 
 void TransformGrid::apply(std::span<Coord> points, const Exact& exact) const {
-    std::vector<Coord> missed;
+    std::vector<Coord> exactPoints;
     std::vector<size_t> places;
     const auto stride = static_cast<size_t>(columns_);
     for (size_t i = 0; i < points.size(); ++i) {
@@ -66,16 +67,17 @@ void TransformGrid::apply(std::span<Coord> points, const Exact& exact) const {
             if (good_[row / 2 * (stride / 2) + column / 2]) {
                 const Coord* node = &nodes_[row * stride + column];
                 const double dx = x - static_cast<double>(column), dy = y - static_cast<double>(row);
-                points[i] = between(between(node[0], node[1], dx), between(node[stride], node[stride + 1], dx), dy);
+                points[i] = interpolated(interpolated(node[0], node[1], dx),
+                                         interpolated(node[stride], node[stride + 1], dx), dy);
                 continue;
             }
         }
-        missed.push_back(points[i]);
+        exactPoints.push_back(points[i]);
         places.push_back(i);
     }
-    if (missed.empty()) return;
-    exact(missed);
-    for (size_t i = 0; i < places.size(); ++i) points[places[i]] = missed[i];
+    if (exactPoints.empty()) return;
+    exact(exactPoints);
+    for (size_t i = 0; i < places.size(); ++i) points[places[i]] = exactPoints[i];
 }
 
 }  // namespace vexa

@@ -18,8 +18,8 @@ public:
 
     // `cell` is the distance between the places that are read; two nodes lie `cellsBetween` cells apart. Null if a grid
     // would cost more than it saves.
-    static std::shared_ptr<const TransformGrid> over(const Box2& window, double cell, int32_t cellsBetween,
-                                                     double tolerance, const Exact& exact);
+    static std::shared_ptr<const TransformGrid> gridOver(const Box2& window, double cell, int32_t cellsBetween,
+                                                         double tolerance, const Exact& exact);
 
     void apply(std::span<Coord> points, const Exact& exact) const;
     bool serves(const Box2& window, double cell, int32_t cellsBetween) const {

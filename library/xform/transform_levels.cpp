@@ -6,14 +6,14 @@ namespace vexa {
 namespace {
 
 // The dataset's cells in its own coordinates, before all transforms.
-GridGeometry nativeGrid(const EditedRaster& edited) {
-    const auto bands = edited.dataset.query<IRasterBandCollection>();
+GridGeometry nativeGrid(const EditedRaster& editedRaster) {
+    const auto bands = editedRaster.dataset.query<IRasterBandCollection>();
     Ref<IRasterBand> band;
     int32_t columns = 0, rows = 0;
     if (!bands || bands->Item(0, band.out()) != S_OK) fail(E_FAIL, "The raster has no dataset with bands.");
     check(band.query<IRasterProps>()->get_Width(&columns));
     check(band.query<IRasterProps>()->get_Height(&rows));
-    return GridGeometry::divided(edited.nativeExtent(), columns, rows);
+    return GridGeometry::divided(editedRaster.nativeExtent(), columns, rows);
 }
 
 // The steps of the raster's chain after those of its dataset.
@@ -24,7 +24,8 @@ TransformChain editsOf(const EditedRaster& edited, size_t ownSteps) {
     return chain;
 }
 void move(const TransformChain& chain, std::span<Coord> points, bool forward) {
-    if (!chain.steps.empty()) moveThrough(*chain.whole(), forward ? TransformForward : TransformReverse, points);
+    if (!chain.steps.empty())
+        moveThrough(*chain.combinedXform(), forward ? TransformForward : TransformReverse, points);
 }
 
 }  // namespace
@@ -64,14 +65,14 @@ HRESULT levelCoefficients(IRaster* raster, bool forward, int32_t level, int32_t&
 }
 
 HRESULT addLevel(IRaster* raster, bool replace, int32_t order, const VARIANT& coefficients) {
-    const EditedRaster edited(raster);
+    const EditedRaster editedRaster(raster);
     const auto polynomial = create<IPolynomialXform>(classes::PolynomialXform);
     check(polynomial->DefineFromCoefficients(nullptr, &coefficients, order));
-    check(polynomial->putref_SpatialReference(edited.reference().get()));
-    if (replace) return check(edited.raster->put_GeodataXform(polynomial.get()));
+    check(polynomial->putref_SpatialReference(editedRaster.reference().get()));
+    if (replace) return check(editedRaster.raster->put_GeodataXform(polynomial.get()));
     TransformChain chain = TransformChain::of(raster);
     chain.append(polynomial.get());
-    return edited.set(chain);
+    return editedRaster.set(chain);
 }
 
 HRESULT convertPoints(IRaster* raster, std::span<Coord> points, bool toPixel) {

@@ -5,7 +5,7 @@
 namespace vexa {
 namespace {
 
-Ref<IGeodataXform> fitted(IPointCollection* source, IPointCollection* target, int32_t type) {
+Ref<IGeodataXform> fittedXform(IPointCollection* source, IPointCollection* target, int32_t type) {
     const auto defined = [&](const auto& made) {
         check(made->DefineFromControlPoints(source, target));
         return made.template query<IGeodataXform>();
@@ -26,7 +26,7 @@ double roundTripError(IGeodataXform& xform, IPointCollection* source) {
     std::vector<Coord> points = pointsOf(source), moved = points;
     moveThrough(xform, TransformForward, moved);
     moveThrough(xform, TransformReverse, moved);
-    return Residuals::between(moved, points).rms;
+    return Residuals::fromDifferences(moved, points).rms;
 }
 
 }  // namespace
@@ -49,16 +49,17 @@ ptrdiff_t controlPointStep(const TransformChain& chain) {
 }
 
 HRESULT controlPointsOf(IGeodataXform* xform, Ref<IPointCollection>& source, Ref<IPointCollection>& target) {
-    Ref<IGeodataXform> inner(xform);
-    if (const auto approximation = inner.query<IApproximationXform>())
-        check(approximation->get_GeodataXform(inner.out()));
-    if (const auto polynomial = inner.query<IPolynomialXform>())
+    Ref<IGeodataXform> innerXform(xform);
+    if (const auto approximation = innerXform.query<IApproximationXform>())
+        check(approximation->get_GeodataXform(innerXform.out()));
+    if (const auto polynomial = innerXform.query<IPolynomialXform>())
         return polynomial->GetControlPoints(source.out(), target.out());
-    if (const auto adjusting = inner.query<IAdjustXform>())
+    if (const auto adjusting = innerXform.query<IAdjustXform>())
         return adjusting->GetControlPoints(source.out(), target.out());
-    if (const auto projective = inner.query<IProjectiveXform>())
+    if (const auto projective = innerXform.query<IProjectiveXform>())
         return projective->GetControlPoints(source.out(), target.out());
-    if (const auto spline = inner.query<ISplineXform>()) return spline->GetControlPoints(source.out(), target.out());
+    if (const auto spline = innerXform.query<ISplineXform>())
+        return spline->GetControlPoints(source.out(), target.out());
     return S_FALSE;
 }
 
@@ -72,23 +73,23 @@ TransformChain withoutControlPoints(const EditedRaster& raster) {
 }
 
 HRESULT warp(IRaster* raster, IPointCollection* source, IPointCollection* target, int32_t type) {
-    const EditedRaster edited(raster);
+    const EditedRaster editedRaster(raster);
     if (type < -4 || type > 3) fail(E_INVALIDARG, "There is no such kind of warp.");
-    const Ref<IGeodataXform> made = fitted(source, target, type);
+    const Ref<IGeodataXform> warpXform = fittedXform(source, target, type);
     Ref<ISpatialReference> reference = knownReferenceOf(target);
-    check(made->putref_SpatialReference((reference ? reference : edited.reference()).get()));
+    check(warpXform->putref_SpatialReference((reference ? reference : editedRaster.reference()).get()));
 
-    TransformChain chain = withoutControlPoints(edited);
-    chain.append(made.get());
-    if (!edited.dataset || type < 2) return edited.set(chain);
+    TransformChain chain = withoutControlPoints(editedRaster);
+    chain.append(warpXform.get());
+    if (!editedRaster.dataset || type < 2) return editedRaster.set(chain);
 
     // The two directions of a polynomial aren't exactly inverse. The extent gets a margin for that, so that nothing is
     // lost at the edge.
-    const Ref<IGeodataXform> whole = chain.whole();
-    const double miss = roundTripError(*made, source);
+    const Ref<IGeodataXform> whole = chain.combinedXform();
+    const double miss = roundTripError(*warpXform, source);
     double width = 1, height = 1;
-    check(whole->TransformCellsize(TransformForward, &width, &height, newEnvelope(edited.nativeExtent()).get()));
-    edited.set(whole.get(), std::isfinite(miss) ? Coord{width * miss, height * miss} : Coord{0, 0});
+    check(whole->TransformCellsize(TransformForward, &width, &height, newEnvelope(editedRaster.nativeExtent()).get()));
+    editedRaster.set(whole.get(), std::isfinite(miss) ? Coord{width * miss, height * miss} : Coord{0, 0});
     return S_OK;
 }
 
@@ -101,19 +102,19 @@ HRESULT polynomialReport(IPointCollection* source, IPointCollection* target, int
     if (coefficients) return check(polynomial->GetCoefficients(direction, result.out()));
     Variant table;
     check(polynomial->GetResiduals(direction, table.out()));
-    const auto missed = columnsOf(table);
+    const auto residuals = columnsOf(table);
 
     // Pairs with not-a-number were left out of the fit, but have a row in the report.
     const std::vector<Coord> from = pointsOf(source), to = pointsOf(target);
     std::vector<double> columns[7];
-    for (size_t i = 0, next = 0; i < from.size(); ++i) {
-        const bool kept = std::isfinite(from[i].x + from[i].y + to[i].x + to[i].y);
+    for (size_t i = 0, nextFitted = 0; i < from.size(); ++i) {
+        const bool isFitted = std::isfinite(from[i].x + from[i].y + to[i].x + to[i].y);
         columns[0].push_back(from[i].x);
         columns[1].push_back(from[i].y);
         columns[2].push_back(to[i].x);
         columns[3].push_back(to[i].y);
-        for (size_t k = 0; k < 3; ++k) columns[4 + k].push_back(kept ? missed[k][next] : NAN);
-        next += kept;
+        for (size_t k = 0; k < 3; ++k) columns[4 + k].push_back(isFitted ? residuals[k][nextFitted] : NAN);
+        nextFitted += isFitted;
     }
     result = tableOf({columns[0], columns[1], columns[2], columns[3], columns[4], columns[5], columns[6]});
     return S_OK;

@@ -22,7 +22,7 @@ constinit std::mutex changingServers;
 Ref<IClassFactory> loadedClass(const Guid& classId) {
     Ref<IClassFactory> factory;
     if (ClassEntry* entry = ClassEntry::find(classId)) return Ref(&entry->factory());
-    for (const ClassSource* server = firstServer; server; server = server->next)
+    for (const ClassSource* server = firstServer; server; server = server->nextSource)
         if (succeeded(server->find(classId, IClassFactory::iid, reinterpret_cast<void**>(factory.out())))) break;
     return factory;
 }
@@ -36,7 +36,7 @@ Ref<IClassFactory> knownClass(const Guid& classId) {
 Ref<IUnknown> newOfType(std::string_view typeName) {
     const auto loadedType = [&] {
         IClassFactory* factory = ClassEntry::findType(typeName);
-        for (const ClassSource* server = firstServer; server && !factory; server = server->next)
+        for (const ClassSource* server = firstServer; server && !factory; server = server->nextSource)
             factory = server->findType(typeName);
         return factory;
     };
@@ -54,22 +54,22 @@ Ref<IUnknown> newOfType(std::string_view typeName) {
 
 void attachServer(ClassSource* source) {
     std::lock_guard lock(changingServers);
-    if (source->attached++ > 0) return;
-    source->next = firstServer.load();
+    if (source->attachCount++ > 0) return;
+    source->nextSource = firstServer.load();
     firstServer = source;
 }
 void detachServer(ClassSource* source) {
     std::lock_guard lock(changingServers);
-    if (--source->attached > 0) return;
+    if (--source->attachCount > 0) return;
     std::atomic<ClassSource*>* at = &firstServer;
-    while (*at && *at != source) at = &at->load()->next;
-    if (*at) *at = source->next.load();
+    while (*at && *at != source) at = &at->load()->nextSource;
+    if (*at) *at = source->nextSource.load();
 }
 
 bool isAttached(const void* address) {
     Dl_info library{}, other{};
     if (!dladdr(address, &library)) return false;
-    for (const ClassSource* server = firstServer; server; server = server->next)
+    for (const ClassSource* server = firstServer; server; server = server->nextSource)
         if (dladdr(server, &other) && other.dli_fbase == library.dli_fbase) return true;
     return false;
 }
@@ -78,17 +78,17 @@ HRESULT ListClasses(ClassVisitor visit, void* data) {
     if (!visit) return E_POINTER;
     return guarded([&] {
         ClassEntry::list(visit, data);
-        for (const ClassSource* server = firstServer; server; server = server->next) server->list(visit, data);
+        for (const ClassSource* server = firstServer; server; server = server->nextSource) server->list(visit, data);
     });
 }
 
-HRESULT JxCreateInstance(const Guid& classId, IUnknown* outer, uint32_t, const Guid& id, void** out) {
+HRESULT JxCreateInstance(const Guid& classId, IUnknown* outerObject, uint32_t, const Guid& id, void** out) {
     return guarded(out, [&] {
         const Ref<IClassFactory> factory = knownClass(classId);
         if (!factory)
             fail(REGDB_E_CLASSNOTREG, "No class with the id " + toText(classId) +
                                           " is known: no library that has it is loaded or registered.");
-        return factory->CreateInstance(outer, id, out);
+        return factory->CreateInstance(outerObject, id, out);
     });
 }
 

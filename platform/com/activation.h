@@ -17,9 +17,9 @@ struct ClassSource {
     HRESULT (*find)(const Guid& classId, const Guid& id, void** out);  // like DllGetClassObject
     IClassFactory* (*findType)(std::string_view typeName);             // by the name in XML and JSON
     void (*list)(ClassVisitor visit, void* data);
-    std::atomic<ClassSource*> next = nullptr;  // set by the platform
+    std::atomic<ClassSource*> nextSource = nullptr;  // set by the platform
     // Number of attachments; a program with two modules may attach its classes twice.
-    int attached = 0;
+    int attachCount = 0;
 };
 void attachServer(ClassSource* source);
 void detachServer(ClassSource* source);

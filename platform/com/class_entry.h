@@ -79,13 +79,13 @@ public:
             [&] { return facts_.perThread ? shareInstance(outer, id, out) : newInstance(outer, id, out); });
     }
     HRESULT LockServer(BOOL lock) override {
-        thisModule.live += lock ? 1 : -1;
+        thisModule.liveCount += lock ? 1 : -1;
         return S_OK;
     }
     HRESULT ReleaseThreadInstance() override {
         if (ThreadInstances* all = threadInstances)
             if (auto found = all->find(this);
-                found != all->end() && found->second.object->references() == found->second.fresh)
+                found != all->end() && found->second.object->references() == found->second.soleReferences)
                 drop(*all, found);
         return S_OK;
     }
@@ -93,7 +93,7 @@ public:
 private:
     struct Instance {
         ObjectBase* object;
-        uint32_t fresh;  // the object's reference count while only this table holds it
+        uint32_t soleReferences;  // the object's reference count while only this table holds it
     };
     using ThreadInstances = std::unordered_map<const ClassEntry*, Instance>;
 
@@ -103,11 +103,11 @@ private:
         ObjectBase* object = facts_.make();
         if (outer) {
             object->aggregate(outer);
-            *out = object->inner();  // the object is created with one reference, which goes to the caller
+            *out = object->innerObject();  // the object is created with one reference, which goes to the caller
             return S_OK;
         }
-        const HRESULT result = object->inner()->QueryInterface(id, out);
-        object->inner()->Release();
+        const HRESULT result = object->innerObject()->QueryInterface(id, out);
+        object->innerObject()->Release();
         return result;
     }
 
@@ -117,10 +117,10 @@ private:
         if (outer) return CLASS_E_NOAGGREGATION;
         if (threadInstances)
             if (auto found = threadInstances->find(this); found != threadInstances->end())
-                return found->second.object->inner()->QueryInterface(id, out);
+                return found->second.object->innerObject()->QueryInterface(id, out);
 
         ObjectBase* made = facts_.make();
-        auto object = Ref<IUnknown>::attach(made->inner());
+        auto object = Ref<IUnknown>::attach(made->innerObject());
         const Instance instance{made, made->references()};
         const HRESULT result = object->QueryInterface(id, out);
         if (failed(result)) return result;
@@ -134,7 +134,7 @@ private:
     }
 
     static void drop(ThreadInstances& all, ThreadInstances::iterator which) {
-        IUnknown* object = which->second.object->inner();
+        IUnknown* object = which->second.object->innerObject();
         all.erase(which);
         if (all.empty()) {  // leaves no thread data of this library behind, so that it can be unloaded
             forgetThreadExit(&releaseAll, nullptr);

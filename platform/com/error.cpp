@@ -31,14 +31,14 @@ public:
 // The error text is a plain string until a host asks for the error object. An error object of the host takes its place.
 struct ErrorText {
     ErrorDetails story;
-    Ref<IErrorInfo> given;
+    Ref<IErrorInfo> hostError;
 };
-thread_local ThreadValue<ErrorText> told;
+thread_local ThreadValue<ErrorText> threadError;
 
 // Takes the text off the thread, also from an error object that the host has set.
 std::string takeText(HRESULT code) {
-    if (!told.ifMade()) return {};
-    const auto [story, given] = std::exchange(*told, {});
+    if (!threadError.ifMade()) return {};
+    const auto [story, given] = std::exchange(*threadError, {});
     Bstr text;
     if (given) given->GetDescription(text.out());
     return given ? text.str() : story.code == code ? story.text : std::string();
@@ -48,9 +48,9 @@ std::string takeText(HRESULT code) {
 
 void setErrorText(HRESULT code, const std::string& text, const ErrorSource& source) noexcept {
     try {
-        if (told.ifMade()) *told = {};
+        if (threadError.ifMade()) *threadError = {};
         if (text.empty()) return;
-        ErrorDetails& story = told->story;
+        ErrorDetails& story = threadError->story;
         story = {.code = code, .text = text, .interfaceId = source.interfaceId};
         if (source.program)
             story.source = std::string("\"") + source.program + (source.className ? "." : "") +
@@ -88,13 +88,13 @@ HRESULT currentFailure(const ErrorSource& source) noexcept {
 }
 
 HRESULT SetErrorInfo(uint32_t, IErrorInfo* info) {
-    return guarded([&] { *told = {.story = {}, .given = Ref(info)}; });
+    return guarded([&] { *threadError = {.story = {}, .hostError = Ref(info)}; });
 }
 
 HRESULT GetErrorInfo(uint32_t, IErrorInfo** out) {
     return guarded(out, [&] {
-        if (!told.ifMade()) return S_FALSE;
-        auto [story, given] = std::exchange(*told, {});
+        if (!threadError.ifMade()) return S_FALSE;
+        auto [story, given] = std::exchange(*threadError, {});
         if (!given && !story.text.empty()) given = make<ErrorInfo>(std::move(story));
         *out = given.detach();
         return *out ? S_OK : S_FALSE;

@@ -18,7 +18,7 @@ class ClassEntry;
 
 struct Module {
     const char* programPrefix = VEXA_PROGRAM_PREFIX;  // prefix of the classes' program ids
-    std::atomic<int32_t> live = 0;                    // objects, locks and threads of the library
+    std::atomic<int32_t> liveCount = 0;               // objects, locks and threads of the library
     std::array<ClassEntry*, 512> classes{};           // a hash table by class id; filled while the library is loaded
     std::array<void (*)(), 8> keepers{};              // called when the host asks whether libraries can be unloaded
 };
@@ -39,8 +39,8 @@ struct Keeper {
 // Held by every thread that the library starts, until the thread is joined.
 class LiveThread {
 public:
-    LiveThread() { ++thisModule.live; }
-    ~LiveThread() { --thisModule.live; }
+    LiveThread() { ++thisModule.liveCount; }
+    ~LiveThread() { --thisModule.liveCount; }
     LiveThread(const LiveThread&) = delete;
     LiveThread& operator=(const LiveThread&) = delete;
 };

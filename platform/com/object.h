@@ -77,9 +77,9 @@ template<class First, class... More> Guid leadingId(Answers<First, More...>) {
 class ObjectBase : public IClassID, public ISupportErrorInfo {
 public:
     // The object's own IUnknown, which an aggregating outer object holds.
-    IUnknown* inner() { return &inner_; }
+    IUnknown* innerObject() { return &innerObject_; }
     // Called once by the factory, before the object is handed out.
-    void aggregate(IUnknown* outer) { outer_ = outer; }
+    void aggregate(IUnknown* outer) { outerObject_ = outer; }
     uint32_t references() const { return references_; }
     virtual ErrorSource errorSource() const = 0;
 
@@ -92,8 +92,8 @@ public:
     HRESULT InterfaceSupportsErrorInfo(const Guid&) final { return S_OK; }
 
 protected:
-    ObjectBase() { ++thisModule.live; }
-    virtual ~ObjectBase() { --thisModule.live; }
+    ObjectBase() { ++thisModule.liveCount; }
+    virtual ~ObjectBase() { --thisModule.liveCount; }
     ObjectBase(const ObjectBase&) : ObjectBase() {}  // a copy has its own identity and reference count
     ObjectBase& operator=(const ObjectBase&) = delete;
 
@@ -120,8 +120,8 @@ protected:
         return guardedFor([this] { return errorSource(); }, std::forward<Work>(work)...);
     }
 
-    IUnknown* outer() const { return outer_; }
-    bool aggregated() const { return outer_ != &inner_; }
+    IUnknown* outerObject() const { return outerObject_; }
+    bool isAggregated() const { return outerObject_ != &innerObject_; }
 
 private:
     struct Inner final : IUnknown {
@@ -136,8 +136,8 @@ private:
         if (!out) return E_POINTER;
         *out = nullptr;
         if (id == IUnknown::iid) {
-            *out = &inner_;
-            inner_.AddRef();
+            *out = &innerObject_;
+            innerObject_.AddRef();
             return S_OK;
         }
         if (id == IClassID::iid) *out = static_cast<IClassID*>(this);
@@ -145,12 +145,12 @@ private:
             *out = errorSource().helpFile ? static_cast<ISupportErrorInfo*>(this) : nullptr;
         else *out = answer(id);
         if (!*out) return answerOther(id, out);
-        outer_->AddRef();
+        outerObject_->AddRef();
         return S_OK;
     }
 
-    Inner inner_{*this};
-    IUnknown* outer_ = &inner_;
+    Inner innerObject_{*this};
+    IUnknown* outerObject_ = &innerObject_;
     std::atomic<uint32_t> references_ = 1;
 };
 
@@ -173,9 +173,9 @@ inline Guid privateId(Guid classId) {
 
 template<class Self, class... Parts> class Object : public ObjectBase, public Parts... {
 public:
-    HRESULT QueryInterface(const Guid& id, void** out) final { return outer()->QueryInterface(id, out); }
-    ULONG AddRef() final { return aggregated() ? outer()->AddRef() : innerAddRef(); }
-    ULONG Release() final { return aggregated() ? outer()->Release() : innerRelease(); }
+    HRESULT QueryInterface(const Guid& id, void** out) final { return outerObject()->QueryInterface(id, out); }
+    ULONG AddRef() final { return isAggregated() ? outerObject()->AddRef() : innerAddRef(); }
+    ULONG Release() final { return isAggregated() ? outerObject()->Release() : innerRelease(); }
 
 protected:
     using ObjectBase::guarded;

@@ -99,7 +99,7 @@ protected:
 };
 
 TEST(Object, AnswersItsInterfacesAndKeepsItsIdentity) {
-    const auto before = thisModule.live.load();
+    const auto before = thisModule.liveCount.load();
     ended = 0;
     {
         const Ref<Thing> thing = make<Thing>();
@@ -116,10 +116,10 @@ TEST(Object, AnswersItsInterfacesAndKeepsItsIdentity) {
         EXPECT_EQ(size->get_Size(&value), S_OK);
         EXPECT_EQ(value, 7);
         EXPECT_EQ(size->get_Size(nullptr), E_POINTER);
-        EXPECT_EQ(thisModule.live, before + 1);
+        EXPECT_EQ(thisModule.liveCount, before + 1);
     }
     EXPECT_EQ(ended, 1);
-    EXPECT_EQ(thisModule.live, before);
+    EXPECT_EQ(thisModule.liveCount, before);
 }
 
 TEST(Object, TellsItsErrors) {
@@ -180,14 +180,14 @@ TEST(ClassEntry, LetsObjectsFailWhileTheirThreadEnds) {
 }
 
 TEST(Object, LivesInsideAnother) {
-    const auto before = thisModule.live.load();
+    const auto before = thisModule.liveCount.load();
     {
         const Ref<Outer> outer = make<Outer>();
         ClassEntry& factory = *ClassEntry::find(Thing::clsid);
         void* out = &factory;
-        EXPECT_EQ(factory.CreateInstance(outer->Outer::inner(), ISize::iid, &out), CLASS_E_NOAGGREGATION);
+        EXPECT_EQ(factory.CreateInstance(outer->Outer::innerObject(), ISize::iid, &out), CLASS_E_NOAGGREGATION);
         EXPECT_EQ(out, &factory);
-        ASSERT_EQ(factory.CreateInstance(outer->inner(), IUnknown::iid, &out), S_OK);
+        ASSERT_EQ(factory.CreateInstance(outer->innerObject(), IUnknown::iid, &out), S_OK);
         outer->innerThing = Ref<IUnknown>::attach(static_cast<IUnknown*>(out));
         const auto size = Ref<IName>(outer).query<ISize>();
         ASSERT_TRUE(size);
@@ -195,7 +195,7 @@ TEST(Object, LivesInsideAnother) {
         EXPECT_TRUE(sameObject(size.get(), outer.get()));
         EXPECT_EQ(size.query<IName>(), Ref<IName>(outer));
     }
-    EXPECT_EQ(thisModule.live, before);
+    EXPECT_EQ(thisModule.liveCount, before);
 }
 
 TEST(ClassEntry, KeepsOneObjectAThread) {
@@ -205,7 +205,7 @@ TEST(ClassEntry, KeepsOneObjectAThread) {
         EXPECT_EQ(factory.CreateInstance(nullptr, ISize::iid, reinterpret_cast<void**>(one.out())), S_OK);
         return one;
     };
-    const auto before = thisModule.live.load();
+    const auto before = thisModule.liveCount.load();
     const auto size = [](const Ref<ISize>& one) {
         int32_t value;
         one->get_Size(&value);
@@ -216,12 +216,12 @@ TEST(ClassEntry, KeepsOneObjectAThread) {
     EXPECT_EQ(size(mine), 0);
     for (int i = 0; i < 100; ++i)
         std::thread([&] { EXPECT_EQ(size(get()), 0); }).join();  // ids of ended threads are reused
-    EXPECT_EQ(thisModule.live, before + 1);
+    EXPECT_EQ(thisModule.liveCount, before + 1);
     factory.ReleaseThreadInstance();
     EXPECT_EQ(size(get()), 1);  // this thread still holds the object
     mine = nullptr;
     factory.ReleaseThreadInstance();
-    EXPECT_EQ(thisModule.live, before);
+    EXPECT_EQ(thisModule.liveCount, before);
     EXPECT_EQ(size(get()), 0);
     factory.ReleaseThreadInstance();
 }

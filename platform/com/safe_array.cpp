@@ -141,19 +141,19 @@ HRESULT SafeArrayCopy(SAFEARRAY* array, SAFEARRAY** copy) {
     if (!array) return S_OK;
     SAFEARRAYBOUND bounds[mostDimensions];
     for (uint32_t i = 0; i < array->dimensions; ++i) bounds[i] = array->bounds[array->dimensions - 1 - i];
-    SafeArray made(newArrayHeader(array->type, array->elementSize, array->dimensions, bounds, nullptr));
-    if (!made) return E_OUTOFMEMORY;
+    SafeArray arrayCopy(newArrayHeader(array->type, array->elementSize, array->dimensions, bounds, nullptr));
+    if (!arrayCopy) return E_OUTOFMEMORY;
     const size_t count = elementCount(array);
     if (!ownsElements(array)) {
-        std::memcpy(made.get()->data, array->data, count * array->elementSize);
+        std::memcpy(arrayCopy.get()->data, array->data, count * array->elementSize);
     } else {
         for (size_t i = 0; i < count; ++i) {
             const HRESULT result =
-                copyElement(array->type, array->elementSize, elementAt(made.get(), i), elementAt(array, i));
+                copyElement(array->type, array->elementSize, elementAt(arrayCopy.get(), i), elementAt(array, i));
             if (failed(result)) return result;
         }
     }
-    *copy = made.detach();
+    *copy = arrayCopy.detach();
     return S_OK;
 }
 
@@ -196,17 +196,17 @@ HRESULT SafeArrayGetElement(SAFEARRAY* array, const int32_t* indices, void* elem
 // By the convention of safe arrays, `element` is the BSTR or object pointer itself, not its address.
 HRESULT SafeArrayPutElement(SAFEARRAY* array, const int32_t* indices, const void* element) {
     if (!array || !indices) return E_INVALIDARG;
-    uint8_t* found = find(array, indices);
-    if (!found) return DISP_E_BADINDEX;
+    uint8_t* slot = find(array, indices);
+    if (!slot) return DISP_E_BADINDEX;
     const bool itself = array->type == VT_BSTR || array->type == VT_UNKNOWN;
     if (!element && !itself) return E_INVALIDARG;
-    if (!ownsElements(array)) return copyElement(array->type, array->elementSize, found, element);
+    if (!ownsElements(array)) return copyElement(array->type, array->elementSize, slot, element);
     alignas(VARIANT) uint8_t copy[sizeof(VARIANT)];  // copied first, as the old element may own the new one
     const HRESULT result =
         copyElement(array->type, array->elementSize, copy, itself ? static_cast<const void*>(&element) : element);
     if (failed(result)) return result;
-    clearElement(array->type, array->elementSize, found);
-    std::memcpy(found, copy, array->elementSize);
+    clearElement(array->type, array->elementSize, slot);
+    std::memcpy(slot, copy, array->elementSize);
     return S_OK;
 }
 

@@ -22,12 +22,12 @@ struct Server {
     ClassSource* source;  // only for foreign libraries, which have just DllGetClassObject
 };
 std::mutex lock;
-std::vector<Server>& loaded() {
+std::vector<Server>& loadedServers() {
     static auto& all = *new std::vector<Server>;
     return all;
 }
 
-std::string registered(const std::string& key) {
+std::string registeredValue(const std::string& key) {
     for (const SettingsScope scope : {SettingsScope::user, SettingsScope::machine}) {
         const auto tree = readSettings(scope);
         const SettingsKey* found = tree->find("Classes\\" + key);
@@ -42,13 +42,13 @@ struct LoadedClass {
 };
 
 std::vector<LoadedClass> loadedClasses() {
-    std::vector<LoadedClass> all;
+    std::vector<LoadedClass> entries;
     check(ListClasses(
         [](void* data, const Guid& id, const char* program, const char* name) {
             static_cast<std::vector<LoadedClass>*>(data)->push_back({id, std::string(program) + "." + name});
         },
-        &all));
-    return all;
+        &entries));
+    return entries;
 }
 
 }  // namespace
@@ -59,7 +59,7 @@ void loadServer(const std::string& path) {
     std::lock_guard guard(lock);
     void* entry = dlsym(library, "DllGetClassObject");
     const auto isThis = [&](const Server& one) { return one.library == library; };
-    if (!entry || std::any_of(loaded().begin(), loaded().end(), isThis)) {
+    if (!entry || std::any_of(loadedServers().begin(), loadedServers().end(), isThis)) {
         dlclose(library);  // the library was loaded before: releases the second handle
         if (!entry) fail(E_FAIL, path + " holds no classes.");
         return;
@@ -71,11 +71,11 @@ void loadServer(const std::string& path) {
                             [](std::string_view) -> IClassFactory* { return nullptr; }, [](ClassVisitor, void*) {}};
         attachServer(source);
     }
-    loaded().push_back({library, source});
+    loadedServers().push_back({library, source});
 }
 
 bool loadServerOf(const Guid& classId) {
-    const std::string path = registered("CLSID\\" + toText(classId) + "\\InprocServer32");
+    const std::string path = registeredValue("CLSID\\" + toText(classId) + "\\InprocServer32");
     if (path.empty()) return false;
     loadServer(path);
     return true;
@@ -111,19 +111,19 @@ HRESULT FreeUnusedServers() {
         };
         letGo();
         std::unique_lock guard(lock);
-        std::vector<Server> libraries = std::exchange(loaded(), {});
+        std::vector<Server> libraries = std::exchange(loadedServers(), {});
         guard.unlock();  // unloading destroys the thread's objects, which may create others
-        std::erase_if(libraries, [&](const Server& one) {
-            const auto canUnload = reinterpret_cast<CanUnload>(dlsym(one.library, "DllCanUnloadNow"));
+        std::erase_if(libraries, [&](const Server& server) {
+            const auto canUnload = reinterpret_cast<CanUnload>(dlsym(server.library, "DllCanUnloadNow"));
             if (!canUnload || canUnload() != S_OK) return false;
             letGo();
-            if (one.source) detachServer(one.source);
-            delete one.source;
-            dlclose(one.library);
+            if (server.source) detachServer(server.source);
+            delete server.source;
+            dlclose(server.library);
             return true;
         });
         guard.lock();
-        loaded().insert(loaded().end(), libraries.begin(), libraries.end());
+        loadedServers().insert(loadedServers().end(), libraries.begin(), libraries.end());
     });
 }
 
@@ -134,7 +134,7 @@ HRESULT CLSIDFromProgID(const char16_t* progId, Guid* classId) {
         const std::string name = toUtf8(progId);
         for (const LoadedClass& one : loadedClasses())
             if (equalNoCase(one.program, name) || equalNoCase(one.program + ".1", name)) return void(*classId = one.id);
-        if (!parseGuid(registered(name + "\\CLSID"), *classId))
+        if (!parseGuid(registeredValue(name + "\\CLSID"), *classId))
             fail(CO_E_CLASSSTRING, "No class is registered as " + name + ".");
     });
 }
@@ -144,7 +144,7 @@ HRESULT ProgIDFromCLSID(const Guid& classId, BSTR* progId) {
     return guarded([&] {
         for (const LoadedClass& one : loadedClasses())
             if (one.id == classId) return give(progId, one.program + ".1");
-        const std::string name = registered("CLSID\\" + toText(classId) + "\\ProgID");
+        const std::string name = registeredValue("CLSID\\" + toText(classId) + "\\ProgID");
         if (name.empty()) fail(REGDB_E_CLASSNOTREG, "The class " + toText(classId) + " isn't registered.");
         return give(progId, name);
     });

@@ -11,15 +11,15 @@ namespace {
 size_t decode(std::string_view text, char32_t& code) {
     const auto byte = [&](size_t i) { return static_cast<uint8_t>(text[i]); };
     const auto follows = [&](size_t i) { return i < text.size() && (byte(i) & 0xC0) == 0x80; };
-    const uint8_t first = byte(0);
-    if (first < 0x80) return code = first, 1;
-    if (first >= 0xC2 && first < 0xE0 && follows(1)) return code = (first & 0x1Fu) << 6 | (byte(1) & 0x3Fu), 2;
-    if (first >= 0xE0 && first < 0xF0 && follows(1) && follows(2)) {
-        code = (first & 0x0Fu) << 12 | (byte(1) & 0x3Fu) << 6 | (byte(2) & 0x3Fu);
+    const uint8_t leadByte = byte(0);
+    if (leadByte < 0x80) return code = leadByte, 1;
+    if (leadByte >= 0xC2 && leadByte < 0xE0 && follows(1)) return code = (leadByte & 0x1Fu) << 6 | (byte(1) & 0x3Fu), 2;
+    if (leadByte >= 0xE0 && leadByte < 0xF0 && follows(1) && follows(2)) {
+        code = (leadByte & 0x0Fu) << 12 | (byte(1) & 0x3Fu) << 6 | (byte(2) & 0x3Fu);
         return code >= 0x800 && (code < 0xD800 || code > 0xDFFF) ? 3 : 0;
     }
-    if (first >= 0xF0 && first < 0xF5 && follows(1) && follows(2) && follows(3)) {
-        code = (first & 0x07u) << 18 | (byte(1) & 0x3Fu) << 12 | (byte(2) & 0x3Fu) << 6 | (byte(3) & 0x3Fu);
+    if (leadByte >= 0xF0 && leadByte < 0xF5 && follows(1) && follows(2) && follows(3)) {
+        code = (leadByte & 0x07u) << 18 | (byte(1) & 0x3Fu) << 12 | (byte(2) & 0x3Fu) << 6 | (byte(3) & 0x3Fu);
         return code >= 0x10000 && code <= 0x10FFFF ? 4 : 0;
     }
     return 0;
@@ -44,7 +44,7 @@ void encode(char32_t code, std::string& out) {
     }
 }
 
-char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
+char lowerLetter(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
 
 }  // namespace
 
@@ -53,10 +53,10 @@ std::u16string toUtf16(std::string_view text) {
     out.reserve(text.size());
     while (!text.empty()) {
         char32_t code = 0;
-        size_t used = decode(text, code);
-        if (used == 0) {
+        size_t byteCount = decode(text, code);
+        if (byteCount == 0) {
             code = 0xDC00u + static_cast<uint8_t>(text[0]);
-            used = 1;
+            byteCount = 1;
         }
         if (code >= 0x10000) {
             out += static_cast<char16_t>(0xD7C0 + (code >> 10));
@@ -64,7 +64,7 @@ std::u16string toUtf16(std::string_view text) {
         } else {
             out += static_cast<char16_t>(code);
         }
-        text.remove_prefix(used);
+        text.remove_prefix(byteCount);
     }
     return out;
 }
@@ -84,12 +84,13 @@ std::string toUtf8(std::u16string_view text) {
 }
 
 bool equalNoCase(std::string_view a, std::string_view b) {
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](char x, char y) { return lower(x) == lower(y); });
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                      [](char x, char y) { return lowerLetter(x) == lowerLetter(y); });
 }
 
 std::string lowerCase(std::string_view text) {
     std::string out(text);
-    std::transform(out.begin(), out.end(), out.begin(), lower);
+    std::transform(out.begin(), out.end(), out.begin(), lowerLetter);
     return out;
 }
 
@@ -108,7 +109,8 @@ std::strong_ordering naturalOrder(std::string_view a, std::string_view b) {
             if (x.size() != y.size()) return x.size() <=> y.size();
             if (const auto order = x <=> y; order != 0) return order;
         } else {
-            const auto x = static_cast<unsigned char>(lower(a[i++])), y = static_cast<unsigned char>(lower(b[j++]));
+            const auto x = static_cast<unsigned char>(lowerLetter(a[i++])),
+                       y = static_cast<unsigned char>(lowerLetter(b[j++]));
             if (x != y) return x <=> y;
         }
     }

@@ -24,25 +24,25 @@ void run(Works& works) {
     }
 }
 
-thread_local Works* pending = nullptr;
+thread_local Works* pendingWorks = nullptr;
 
 void runPending(void*) {
-    run(*pending);
-    delete std::exchange(pending, nullptr);
+    run(*pendingWorks);
+    delete std::exchange(pendingWorks, nullptr);
 }
 
 // The system destroys the values of such keys after all thread-local objects of the thread, and repeats this as long as
 // new values appear.
 pthread_key_t keyDestroyedLast() {
     static const pthread_key_t key = [] {
-        pthread_key_t made;
+        pthread_key_t newKey;
         const auto runLate = [](void* data) {
             auto* works = static_cast<Works*>(data);
             run(*works);
             delete works;
         };
-        if (pthread_key_create(&made, runLate) != 0) throw std::bad_alloc();
-        return made;
+        if (pthread_key_create(&newKey, runLate) != 0) throw std::bad_alloc();
+        return newKey;
     }();
     return key;
 }
@@ -50,17 +50,17 @@ pthread_key_t keyDestroyedLast() {
 }  // namespace
 
 void atThreadExit(void (*work)(void*), void* data) {
-    if (!pending) {
-        pending = new Works;
+    if (!pendingWorks) {
+        pendingWorks = new Works;
         __cxa_thread_atexit(&runPending, nullptr, &__dso_handle);
     }
-    pending->emplace_back(work, data);
+    pendingWorks->emplace_back(work, data);
 }
 
 void forgetThreadExit(void (*work)(void*), void* data) {
-    if (!pending) return;
-    const auto found = std::find(pending->begin(), pending->end(), std::pair{work, data});
-    if (found != pending->end()) pending->erase(found);
+    if (!pendingWorks) return;
+    const auto found = std::find(pendingWorks->begin(), pendingWorks->end(), std::pair{work, data});
+    if (found != pendingWorks->end()) pendingWorks->erase(found);
 }
 
 void afterThreadExit(void (*work)(void*), void* data) {

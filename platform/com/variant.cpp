@@ -13,42 +13,42 @@ bool isNumeric(VARTYPE type) {
 
 // A number as a 64-bit integer or a double, so that no type loses digits.
 struct Number {
-    bool whole;
-    int64_t integer;  // see `large` for unsigned 64-bit values above its range
-    double real;
-    bool large = false;
+    bool isWhole;
+    int64_t integer;  // see `isLarge` for unsigned 64-bit values above its range
+    double realValue;
+    bool isLarge = false;
 };
 
-template<std::integral T> Number whole(T value) {
+template<std::integral T> Number wholeNumber(T value) {
     return {true, static_cast<int64_t>(value), static_cast<double>(value), !std::in_range<int64_t>(value)};
 }
 
 bool readNumeric(const VARIANT& value, Number& number) {
     switch (value.vt) {
-        case VT_EMPTY: number = whole(0); return true;
-        case VT_I1: number = whole(value.i1); return true;
-        case VT_UI1: number = whole(value.u1); return true;
-        case VT_I2: number = whole(value.i2); return true;
-        case VT_UI2: number = whole(value.u2); return true;
-        case VT_BOOL: number = whole(value.boolean); return true;
+        case VT_EMPTY: number = wholeNumber(0); return true;
+        case VT_I1: number = wholeNumber(value.i1); return true;
+        case VT_UI1: number = wholeNumber(value.u1); return true;
+        case VT_I2: number = wholeNumber(value.i2); return true;
+        case VT_UI2: number = wholeNumber(value.u2); return true;
+        case VT_BOOL: number = wholeNumber(value.boolean); return true;
         case VT_I4:
         case VT_INT:
-        case VT_ERROR: number = whole(value.i4); return true;
+        case VT_ERROR: number = wholeNumber(value.i4); return true;
         case VT_UI4:
-        case VT_UINT: number = whole(value.u4); return true;
-        case VT_I8: number = whole(value.i8); return true;
-        case VT_UI8: number = whole(value.u8); return true;
+        case VT_UINT: number = wholeNumber(value.u4); return true;
+        case VT_I8: number = wholeNumber(value.i8); return true;
+        case VT_UI8: number = wholeNumber(value.u8); return true;
         case VT_R4: number = {false, 0, value.r4}; return true;
         case VT_R8:
         case VT_DATE: number = {false, 0, value.r8}; return true;
         case VT_BSTR: {
             const std::string text = bstrToUtf8(value.text);
             int64_t integer;
-            if (readInteger(text, integer)) return number = whole(integer), true;
+            if (readInteger(text, integer)) return number = wholeNumber(integer), true;
             uint64_t large;
-            if (readInteger(text, large)) return number = whole(large), true;
+            if (readInteger(text, large)) return number = wholeNumber(large), true;
             number = {false, 0, 0};
-            return readNumber(text, number.real);
+            return readNumber(text, number.realValue);
         }
         default: return false;
     }
@@ -56,11 +56,11 @@ bool readNumeric(const VARIANT& value, Number& number) {
 
 template<class T> HRESULT store(const Number& number, T& target) {
     if constexpr (std::is_floating_point_v<T>) {
-        target = static_cast<T>(number.real);
-        return std::isinf(target) && !std::isinf(number.real) ? DISP_E_OVERFLOW : S_OK;
+        target = static_cast<T>(number.realValue);
+        return std::isinf(target) && !std::isinf(number.realValue) ? DISP_E_OVERFLOW : S_OK;
     } else {
-        if (number.whole) {
-            if (number.large) {
+        if (number.isWhole) {
+            if (number.isLarge) {
                 if constexpr (std::is_same_v<T, uint64_t>) return target = static_cast<uint64_t>(number.integer), S_OK;
                 return DISP_E_OVERFLOW;
             }
@@ -68,7 +68,7 @@ template<class T> HRESULT store(const Number& number, T& target) {
             target = static_cast<T>(number.integer);
             return S_OK;
         }
-        const double rounded = std::nearbyint(number.real);  // halves are rounded to even
+        const double rounded = std::nearbyint(number.realValue);  // halves are rounded to even
         if (!(rounded >= static_cast<double>(std::numeric_limits<T>::min()) &&
               rounded < std::ldexp(1.0, std::numeric_limits<T>::digits)))
             return DISP_E_OVERFLOW;
@@ -82,9 +82,9 @@ HRESULT toText(const VARIANT& value, BSTR& text) {
     if (value.vt == VT_BOOL) text = Bstr(value.boolean ? "True" : "False").detach();
     else if (value.vt == VT_EMPTY) text = Bstr("").detach();
     else if (!readNumeric(value, number)) return DISP_E_TYPEMISMATCH;
-    else if (number.large) text = Bstr(std::to_string(value.u8)).detach();
+    else if (number.isLarge) text = Bstr(std::to_string(value.u8)).detach();
     else if (value.vt == VT_R4) text = Bstr(numberText(value.r4)).detach();
-    else text = Bstr(number.whole ? numberText(number.integer) : numberText(number.real)).detach();
+    else text = Bstr(number.isWhole ? numberText(number.integer) : numberText(number.realValue)).detach();
     return S_OK;
 }
 
@@ -96,7 +96,7 @@ HRESULT toBoolean(const VARIANT& value, VARIANT_BOOL& result) {
     }
     Number number;
     if (!readNumeric(value, number)) return DISP_E_TYPEMISMATCH;
-    result = number.real != 0 ? VARIANT_TRUE : VARIANT_FALSE;
+    result = number.realValue != 0 ? VARIANT_TRUE : VARIANT_FALSE;
     return S_OK;
 }
 

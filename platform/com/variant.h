@@ -70,21 +70,21 @@ public:
     template<class T>
     requires std::is_arithmetic_v<T> T as()
     const {
-        if constexpr (std::is_same_v<T, bool>) return to(VT_BOOL).v_.boolean != 0;
+        if constexpr (std::is_same_v<T, bool>) return convertedTo(VT_BOOL).v_.boolean != 0;
         else {
             T value;
-            const Variant converted = to(vartypeOf<T>);
+            const Variant converted = convertedTo(vartypeOf<T>);
             std::memcpy(&value, &converted.v_.i8, sizeof value);
             return value;
         }
     }
-    std::string text() const { return bstrToUtf8(to(VT_BSTR).v_.text); }
+    std::string text() const { return bstrToUtf8(convertedTo(VT_BSTR).v_.text); }
     template<class I = IUnknown> Ref<I> object() const {
         return v_.vt == VT_UNKNOWN ? queryAs<I>(v_.unknown) : Ref<I>();
     }
     template<class T> std::vector<T> list() const;  // from an array of any number type, or from a single number
 
-    Variant to(VARTYPE type) const {
+    Variant convertedTo(VARTYPE type) const {
         Variant converted;
         check(VariantChangeType(&converted.v_, &v_, type), "The value is of another type.");
         return converted;

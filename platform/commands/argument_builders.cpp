@@ -18,9 +18,9 @@ public:
 
     ~ArgumentBuilderEntry() override {
         const std::lock_guard lock(mutex_);
-        for (ArgumentBuilderEntry** at = &first_; *at; at = &(*at)->next_)
+        for (ArgumentBuilderEntry** at = &firstEntry_; *at; at = &(*at)->nextEntry_)
             if (*at == this) {
-                *at = next_;
+                *at = nextEntry_;
                 return;
             }
     }
@@ -29,14 +29,14 @@ public:
         if (builder_) return E_UNEXPECTED;
         const std::lock_guard lock(mutex_);
         builder_ = Ref(builder);
-        number_ = ++last_;
-        next_ = std::exchange(first_, this);
+        number_ = ++lastNumber_;
+        nextEntry_ = std::exchange(firstEntry_, this);
         return give(number, numberText(number_));
     }
 
     static Ref<IArgumentBuilder> find(const std::string& number) {
         const std::lock_guard lock(mutex_);
-        for (const ArgumentBuilderEntry* at = first_; at; at = at->next_)
+        for (const ArgumentBuilderEntry* at = firstEntry_; at; at = at->nextEntry_)
             if (numberText(at->number_) == number) return at->builder_;
         return nullptr;
     }
@@ -44,11 +44,11 @@ public:
 private:
     Ref<IArgumentBuilder> builder_;
     uint64_t number_ = 0;
-    ArgumentBuilderEntry* next_ = nullptr;
+    ArgumentBuilderEntry* nextEntry_ = nullptr;
 
     static inline constinit std::mutex mutex_;
-    static inline constinit ArgumentBuilderEntry* first_ = nullptr;
-    static inline constinit uint64_t last_ = 0;
+    static inline constinit ArgumentBuilderEntry* firstEntry_ = nullptr;
+    static inline constinit uint64_t lastNumber_ = 0;
 };
 REGISTER_CLASS(ArgumentBuilderEntry);
 

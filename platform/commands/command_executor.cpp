@@ -19,13 +19,13 @@ constexpr auto pause = 50ms;  // between two checks for cancellation
 // The stored form that a worker makes its copy from; null for a command that can't be stored.
 Ref<IBlobStream> storedForm(IRasterCommand* command) {
     if (!queryAs<IPersistStream>(command)) return nullptr;
-    const Ref<IBlobStream> stored = newMemoryStream();
+    const Ref<IBlobStream> storedCommand = newMemoryStream();
     try {
-        SaveObject(command, stored.get());
+        SaveObject(command, storedCommand.get());
     } catch (const Failure&) {
         return nullptr;
     }
-    return stored;
+    return storedCommand;
 }
 
 class CommandResults final : public Object<CommandResults, IRasterCommandResults3> {
@@ -42,63 +42,63 @@ public:
     const std::shared_ptr<CommandResults*> self = std::make_shared<CommandResults*>(this);
 
     HRESULT Next(IUnknown** result) override {
-        return guarded(result, [&] { return next(-1ms, result); });
+        return guarded(result, [&] { return nextResult(-1ms, result); });
     }
     HRESULT Reserved() override { return E_NOTIMPL; }
     HRESULT NextResult(int32_t wait, IRasterCommandResult** result) override {
-        return guarded(result, [&] { return next(std::chrono::milliseconds(std::max(wait, 0)), result); });
+        return guarded(result, [&] { return nextResult(std::chrono::milliseconds(std::max(wait, 0)), result); });
     }
 
     HRESULT wait(std::chrono::milliseconds time) {
-        if (asking_) {  // the generator waits until all commands that it gave are done
-            if (given_ == 0) return S_FALSE;
+        if (isCollecting_) {  // the generator waits until all commands that it gave are done
+            if (openCount_ == 0) return S_FALSE;
             send();
-            if (ready_.empty()) ready_ = pool_->take(run_, time);
+            if (finishedJobs_.empty()) finishedJobs_ = pool_->take(run_, time);
             return S_OK;
         }
         // Results finished before the cancellation can still be taken.
-        if (run_.cancelled) return given_ == 0 ? S_FALSE : S_OK;
+        if (run_.isCancelled) return openCount_ == 0 ? S_FALSE : S_OK;
         const HRESULT answer = await(time);
         return answer == E_PENDING ? S_OK : answer;
     }
     Ref<IArray> takeAll() {
-        const auto all = create<IArray>(classes::Array);
+        const auto results = create<IArray>(classes::Array);
         // Asks the generator for commands before the results are handed over. Its next command may depend on what the
         // caller does with these results.
-        if (!asking_ && !run_.cancelled) pull();
+        if (!isCollecting_ && !run_.isCancelled) pull();
         for (;;) {
-            if (ready_.empty()) ready_ = pool_->take(run_, 0ms);
-            if (ready_.empty()) return all;
-            check(all->Add(takeResult().get()));
+            if (finishedJobs_.empty()) finishedJobs_ = pool_->take(run_, 0ms);
+            if (finishedJobs_.empty()) return results;
+            check(results->Add(takeResult().get()));
         }
     }
     void cancel() {
         pool_->end(run_);
         commands_ = nullptr;
-        outgoing_.clear();
-        given_ = ready_.size() + run_.done.size();
+        newJobs_.clear();
+        openCount_ = finishedJobs_.size() + run_.finishedJobs.size();
     }
 
     // Gives the workers enough commands to keep them busy, but not more: results that wait to be taken may hold large
     // blocks of pixels.
     void pull() {
         const size_t most = pool_->size() * (quick_ ? 64 : 2);
-        if (quick_ && given_ > most / 2) return;
-        asking_ = true;
+        if (quick_ && openCount_ > most / 2) return;
+        isCollecting_ = true;
         try {
             collect(most);
         } catch (...) {
-            asking_ = false;
+            isCollecting_ = false;
             send();
             throw;
         }
-        asking_ = false;
+        isCollecting_ = false;
         send();
     }
 
 private:
     void collect(size_t most) {
-        while (commands_ && given_ < most) {
+        while (commands_ && openCount_ < most) {
             Ref<IRasterCommand> command;
             const HRESULT answer = commands_->Next(command.out());
             if (answer == E_COMMANDS_IN_FLIGHT) return;
@@ -109,10 +109,10 @@ private:
             Bstr name;
             check(command->get_Name(name.out()));
             job->everywhere = name.str() == "NoOp" || name.str() == "Finish";
-            job->stored = storedForm(command.get());
+            job->storedCommand = storedForm(command.get());
             job->command = std::move(command);
-            outgoing_.push_back(std::move(job));
-            ++given_;
+            newJobs_.push_back(std::move(job));
+            ++openCount_;
         }
     }
 
@@ -120,40 +120,40 @@ private:
     HRESULT await(std::chrono::milliseconds wait) {
         const auto start = std::chrono::steady_clock::now();
         for (;;) {
-            if (run_.cancelled || pool_->stopped()) fail(E_ABORT, "The operation was cancelled.");
+            if (run_.isCancelled || pool_->isStopped()) fail(E_ABORT, "The operation was cancelled.");
             pull();
-            if (given_ == 0 && !commands_) return S_FALSE;
-            if (given_ == 0 && wait < 0ms)
+            if (openCount_ == 0 && !commands_) return S_FALSE;
+            if (openCount_ == 0 && wait < 0ms)
                 return E_COMMANDS_IN_FLIGHT;  // would wait for ever for results that the caller already has
-            const auto passed =
+            const auto waitedTime =
                 std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
-            const auto left = wait < 0ms ? pause : std::clamp<std::chrono::milliseconds>(wait - passed, 0ms, pause);
-            if (ready_.empty()) ready_ = pool_->take(run_, left);
-            if (std::chrono::steady_clock::now() - asked_ >= pause) {
-                asked_ = std::chrono::steady_clock::now();
+            const auto left = wait < 0ms ? pause : std::clamp<std::chrono::milliseconds>(wait - waitedTime, 0ms, pause);
+            if (finishedJobs_.empty()) finishedJobs_ = pool_->take(run_, left);
+            if (std::chrono::steady_clock::now() - cancelCheckTime_ >= pause) {
+                cancelCheckTime_ = std::chrono::steady_clock::now();
                 if (status_.IsCancelled()) {
                     cancel();
                     continue;
                 }
             }
-            if (!ready_.empty()) return S_OK;
-            if (wait >= 0ms && passed >= wait) return E_PENDING;
+            if (!finishedJobs_.empty()) return S_OK;
+            if (wait >= 0ms && waitedTime >= wait) return E_PENDING;
         }
     }
-    template<class Out> HRESULT next(std::chrono::milliseconds wait, Out** result) {
+    template<class Out> HRESULT nextResult(std::chrono::milliseconds wait, Out** result) {
         const HRESULT answer = await(wait);
         return answer == S_OK ? give(result, takeResult()) : answer;
     }
 
     void send() {
-        if (!outgoing_.empty()) pool_->give(run_, std::exchange(outgoing_, {}));
+        if (!newJobs_.empty()) pool_->give(run_, std::exchange(newJobs_, {}));
     }
 
     Ref<IRasterCommandResult> takeResult() {
-        const std::unique_ptr<CommandJob> taken = std::move(ready_.front());
+        const std::unique_ptr<CommandJob> taken = std::move(finishedJobs_.front());
         const CommandJob& job = *taken;
-        ready_.pop_front();
-        --given_;
+        finishedJobs_.pop_front();
+        --openCount_;
         quick_ = job.took < 1ms;
         const auto result = create<IRasterCommandResult>(classes::RasterCommandResult);
         // The error text of a failed command travels with the result, and is also set on the thread that checks the
@@ -168,11 +168,11 @@ private:
     CommandRun run_;
     Ref<IRasterCommands> commands_;  // null when the generator has no more commands
     RasterStatusHelper status_;
-    std::chrono::steady_clock::time_point asked_{};
-    CommandJobs outgoing_, ready_;  // not yet given to the pool; finished
-    size_t given_ = 0;              // commands whose results haven't been handed over
+    std::chrono::steady_clock::time_point cancelCheckTime_{};
+    CommandJobs newJobs_, finishedJobs_;  // not yet given to the pool; finished
+    size_t openCount_ = 0;                // commands whose results haven't been handed over
     // Whether commands take almost no time; whether the generator is being called.
-    bool quick_ = false, asking_ = false;
+    bool quick_ = false, isCollecting_ = false;
 };
 
 class CommandExecutor final : public Object<CommandExecutor, ICommandExecutor> {
@@ -187,7 +187,7 @@ public:
         return guarded([&] {
             const size_t wanted = WorkerPool::workersFor(count_);
             forgetPoolOfParent();
-            if (!pool_ || pool_->stopped() || pool_->wanted() != wanted) pool_ = newPool(wanted);
+            if (!pool_ || pool_->isStopped() || pool_->wantedSize() != wanted) pool_ = newPool(wanted);
             const Ref<CommandResults> run = make<CommandResults>(pool_, commands, cancel);
             run_ = run->self;
             run->pull();
@@ -234,7 +234,7 @@ public:
     PROPERTY(BSTR, WorkerType, type_);
     HRESULT get_Option(int32_t* option) override { return give(option, option_); }
     HRESULT get_InstanceCount(int32_t* count) override { return give(count, count_); }
-    HRESULT get_Running(VARIANT_BOOL* running) override { return give(running, pool_ && !pool_->stopped()); }
+    HRESULT get_Running(VARIANT_BOOL* running) override { return give(running, pool_ && !pool_->isStopped()); }
     HRESULT get_WorkerCount(int32_t* count) override {
         return give(count, static_cast<int32_t>(WorkerPool::workersFor(count_)));
     }

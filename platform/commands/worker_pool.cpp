@@ -24,7 +24,7 @@ public:
     HRESULT Cancel() override { return E_NOTIMPL; }  // only the caller can cancel a run
     HRESULT Reset() override { return E_NOTIMPL; }
     HRESULT Continue(VARIANT_BOOL* goOn) override {
-        return give(goOn, !(run && run->cancelled.load(std::memory_order_relaxed)));
+        return give(goOn, !(run && run->isCancelled.load(std::memory_order_relaxed)));
     }
     HRESULT Title(BSTR) override { return S_OK; }
     HRESULT Message(BSTR) override { return S_OK; }
@@ -50,7 +50,8 @@ public:
     Variant run(const CommandJob& job, const CommandRun& run) {
         cancel_->run = &run;
         const Ref<IRasterCommand> command =
-            job.stored ? LoadObject<IRasterCommand>(newBlobStream(bytesIn(*job.stored)).get()) : job.command;
+            job.storedCommand ? LoadObject<IRasterCommand>(newBlobStream(bytesIn(*job.storedCommand)).get())
+                              : job.command;
 
         Variant value;
         VARIANT_BOOL runsItself = VARIANT_FALSE;
@@ -129,28 +130,28 @@ void WorkerPool::give(CommandRun& run, CommandJobs jobs) {
 CommandJobs WorkerPool::take(CommandRun& run, std::chrono::milliseconds wait) {
     std::unique_lock lock(mutex_);
     replaceLeavers();
-    ++waiting_;
-    done_.wait_for(lock, wait, [&] { return !run.done.empty(); });
-    --waiting_;
-    return std::exchange(run.done, {});
+    ++waitingCount_;
+    jobDone_.wait_for(lock, wait, [&] { return !run.finishedJobs.empty(); });
+    --waitingCount_;
+    return std::exchange(run.finishedJobs, {});
 }
 
 void WorkerPool::end(CommandRun& run) {
-    run.cancelled = true;
-    std::list<std::unique_ptr<CommandJob>> dropped;  // destroyed after the lock is released
+    run.isCancelled = true;
+    std::list<std::unique_ptr<CommandJob>> droppedJobs;  // destroyed after the lock is released
     std::unique_lock lock(mutex_);
-    ++waiting_;
-    done_.wait(lock, [&] {
+    ++waitingCount_;
+    jobDone_.wait(lock, [&] {
         // A job for all workers stays in the queue while any of them works on it.
         for (auto job = queue_.begin(); job != queue_.end();) {
             const auto next = std::next(job);
             if ((*job)->run == &run && (run.working == 0 || !(*job)->everywhere))
-                dropped.splice(dropped.end(), queue_, job);
+                droppedJobs.splice(droppedJobs.end(), queue_, job);
             job = next;
         }
         return run.working == 0;
     });
-    --waiting_;
+    --waitingCount_;
 }
 
 void WorkerPool::renew() {
@@ -179,44 +180,44 @@ void WorkerPool::stop() {
         if (worker.thread.joinable()) worker.thread.join();
 }
 
-bool WorkerPool::stopped() {
+bool WorkerPool::isStopped() {
     const std::lock_guard lock(mutex_);
     return stopping_;
 }
 
-CommandJob* WorkerPool::begin(size_t which, unsigned generation, std::unique_ptr<CommandJob>& owned) {
+CommandJob* WorkerPool::begin(size_t workerIndex, unsigned generation, std::unique_ptr<CommandJob>& ownedJob) {
     std::unique_lock lock(mutex_);
     neighbours = count_;
-    CommandJob* found = nullptr;
+    CommandJob* begunJob = nullptr;
     work_.wait(lock, [&] {
         if (stopping_ || generation != generation_) return true;
         for (auto job = queue_.begin(); job != queue_.end(); ++job) {
-            if ((*job)->run->cancelled) continue;
+            if ((*job)->run->isCancelled) continue;
             if (!(*job)->everywhere) {
-                owned = std::move(*job);
+                ownedJob = std::move(*job);
                 queue_.erase(job);
-                found = owned.get();
-            } else if (!(*job)->begunBy[which]) {
-                (*job)->begunBy[which] = true;
-                found = job->get();
+                begunJob = ownedJob.get();
+            } else if (!(*job)->begunBy[workerIndex]) {
+                (*job)->begunBy[workerIndex] = true;
+                begunJob = job->get();
             }
-            if (found) return true;
+            if (begunJob) return true;
         }
         return false;
     });
-    if (found) ++found->run->working;
+    if (begunJob) ++begunJob->run->working;
     else {
-        workers_[which].left = !stopping_;
-        done_.notify_all();
+        workers_[workerIndex].left = !stopping_;
+        jobDone_.notify_all();
     }
-    return found;
+    return begunJob;
 }
 
 void WorkerPool::work(size_t which, unsigned generation) {
     const LiveThread alive;
     std::unique_ptr<CommandThread> thread;
-    std::unique_ptr<CommandJob> owned;
-    while (CommandJob* job = begin(which, generation, owned)) {
+    std::unique_ptr<CommandJob> ownedJob;
+    while (CommandJob* job = begin(which, generation, ownedJob)) {
         CommandRun& run = *job->run;
         Variant value;
         HRESULT status = S_OK;
@@ -241,20 +242,20 @@ void WorkerPool::work(size_t which, unsigned generation) {
         const std::lock_guard lock(mutex_);
         --run.working;
         // For a job that ran on all workers, the first failure is reported; among successes, S_OK wins over S_FALSE.
-        if (job->ended == 0 || (!failed(job->status) && (failed(status) || status == S_OK))) {
+        if (job->endedCount == 0 || (!failed(job->status) && (failed(status) || status == S_OK))) {
             job->value = std::move(value);
             job->status = status;
             job->error = std::move(error);
         }
         job->took = std::chrono::steady_clock::now() - start;
-        if (++job->ended == count_ && job->everywhere) {
+        if (++job->endedCount == count_ && job->everywhere) {
             const auto place =
                 std::find_if(queue_.begin(), queue_.end(), [&](const auto& at) { return at.get() == job; });
-            owned = std::move(*place);
+            ownedJob = std::move(*place);
             queue_.erase(place);
         }
-        if (owned) run.done.push_back(std::move(owned));
-        if (waiting_ > 0) done_.notify_all();
+        if (ownedJob) run.finishedJobs.push_back(std::move(ownedJob));
+        if (waitingCount_ > 0) jobDone_.notify_all();
     }
 }
 

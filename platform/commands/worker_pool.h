@@ -25,9 +25,9 @@ namespace vexa {
 struct CommandRun;
 
 struct CommandJob {
-    Ref<IRasterCommand> command;  // the caller's object; workers only use it when it can't be stored
-    Ref<IBlobStream> stored;      // the stored form for the workers, which only read it
-    bool everywhere = false;      // runs on every worker
+    Ref<IRasterCommand> command;     // the caller's object; workers only use it when it can't be stored
+    Ref<IBlobStream> storedCommand;  // the stored form for the workers, which only read it
+    bool everywhere = false;         // runs on every worker
 
     Variant value;
     HRESULT status = S_OK;
@@ -36,15 +36,15 @@ struct CommandJob {
 
     CommandRun* run = nullptr;
     std::vector<bool> begunBy;  // for a job on all workers: which of them have begun it
-    size_t ended = 0;
+    size_t endedCount = 0;
 };
 
 using CommandJobs = std::deque<std::unique_ptr<CommandJob>>;
 
 struct CommandRun {
-    CommandJobs done;    // results that haven't been taken
-    size_t working = 0;  // number of workers busy with its commands
-    std::atomic<bool> cancelled = false;
+    CommandJobs finishedJobs;  // results that haven't been taken
+    size_t working = 0;        // number of workers busy with its commands
+    std::atomic<bool> isCancelled = false;
 };
 
 class WorkerPool {
@@ -55,7 +55,7 @@ public:
     WorkerPool& operator=(const WorkerPool&) = delete;
 
     size_t size() const { return count_; }  // may be fewer than wanted when the process can't start more threads
-    size_t wanted() const { return workers_.size(); }
+    size_t wantedSize() const { return workers_.size(); }
     // Jobs are given and taken in batches, as waking a thread takes longer than a small command.
     void give(CommandRun& run, CommandJobs jobs);
     CommandJobs take(CommandRun& run,
@@ -63,7 +63,7 @@ public:
     void end(CommandRun& run);                         // drops waiting jobs, cancels running ones and waits for them
     void renew();                                      // replaces each worker by a new thread after its current command
     void stop();                                       // ends all workers; jobs that haven't begun aren't done
-    bool stopped();
+    bool isStopped();
 
     // The number of workers for a pool that is started on the calling thread. For `wanted` below 1 it is the number of
     // processors. Pools started by a worker share the processors with the worker's neighbours.
@@ -77,13 +77,13 @@ private:
     };
     void start(size_t which);
     void work(size_t which, unsigned generation);
-    CommandJob* begin(size_t which, unsigned generation, std::unique_ptr<CommandJob>& owned);
+    CommandJob* begin(size_t workerIndex, unsigned generation, std::unique_ptr<CommandJob>& ownedJob);
     void replaceLeavers();
 
     size_t count_ = 0;
     std::mutex mutex_;
-    std::condition_variable work_, done_;
-    size_t waiting_ = 0;  // threads that wait for results
+    std::condition_variable work_, jobDone_;
+    size_t waitingCount_ = 0;  // threads that wait for results
     std::list<std::unique_ptr<CommandJob>> queue_;
     std::vector<Worker> workers_;
     unsigned generation_ = 0;

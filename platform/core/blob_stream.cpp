@@ -37,14 +37,14 @@ public:
     File(const File&) = delete;
 
     size_t read(void* buffer, size_t count) {
-        size_t done = 0;
-        while (done < count) {
-            const ssize_t got = ::read(handle_, static_cast<char*>(buffer) + done, count - done);
+        size_t readCount = 0;
+        while (readCount < count) {
+            const ssize_t got = ::read(handle_, static_cast<char*>(buffer) + readCount, count - readCount);
             if (got < 0 && errno != EINTR) failWithErrno(path_, "can't be read");
             if (got == 0) break;
-            if (got > 0) done += static_cast<size_t>(got);
+            if (got > 0) readCount += static_cast<size_t>(got);
         }
-        return done;
+        return readCount;
     }
     void write(const void* data, size_t count) {
         size_t done = 0;
@@ -84,23 +84,23 @@ public:
     explicit BlobStream(vexaQuorinVersion version = currentDocumentVersion) : version_(version) {}
 
     HRESULT Read(void* buffer, uint32_t count, uint32_t* read) override {
-        const size_t inside = at_ < bytes_.size() ? std::min<size_t>(count, bytes_.size() - at_) : 0;
-        if (inside > 0) std::memcpy(buffer, bytes_.data() + at_, inside);
-        at_ += inside;
+        const size_t inside = position_ < bytes_.size() ? std::min<size_t>(count, bytes_.size() - position_) : 0;
+        if (inside > 0) std::memcpy(buffer, bytes_.data() + position_, inside);
+        position_ += inside;
         if (read) *read = static_cast<uint32_t>(inside);
         return inside == count ? S_OK : S_FALSE;
     }
     HRESULT Write(const void* data, uint32_t count, uint32_t* written) override {
         return guarded([&] {
-            if (at_ + count > bytes_.size()) bytes_.resize(at_ + count);
-            if (count > 0) std::memcpy(bytes_.data() + at_, data, count);
-            at_ += count;
+            if (position_ + count > bytes_.size()) bytes_.resize(position_ + count);
+            if (count > 0) std::memcpy(bytes_.data() + position_, data, count);
+            position_ += count;
             if (written) *written = count;
         });
     }
     HRESULT Seek(int64_t offset, uint32_t origin, uint64_t* position) override {
-        const HRESULT result = seekFrom(offset, origin, at_, bytes_.size(), at_);
-        if (succeeded(result) && position) *position = at_;
+        const HRESULT result = seekFrom(offset, origin, position_, bytes_.size(), position_);
+        if (succeeded(result) && position) *position = position_;
         return result;
     }
     HRESULT SetSize(uint64_t size) override {
@@ -119,14 +119,14 @@ public:
         if (!bytes && count > 0) return E_POINTER;
         return guarded([&] {
             bytes_.assign(bytes, bytes + count);
-            at_ = 0;
+            position_ = 0;
         });
     }
     HRESULT LoadFromFile(BSTR path) override {
         return guarded([&] {
             const std::string content = readFile(bstrToUtf8(path));
             bytes_.assign(content.begin(), content.end());
-            at_ = 0;
+            position_ = 0;
         });
     }
     HRESULT SaveToFile(BSTR path) override {
@@ -155,13 +155,13 @@ public:
         return guarded([&] {
             StreamReader in(stream);
             bytes_ = in.list<uint8_t>(in.get<int64_t>());
-            at_ = 0;
+            position_ = 0;
         });
     }
 
 private:
     std::vector<uint8_t> bytes_;
-    uint64_t at_ = 0;
+    uint64_t position_ = 0;
     vexaQuorinVersion version_;
 };
 REGISTER_CLASS(BlobStream);

@@ -82,17 +82,17 @@ struct Collection : ICollection, Persisted<Self>, XmlForm<Self>, IJSONArraySeria
         if (!array) return E_POINTER;
         return guarded([&] {
             const bool mayMiss = option(options, "IgnoreMissingArrayElements");
-            State fresh;
+            State newState;
             for (Json& value : jsonOf(array)) {
                 try {
                     auto element = JsonElement(value, options).object(Self::elementName).template query<IElement>();
                     if (!element) fail(E_FAIL, "The stored object is of another kind than expected here.");
-                    fresh.items.push_back(std::move(element));
+                    newState.items.push_back(std::move(element));
                 } catch (const std::exception&) {
                     if (!mayMiss) throw;
                 }
             }
-            state = std::move(fresh);
+            state = std::move(newState);
             changed = true;
         });
     }

@@ -8,33 +8,33 @@
 namespace vexa {
 namespace {
 
-constexpr int window = 15, gzipToo = 16, either = 32;
+constexpr int window = 15, gzipToo = 16, anyFormat = 32;
 
 // zlib counts bytes in 32 bits, so long data is processed in pieces. `turn` calls zlib and returns its result.
 template<class Turn>
-void run(z_stream& stream, std::span<const uint8_t> bytes, std::vector<uint8_t>& out, size_t most, Turn&& turn) {
-    size_t taken = 0, made = 0;
+void run(z_stream& stream, std::span<const uint8_t> bytes, std::vector<uint8_t>& out, size_t maxSize, Turn&& turn) {
+    size_t inputSize = 0, outputSize = 0;
     for (int state = Z_OK; state != Z_STREAM_END;) {
-        if (stream.avail_in == 0 && taken < bytes.size()) {
-            stream.next_in = const_cast<uint8_t*>(bytes.data() + taken);
-            stream.avail_in = static_cast<uInt>(std::min<size_t>(bytes.size() - taken, 1u << 30));
-            taken += stream.avail_in;
+        if (stream.avail_in == 0 && inputSize < bytes.size()) {
+            stream.next_in = const_cast<uint8_t*>(bytes.data() + inputSize);
+            stream.avail_in = static_cast<uInt>(std::min<size_t>(bytes.size() - inputSize, 1u << 30));
+            inputSize += stream.avail_in;
         }
-        if (made == out.size()) {
-            if (made > most) fail(E_FAIL, "The compressed data holds more than expected.");
-            out.resize(std::min(std::max<size_t>(out.size() * 2, 4096), most + 1));
+        if (outputSize == out.size()) {
+            if (outputSize > maxSize) fail(E_FAIL, "The compressed data holds more than expected.");
+            out.resize(std::min(std::max<size_t>(out.size() * 2, 4096), maxSize + 1));
         }
-        const auto room = static_cast<uInt>(std::min<size_t>(out.size() - made, 1u << 30));
-        stream.next_out = out.data() + made;
+        const auto room = static_cast<uInt>(std::min<size_t>(out.size() - outputSize, 1u << 30));
+        stream.next_out = out.data() + outputSize;
         stream.avail_out = room;
-        state = turn(taken == bytes.size());
-        made += room - stream.avail_out;
+        state = turn(inputSize == bytes.size());
+        outputSize += room - stream.avail_out;
         const bool stuck = state == Z_BUF_ERROR && stream.avail_out > 0;
         if (stuck || (state != Z_OK && state != Z_STREAM_END && state != Z_BUF_ERROR))
             fail(state == Z_MEM_ERROR ? E_OUTOFMEMORY : E_FAIL, "The compressed data is damaged.");
     }
-    if (made > most) fail(E_FAIL, "The compressed data holds more than expected.");
-    out.resize(made);
+    if (outputSize > maxSize) fail(E_FAIL, "The compressed data holds more than expected.");
+    out.resize(outputSize);
 }
 
 }  // namespace
@@ -53,15 +53,15 @@ std::vector<uint8_t> compressed(std::span<const uint8_t> bytes, Packing form) {
     return out;
 }
 
-std::vector<uint8_t> uncompressed(std::span<const uint8_t> bytes, size_t most) {
+std::vector<uint8_t> uncompressed(std::span<const uint8_t> bytes, size_t maxSize) {
     z_stream stream{};
-    if (inflateInit2(&stream, window + either) != Z_OK) fail(E_OUTOFMEMORY);
+    if (inflateInit2(&stream, window + anyFormat) != Z_OK) fail(E_OUTOFMEMORY);
     const struct End {
         ~End() { inflateEnd(&stream); }
         z_stream& stream;
     } end{stream};
     std::vector<uint8_t> out;
-    run(stream, bytes, out, most, [&](bool) { return inflate(&stream, Z_NO_FLUSH); });
+    run(stream, bytes, out, maxSize, [&](bool) { return inflate(&stream, Z_NO_FLUSH); });
     return out;
 }
 

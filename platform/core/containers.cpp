@@ -116,7 +116,7 @@ public:
         void findPlaces() {
             places.clear();
             gone = 0;
-            if (properties.size() < large) return;
+            if (properties.size() < minIndexedCount) return;
             for (size_t i = 0; i < properties.size(); ++i) places.try_emplace(lowerCase(properties[i].name), i);
         }
         // The index isn't rebuilt for every removal, as that would take quadratic time.
@@ -128,7 +128,7 @@ public:
             return removed;
         }
     };
-    static constexpr size_t large = 50;
+    static constexpr size_t minIndexedCount = 50;
     State state;
 
     const Variant* find(std::string_view name) const {
@@ -147,7 +147,7 @@ public:
         if (const Variant* found = find(name)) return void(const_cast<Variant&>(*found) = std::move(value));
         state.properties.push_back({std::string(name), std::move(value)});
         if (!state.places.empty()) state.places.emplace(lowerCase(name), state.properties.size() - 1);
-        else if (state.properties.size() == large) state.findPlaces();
+        else if (state.properties.size() == minIndexedCount) state.findPlaces();
     }
 
     HRESULT get_Count(int32_t* count) override { return give(count, state.properties.size()); }
@@ -250,7 +250,7 @@ public:
 };
 REGISTER_CLASS(UID);
 
-template<class Class, class I, class T> Ref<I> filled(std::span<const T> values) {
+template<class Class, class I, class T> Ref<I> newArrayOf(std::span<const T> values) {
     const Ref<Class> made = make<Class>();
     made->state.items.assign(values.begin(), values.end());
     return made;
@@ -306,10 +306,12 @@ bool threadOption(std::string_view name) {
            environment->GetProperty(Bstr(name), value.out()) == S_OK && !value.empty() && value.as<bool>();
 }
 
-Ref<IDoubleArray> newDoubleArray(std::span<const double> values) { return filled<DoubleArray, IDoubleArray>(values); }
-Ref<ILongArray> newLongArray(std::span<const int32_t> values) { return filled<LongArray, ILongArray>(values); }
+Ref<IDoubleArray> newDoubleArray(std::span<const double> values) {
+    return newArrayOf<DoubleArray, IDoubleArray>(values);
+}
+Ref<ILongArray> newLongArray(std::span<const int32_t> values) { return newArrayOf<LongArray, ILongArray>(values); }
 Ref<IStringArray> newStringArray(std::span<const std::string> values) {
-    return filled<StringArray, IStringArray>(values);
+    return newArrayOf<StringArray, IStringArray>(values);
 }
 Ref<IArray> newArray() { return make<Array>(); }
 std::vector<double> valuesOf(IDoubleArray* array) { return numbersOf<DoubleArray>(array); }

@@ -243,7 +243,7 @@ TEST(Metadata, KeepsWhatItsAuthorsWroteAroundIt) {
 
 TEST(Arrays, WithWhatCantBeStoredEqualNothing) {
     const Ref<IArray> one = newArray(), two = newArray();
-    for (const auto& array : {one, two}) array->Add(make<HostArray>()->inner());
+    for (const auto& array : {one, two}) array->Add(make<HostArray>()->innerObject());
     VARIANT_BOOL equal = VARIANT_TRUE;
     EXPECT_EQ(one.query<IClone>()->IsEqual(two.query<IClone>().get(), &equal), S_OK);
     EXPECT_FALSE(equal);

@@ -5,13 +5,13 @@
 namespace vexa {
 namespace {
 
-thread_local uint64_t counted = CountedChanges::all;
+thread_local uint64_t lastRevision = CountedChanges::all;
 
 }  // namespace
 
-CountedChanges::CountedChanges(uint64_t until) : before_(std::exchange(counted, until)) {}
-CountedChanges::~CountedChanges() { counted = before_; }
+CountedChanges::CountedChanges(uint64_t until) : outerRevision_(std::exchange(lastRevision, until)) {}
+CountedChanges::~CountedChanges() { lastRevision = outerRevision_; }
 
-uint64_t CountedChanges::ofThisThread() { return counted; }
+uint64_t CountedChanges::ofThisThread() { return lastRevision; }
 
 }  // namespace vexa

@@ -19,7 +19,7 @@ public:
     static uint64_t ofThisThread();
 
 private:
-    const uint64_t before_;
+    const uint64_t outerRevision_;
 };
 
 }  // namespace vexa

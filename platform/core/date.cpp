@@ -35,30 +35,32 @@ std::string dateText(double days) {
 }
 
 bool readMoment(const std::string& text, Moment& moment) {
-    int year, month, day, hour = 0, minute = 0, second = 0, used = 0, more = 0;
+    int year, month, day, hour = 0, minute = 0, second = 0, used = 0, partLength = 0;
     if (std::sscanf(text.c_str(), "%4d-%2d-%2d%n", &year, &month, &day, &used) != 3) return false;
     const std::chrono::year_month_day date{std::chrono::year(year), std::chrono::month(static_cast<unsigned>(month)),
                                            std::chrono::day(static_cast<unsigned>(day))};
     if (!date.ok()) return false;
-    const char* rest = text.c_str() + used;
+    const char* remainder = text.c_str() + used;
     double fraction = 0;
-    if (*rest == 'T' || *rest == ' ') {
-        if (std::sscanf(++rest, "%2d:%2d%n", &hour, &minute, &more) != 2) return false;
-        rest += more;
-        if (*rest == ':') {
-            if (std::sscanf(rest, ":%2d%n", &second, &more) != 1) return false;
-            rest += more;
+    if (*remainder == 'T' || *remainder == ' ') {
+        if (std::sscanf(++remainder, "%2d:%2d%n", &hour, &minute, &partLength) != 2) return false;
+        remainder += partLength;
+        if (*remainder == ':') {
+            if (std::sscanf(remainder, ":%2d%n", &second, &partLength) != 1) return false;
+            remainder += partLength;
         }
-        if (*rest == '.')
-            for (double digit = 0.1; *++rest >= '0' && *rest <= '9'; digit /= 10) fraction += digit * (*rest - '0');
+        if (*remainder == '.')
+            for (double digit = 0.1; *++remainder >= '0' && *remainder <= '9'; digit /= 10)
+                fraction += digit * (*remainder - '0');
         if (hour < 0 || hour > 23 || minute < 0 || minute > 59 || second < 0 || second > 59) return false;
     }
     int zone = 0, zoneMinute = 0;  // times with a time zone are converted to universal time
-    const char sign = *rest;
-    if (sign == 'Z') ++rest;
-    else if ((sign == '+' || sign == '-') && std::sscanf(rest + 1, "%2d:%2d%n", &zone, &zoneMinute, &more) == 2)
-        rest += 1 + more;
-    if (*rest) return false;
+    const char sign = *remainder;
+    if (sign == 'Z') ++remainder;
+    else if ((sign == '+' || sign == '-') &&
+             std::sscanf(remainder + 1, "%2d:%2d%n", &zone, &zoneMinute, &partLength) == 2)
+        remainder += 1 + partLength;
+    if (*remainder) return false;
     const int offset = (zone * 60 + zoneMinute) * (sign == '-' ? -1 : 1);
     const int whole = hour * 3600 + minute * 60 + second - offset * 60;
     const int days = whole < 0 ? -1 : whole / 86400;

@@ -165,7 +165,7 @@ FoundFolder::FoundFolder(std::string path, const std::string& target, std::chron
         fail(STG_E_ACCESSDENIED, target + " can't be written: " + path_ + " " + why + ".");
     };
     const auto end = std::chrono::steady_clock::now() + patience;
-    struct stat held;
+    struct stat fileFacts;
     for (;;) {
         const bool isNew = ::mkdir(path_.c_str(), 0777) == 0;
         if (!isNew && errno != EEXIST) failWithErrno(target, "can't be written");
@@ -177,7 +177,7 @@ FoundFolder::FoundFolder(std::string path, const std::string& target, std::chron
         // whether that process still runs.
         const bool isLocked = file_.lock(LOCK_EX | LOCK_NB), hasNoLocks = !isLocked && knowsNoLocks(errno);
         const bool isOurs = isLocked || (hasNoLocks && isNew);
-        if (isOurs && ::fstat(file_.get(), &held) == 0 && isStillAt(path_, held)) break;
+        if (isOurs && ::fstat(file_.get(), &fileFacts) == 0 && isStillAt(path_, fileFacts)) break;
         file_ = {};
         if (isOurs) continue;
         const bool isOver = std::chrono::steady_clock::now() > end;
@@ -185,7 +185,7 @@ FoundFolder::FoundFolder(std::string path, const std::string& target, std::chron
         if (isOver) fail(STG_E_ACCESSDENIED, target + " is being written by somebody else.");
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
-    if (isTrusted(held, target)) return;
+    if (isTrusted(fileFacts, target)) return;
     refuse("belongs to another user");
 }
 FoundFolder::~FoundFolder() {

@@ -61,28 +61,28 @@ Context start(bool sealing, const uint8_t* nonce) {
 std::vector<uint8_t> encryptText(std::string_view text) {
     const Bytes nonce = random(nonceSize);
     const Context context = start(true, nonce.data());
-    Bytes sealed(1 + nonceSize + tagSize + text.size());
-    sealed[0] = version;
-    std::copy(nonce.begin(), nonce.end(), sealed.begin() + 1);
-    uint8_t* tag = sealed.data() + 1 + nonceSize;
+    Bytes sealedText(1 + nonceSize + tagSize + text.size());
+    sealedText[0] = version;
+    std::copy(nonce.begin(), nonce.end(), sealedText.begin() + 1);
+    uint8_t* tag = sealedText.data() + 1 + nonceSize;
     int length = 0;
     require(EVP_CipherUpdate(context.get(), tag + tagSize, &length, reinterpret_cast<const uint8_t*>(text.data()),
                              static_cast<int>(text.size())));
     require(EVP_CipherFinal_ex(context.get(), tag + tagSize + length, &length));
     require(EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_GCM_GET_TAG, tagSize, tag));
-    return sealed;
+    return sealedText;
 }
 
-std::string decryptText(const std::vector<uint8_t>& sealed) {
+std::string decryptText(const std::vector<uint8_t>& sealedText) {
     constexpr size_t head = 1 + nonceSize + tagSize;
-    if (sealed.size() < head || sealed[0] != version) fail(E_FAIL, "This is no text that was enciphered here.");
-    const Context context = start(false, sealed.data() + 1);
-    std::string text(sealed.size() - head, 0);
+    if (sealedText.size() < head || sealedText[0] != version) fail(E_FAIL, "This is no text that was enciphered here.");
+    const Context context = start(false, sealedText.data() + 1);
+    std::string text(sealedText.size() - head, 0);
     auto* out = reinterpret_cast<uint8_t*>(text.data());
     std::array<uint8_t, tagSize> tag;
-    std::copy_n(sealed.begin() + 1 + nonceSize, tagSize, tag.begin());
+    std::copy_n(sealedText.begin() + 1 + nonceSize, tagSize, tag.begin());
     int length = 0;
-    require(EVP_CipherUpdate(context.get(), out, &length, sealed.data() + head, static_cast<int>(text.size())));
+    require(EVP_CipherUpdate(context.get(), out, &length, sealedText.data() + head, static_cast<int>(text.size())));
     require(EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_GCM_SET_TAG, tagSize, tag.data()));
     require(EVP_CipherFinal_ex(context.get(), out + length, &length));
     return text;

@@ -11,6 +11,6 @@
 namespace vexa {
 
 std::vector<uint8_t> encryptText(std::string_view text);
-std::string decryptText(const std::vector<uint8_t>& sealed);  // raises E_FAIL
+std::string decryptText(const std::vector<uint8_t>& sealedText);  // raises E_FAIL
 
 }  // namespace vexa

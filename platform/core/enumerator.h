@@ -17,16 +17,16 @@ public:
     HRESULT Next(I** object) override {
         if (!object) return E_POINTER;
         *object = nullptr;
-        return next_ < objects_.size() ? give(object, objects_[next_++]) : S_FALSE;
+        return nextIndex_ < objects_.size() ? give(object, objects_[nextIndex_++]) : S_FALSE;
     }
     HRESULT Reset() override {
-        next_ = 0;
+        nextIndex_ = 0;
         return S_OK;
     }
 
 private:
     const std::vector<Ref<I>> objects_;
-    size_t next_ = 0;
+    size_t nextIndex_ = 0;
 };
 
 template<class IEnum, class I> I elementOfNext(HRESULT (IEnum::*)(I**));

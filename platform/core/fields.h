@@ -119,8 +119,8 @@ concept Flat = Number<T> || WksPoint<T>;
 struct StreamSaver : FormFacts<false, inStream> {
     StreamWriter& out;
 
-    StreamSaver(StreamWriter& to, int classVersion)
-        : FormFacts{classVersion, documentVersionOf(to.stream())}, out(to) {}
+    StreamSaver(StreamWriter& writer, int classVersion)
+        : FormFacts{classVersion, documentVersionOf(writer.stream())}, out(writer) {}
     bool option(const char* name) const { return threadOption(name); }
 
     template<class T> bool operator()(const char*, T&& value, FieldOptions options = {}) {
@@ -210,7 +210,7 @@ private:
             values = in.list<T>(count);
         } else {
             values.clear();
-            for (size_t left = in.checked(count, 1); left > 0; --left) load(values.emplace_back());
+            for (size_t left = in.checkedCount(count, 1); left > 0; --left) load(values.emplace_back());
         }
     }
     template<class I> Ref<I> loadRef(const Ref<I>&) { return in.object<I>(); }
@@ -325,7 +325,7 @@ template<class Element> struct TextLoader : FormFacts<true, formOf<Element>> {
         } else if constexpr (Number<T>) {
             int64_t number;
             if (!element.get(name, number)) return false;
-            value = fitted<T>(name, number);
+            value = checkedNumber<T>(name, number);
             return true;
         } else {
             return loadText(element, name, value);
@@ -349,11 +349,11 @@ private:
         if constexpr (isList<T>) value.resize(numbers.size());
         else if (numbers.size() != std::size(value)) fail(E_FAIL, std::string(name) + " has a wrong count of values.");
         std::transform(numbers.begin(), numbers.end(), std::begin(value), [&](Stored number) {
-            return fitted<std::remove_cvref_t<decltype(*std::begin(value))>>(name, number);
+            return checkedNumber<std::remove_cvref_t<decltype(*std::begin(value))>>(name, number);
         });
         return true;
     }
-    template<class T, class Stored> static T fitted(const char* name, Stored number) {
+    template<class T, class Stored> static T checkedNumber(const char* name, Stored number) {
         const T value = static_cast<T>(number);
         if constexpr (std::is_integral_v<Stored>)
             if (static_cast<Stored>(value) != number) fail(E_FAIL, std::string(name) + " is out of its range.");

@@ -70,13 +70,13 @@ bool isUnfinished(const std::string& path) { return isDraft(path) || isDraft(spl
 
 }  // namespace
 
-void failWithErrno(const std::string& path, const char* what) {
+void failWithErrno(const std::string& path, const char* problem) {
     const int error = errno;
     const HRESULT code = error == ENOENT || error == ENOTDIR                    ? STG_E_FILENOTFOUND
                          : error == EACCES || error == EPERM || error == EROFS  ? STG_E_ACCESSDENIED
                          : error == ENOSPC || error == EFBIG || error == EDQUOT ? STG_E_MEDIUMFULL
                                                                                 : E_FAIL;
-    fail(code, withoutDrafts(path) + " " + what + ": " + std::strerror(error) + ".");
+    fail(code, withoutDrafts(path) + " " + problem + ": " + std::strerror(error) + ".");
 }
 
 bool fileExists(const std::string& path) {
@@ -89,13 +89,13 @@ bool readFileIfThere(const std::string& path, std::string& content) {
     // Names of companions may get too long for the disk, which then can't have them.
     if (!file && (errno == ENOENT || errno == ENOTDIR || errno == ENAMETOOLONG)) return false;
     if (!file) failWithErrno(path, "can't be read");
-    std::string all;
+    std::string newContent;
     char piece[65536];
     while (const ssize_t got = ::read(file.get(), piece, sizeof piece)) {
         if (got < 0 && errno != EINTR) failWithErrno(path, "can't be read");
-        if (got > 0) all.append(piece, static_cast<size_t>(got));
+        if (got > 0) newContent.append(piece, static_cast<size_t>(got));
     }
-    content = std::move(all);
+    content = std::move(newContent);
     return true;
 }
 
@@ -222,22 +222,22 @@ FileLock::FileLock(const std::string& path, Way way) {
         if (::fstat(file.get(), &ours) == 0 && ::stat(path.c_str(), &there) == 0 && ours.st_ino == there.st_ino &&
             ours.st_dev == there.st_dev) {
             file_ = std::move(file);
-            if (way == claimed) claimed_ = path;
+            if (way == claimed) claimedPath_ = path;
             return;
         }
     }
 }
 FileLock::FileLock(FileLock&& other) noexcept
-    : claimed_(std::exchange(other.claimed_, {})), file_(std::move(other.file_)) {}
+    : claimedPath_(std::exchange(other.claimedPath_, {})), file_(std::move(other.file_)) {}
 FileLock& FileLock::operator=(FileLock&& other) noexcept {
-    std::swap(claimed_, other.claimed_);
+    std::swap(claimedPath_, other.claimedPath_);
     std::swap(file_, other.file_);
     return *this;
 }
 FileLock::~FileLock() {
     // The lock's file is removed while it is still locked: no other process can have created a new one of this name
     // yet.
-    if (file_ && !claimed_.empty()) ::unlink(claimed_.c_str());
+    if (file_ && !claimedPath_.empty()) ::unlink(claimedPath_.c_str());
 }
 
 }  // namespace vexa

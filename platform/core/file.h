@@ -46,11 +46,11 @@ public:
     explicit operator bool() const { return bool(file_); }
 
 private:
-    std::string claimed_;  // removed at the end
+    std::string claimedPath_;  // removed at the end
     HeldFile file_;
 };
 
 // Raises the system's last error (errno) as a code and a text.
-[[noreturn]] void failWithErrno(const std::string& path, const char* what);
+[[noreturn]] void failWithErrno(const std::string& path, const char* problem);
 
 }  // namespace vexa

@@ -72,23 +72,27 @@ bool setList(int file, std::vector<Entry> entries) {
 }
 
 void copyRights(int file, const std::string& model, bool isNew) {
-    struct stat old, now;
-    if (::stat(model.c_str(), &old) != 0 || ::fstat(file, &now) != 0) return;
+    struct stat modelFacts, fileFacts;
+    if (::stat(model.c_str(), &modelFacts) != 0 || ::fstat(file, &fileFacts) != 0) return;
     // Files with several hard links are left alone: another name may have rights of its own, or somebody may have
     // linked a foreign file here so that root gives it away.
-    if (!S_ISDIR(now.st_mode) && (!S_ISREG(now.st_mode) || now.st_nlink > 1)) return;
-    if ((now.st_uid != old.st_uid || now.st_gid != old.st_gid) && ::fchown(file, old.st_uid, old.st_gid) != 0 &&
-        ::fchown(file, -1, old.st_gid) != 0) {}  // neither allowed: the access list names the owner below
-    if (::fstat(file, &now) != 0) return;
+    if (!S_ISDIR(fileFacts.st_mode) && (!S_ISREG(fileFacts.st_mode) || fileFacts.st_nlink > 1)) return;
+    if ((fileFacts.st_uid != modelFacts.st_uid || fileFacts.st_gid != modelFacts.st_gid) &&
+        ::fchown(file, modelFacts.st_uid, modelFacts.st_gid) != 0 && ::fchown(file, -1, modelFacts.st_gid) != 0) {
+    }  // neither allowed: the access list names the owner below
+    if (::fstat(file, &fileFacts) != 0) return;
 
-    std::vector<Entry> entries = rightsOf(model, old.st_mode);
+    std::vector<Entry> entries = rightsOf(model, modelFacts.st_mode);
     // A raster in a folder can replace one in a file, or the other way round. To read a folder one needs the right to
     // enter it (execute), which files don't need.
     for (Entry& entry : entries)
-        if (S_ISDIR(now.st_mode) && !S_ISDIR(old.st_mode)) entry.e_perm |= entry.e_perm & ACL_READ ? ACL_EXECUTE : 0;
-        else if (!S_ISDIR(now.st_mode) && (isNew || S_ISDIR(old.st_mode))) entry.e_perm &= ACL_READ | ACL_WRITE;
+        if (S_ISDIR(fileFacts.st_mode) && !S_ISDIR(modelFacts.st_mode))
+            entry.e_perm |= entry.e_perm & ACL_READ ? ACL_EXECUTE : 0;
+        else if (!S_ISDIR(fileFacts.st_mode) && (isNew || S_ISDIR(modelFacts.st_mode)))
+            entry.e_perm &= ACL_READ | ACL_WRITE;
     if (isNew) rightsIn(entries, ACL_USER_OBJ) |= ACL_WRITE;  // companions of read-only rasters stay writable
-    std::erase_if(entries, [&](const Entry& entry) { return entry.e_tag == ACL_USER && entry.e_id == now.st_uid; });
+    std::erase_if(entries,
+                  [&](const Entry& entry) { return entry.e_tag == ACL_USER && entry.e_id == fileFacts.st_uid; });
     const uint16_t ofOwner = rightsIn(entries, ACL_USER_OBJ), ofGroup = rightsIn(entries, ACL_GROUP_OBJ),
                    ofOthers = rightsIn(entries, ACL_OTHER);
     // For new files only the right to read matters: no access list is made just to give somebody the right to write.
@@ -97,19 +101,20 @@ void copyRights(int file, const std::string& model, bool isNew) {
         std::erase_if(entries, [&](const Entry& entry) { return entry.e_tag == tag && entry.e_id == id; });
         entries.push_back({tag, rights, id});
     };
-    if (now.st_gid != old.st_gid) {
+    if (fileFacts.st_gid != modelFacts.st_gid) {
         rightsIn(entries, ACL_GROUP_OBJ) = ofOthers;
-        if (differ(ofGroup, ofOthers)) name(ACL_GROUP, old.st_gid, ofGroup);
+        if (differ(ofGroup, ofOthers)) name(ACL_GROUP, modelFacts.st_gid, ofGroup);
     }
-    if (now.st_uid != old.st_uid && old.st_uid != 0 && (differ(ofOwner, ofGroup) || differ(ofOwner, ofOthers)) &&
-        differ(ofOwner, isIn(old.st_gid, old.st_uid) ? ofGroup : ofOthers))
-        name(ACL_USER, old.st_uid, ofOwner);
+    if (fileFacts.st_uid != modelFacts.st_uid && modelFacts.st_uid != 0 &&
+        (differ(ofOwner, ofGroup) || differ(ofOwner, ofOthers)) &&
+        differ(ofOwner, isIn(modelFacts.st_gid, modelFacts.st_uid) ? ofGroup : ofOthers))
+        name(ACL_USER, modelFacts.st_uid, ofOwner);
 
     if (entries.size() > 3 && setList(file, entries)) return;
     ::fremovexattr(file, listName);  // a list that the file inherited from its folder
     const mode_t mode = rightsIn(entries, ACL_USER_OBJ) << 6 | rightsIn(entries, ACL_GROUP_OBJ) << 3 | ofOthers;
-    const mode_t inherits = S_ISDIR(now.st_mode) ? old.st_mode & S_ISGID : 0;
-    if ((now.st_mode & 07777) != (mode | inherits) && ::fchmod(file, mode | inherits) != 0) return;
+    const mode_t inherits = S_ISDIR(fileFacts.st_mode) ? modelFacts.st_mode & S_ISGID : 0;
+    if ((fileFacts.st_mode & 07777) != (mode | inherits) && ::fchmod(file, mode | inherits) != 0) return;
 }
 
 void copyAllRights(const std::string& draft, const std::string& model, bool isNew) {

@@ -18,14 +18,14 @@ public:
     bool mayHave(const std::string& path) {
         const PathParts parts = splitPath(path);
         Folder& folder = folders_[parts.folder];
-        if (++folder.asked < 1000) return true;  // a few single look-ups are faster than a long listing
-        if (folder.asked == 1000) folder.list(parts.folder);
+        if (++folder.lookupCount < 1000) return true;  // a few single look-ups are faster than a long listing
+        if (folder.lookupCount == 1000) folder.list(parts.folder);
         return !folder.isListed || folder.names.contains(lowerCase(parts.name));
     }
 
 private:
     struct Folder {
-        int64_t asked = 0;
+        int64_t lookupCount = 0;
         bool isListed = false;
         std::unordered_set<std::string> names;
 

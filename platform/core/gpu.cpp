@@ -8,17 +8,17 @@ namespace vexa {
 namespace {
 
 std::mutex mutex;
-std::vector<uint64_t> known;
+std::vector<uint64_t> memorySizes;
 
 }  // namespace
 
 std::vector<uint64_t> gpuMemory() {
     const std::lock_guard lock(mutex);
-    return known;
+    return memorySizes;
 }
 void setGpuMemory(std::vector<uint64_t> bytes) {
     const std::lock_guard lock(mutex);
-    known.swap(bytes);
+    memorySizes.swap(bytes);
 }
 
 }  // namespace vexa

@@ -47,9 +47,9 @@ void inOrder(size_t count, size_t threads, Make&& make, Take&& take, Meanwhile&&
     if (threads == 0 || count < 2) return workAlone();
     std::mutex mutex;
     std::condition_variable hasRoom, isMade;  // each wakes one thread: all of them at once would queue for the mutex
-    std::map<size_t, Result> made;
+    std::map<size_t, Result> results;
     std::exception_ptr failure;
-    size_t next = 0, taken = 0;
+    size_t nextIndex = 0, takenCount = 0;
     std::atomic<bool> stop = false;
     const StillWanted* const caller = StillWanted::ofThisThread();
 
@@ -60,22 +60,22 @@ void inOrder(size_t count, size_t threads, Make&& make, Take&& take, Meanwhile&&
         });
         std::unique_lock lock(mutex);
         for (;;) {
-            hasRoom.wait(lock, [&] { return stop || next == count || next < taken + threads + 1; });
-            if (stop || next == count) return;
-            const size_t i = next++;
+            hasRoom.wait(lock, [&] { return stop || nextIndex == count || nextIndex < takenCount + threads + 1; });
+            if (stop || nextIndex == count) return;
+            const size_t i = nextIndex++;
             lock.unlock();
             std::optional<Result> result;
-            std::exception_ptr raised;
+            std::exception_ptr exception;
             try {
                 result.emplace(make(i));
             } catch (...) {
-                raised = std::current_exception();
+                exception = std::current_exception();
             }
             lock.lock();
-            if (result) made.emplace(i, std::move(*result));
-            else if (!failure) failure = raised;
-            if (raised) stop = true;
-            if (raised || i == taken) isMade.notify_one();
+            if (result) results.emplace(i, std::move(*result));
+            else if (!failure) failure = exception;
+            if (exception) stop = true;
+            if (exception || i == takenCount) isMade.notify_one();
         }
     };
 
@@ -102,15 +102,15 @@ void inOrder(size_t count, size_t threads, Make&& make, Take&& take, Meanwhile&&
 
     for (size_t i = 0; i < count; ++i) {
         std::unique_lock lock(mutex);
-        while (!isMade.wait_for(lock, std::chrono::milliseconds(50), [&] { return failure || made.contains(i); })) {
+        while (!isMade.wait_for(lock, std::chrono::milliseconds(50), [&] { return failure || results.contains(i); })) {
             lock.unlock();
             meanwhile();
             checkWanted();
             lock.lock();
         }
         if (failure) std::rethrow_exception(failure);
-        Result result = std::move(made.extract(i).mapped());
-        taken = i + 1;
+        Result result = std::move(results.extract(i).mapped());
+        takenCount = i + 1;
         lock.unlock();
         hasRoom.notify_one();
         if (!goesOn(i, std::move(result))) return;

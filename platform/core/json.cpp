@@ -145,8 +145,9 @@ public:
     }
 
 private:
-    template<class Out, class Is, class Take> HRESULT read(BSTR name, Out* out, VARIANT_BOOL* found, Is is, Take take) {
-        if (found) *found = VARIANT_FALSE;
+    template<class Out, class Is, class Take>
+    HRESULT read(BSTR name, Out* out, VARIANT_BOOL* isFound, Is is, Take take) {
+        if (isFound) *isFound = VARIANT_FALSE;
         if (!out) return E_POINTER;
         return guarded([&] {
             const auto member = value.find(bstrToUtf8(name));
@@ -154,7 +155,7 @@ private:
             if (!std::invoke(is, *member))
                 fail(DISP_E_TYPEMISMATCH, "The member " + member.key() + " is of another kind.");
             take(*member);
-            if (found) *found = VARIANT_TRUE;
+            if (isFound) *isFound = VARIANT_TRUE;
             return S_OK;
         });
     }
@@ -238,34 +239,34 @@ Json fromVariant(const VARIANT& value) {
 }
 
 void toVariant(const Json& json, VARIANT* value) {
-    VARIANT made;
+    VARIANT result;
     if (json.is_boolean()) {
-        made.vt = VT_BOOL;
-        made.boolean = json.get<bool>() ? VARIANT_TRUE : VARIANT_FALSE;
+        result.vt = VT_BOOL;
+        result.boolean = json.get<bool>() ? VARIANT_TRUE : VARIANT_FALSE;
     } else if (json.is_number_unsigned() && json.get<uint64_t>() > INT64_MAX) {
-        made.vt = VT_UI8;
-        made.u8 = json.get<uint64_t>();
+        result.vt = VT_UI8;
+        result.u8 = json.get<uint64_t>();
     } else if (json.is_number_integer()) {
-        made.vt = VT_I8;
-        made.i8 = json.get<int64_t>();
-        if (made.i8 >= INT32_MIN && made.i8 <= INT32_MAX) {
-            made.vt = VT_I4;
-            made.i4 = json.get<int32_t>();
+        result.vt = VT_I8;
+        result.i8 = json.get<int64_t>();
+        if (result.i8 >= INT32_MIN && result.i8 <= INT32_MAX) {
+            result.vt = VT_I4;
+            result.i4 = json.get<int32_t>();
         }
     } else if (json.is_number()) {
-        made.vt = VT_R8;
-        made.r8 = json.get<double>();
+        result.vt = VT_R8;
+        result.r8 = json.get<double>();
     } else if (json.is_string()) {
-        made.vt = VT_BSTR;
-        made.text = Bstr(json.get<std::string>()).detach();
+        result.vt = VT_BSTR;
+        result.text = Bstr(json.get<std::string>()).detach();
     } else if (json.is_object() || json.is_array()) {
-        made.vt = VT_UNKNOWN;
-        made.unknown = json.is_object() ? static_cast<IUnknown*>(newJsonObject(json).detach())
-                                        : static_cast<IUnknown*>(newJsonArray(json).detach());
+        result.vt = VT_UNKNOWN;
+        result.unknown = json.is_object() ? static_cast<IUnknown*>(newJsonObject(json).detach())
+                                          : static_cast<IUnknown*>(newJsonArray(json).detach());
     } else {
-        made.vt = VT_NULL;
+        result.vt = VT_NULL;
     }
-    *value = made;
+    *value = result;
 }
 
 template<class I> Json& jsonInside(I* object) {
@@ -299,13 +300,13 @@ const Json* member(const Json& json, std::string_view name) {
 }
 
 template<class T, class Take> bool getOne(const Json& json, std::string_view name, T& value, Take take) {
-    const Json* found = member(json, name);
+    const Json* element = member(json, name);
     try {
-        if (found) value = take(*found);
+        if (element) value = take(*element);
     } catch (const Json::type_error&) {
         fail(E_FAIL, "The member " + asJsonName(name) + " is of another kind.");
     }
-    return found != nullptr;
+    return element != nullptr;
 }
 template<class T, class Take> bool getList(const Json& json, std::string_view name, std::vector<T>& values, Take take) {
     return getOne(json, name, values, [&](const Json& list) {
@@ -409,14 +410,14 @@ void JsonElement::setObject(IUnknown* object) {
     }
     const auto form = queryAs<IJSONObjectSerialize>(object);
     if (!form) fail(E_FAIL, "The object has no JSON form.");
-    const Ref<IJSONObject> made = newJsonObject(Json::object());
+    const Ref<IJSONObject> newObject = newJsonObject(Json::object());
     if (const auto typed = form.query<IJSONRasterSerialize>()) {
         Bstr type;
         check(typed->get_TypeName(type.out()));
-        JsonElement(jsonOf(made.get())).setTypeName(type.str());
+        JsonElement(jsonOf(newObject.get())).setTypeName(type.str());
     }
-    check(form->SerializeJSONObject(options_, made.get()));
-    *json_ = std::move(jsonOf(made.get()));
+    check(form->SerializeJSONObject(options_, newObject.get()));
+    *json_ = std::move(jsonOf(newObject.get()));
 }
 
 Ref<IUnknown> JsonElement::object(std::string_view defaultType) const {

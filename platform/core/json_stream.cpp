@@ -25,11 +25,11 @@ public:
         if (!stream) return E_POINTER;
         text_ = JsonText(
             [to = Ref(stream)](std::string_view block) { StreamWriter(to.get()).bytes(block.data(), block.size()); },
-            indented_);
+            isIndented_);
         return S_OK;
     }
     HRESULT put_Indented(VARIANT_BOOL indented) override {
-        text_.setIndented(indented_ = indented != VARIANT_FALSE);
+        text_.setIndented(isIndented_ = indented != VARIANT_FALSE);
         return S_OK;
     }
 
@@ -66,7 +66,7 @@ private:
     }
 
     JsonText text_;
-    bool indented_ = false;
+    bool isIndented_ = false;
 };
 REGISTER_CLASS(JSONWriter);
 
@@ -76,18 +76,18 @@ public:
     using char_type = char;
     explicit Characters(IStream* stream) : stream_(stream), block_(blockSize) {}
     std::char_traits<char>::int_type get_character() {
-        if (at_ == count_) {
-            at_ = count_ = 0;
+        if (position_ == count_) {
+            position_ = count_ = 0;
             check(stream_->Read(block_.data(), static_cast<uint32_t>(block_.size()), &count_));
             if (count_ == 0) return std::char_traits<char>::eof();
         }
-        return std::char_traits<char>::to_int_type(block_[at_++]);
+        return std::char_traits<char>::to_int_type(block_[position_++]);
     }
 
 private:
     Ref<IStream> stream_;
     std::vector<char> block_;
-    uint32_t at_ = 0, count_ = 0;
+    uint32_t position_ = 0, count_ = 0;
 };
 
 class JSONReader final : public Object<JSONReader, IJSONReader> {
@@ -98,8 +98,8 @@ public:
     HRESULT SetStream(IStream* stream) override {
         if (!stream) return E_POINTER;
         return guarded([&] {
-            open_.clear();
-            named_ = false;
+            closingBrackets_.clear();
+            expectsName_ = false;
             lexer_.emplace(Characters(stream));
             scan();
             if (!isValue()) refuse();
@@ -139,14 +139,14 @@ private:
         token_ = lexer_->scan();
         if (token_ == Token::parse_error) refuse();
     }
-    bool atName() const { return named_ && token_ == Token::value_string; }
+    bool atName() const { return expectsName_ && token_ == Token::value_string; }
 
     std::string memberName() {
         if (!atName()) fail(E_INVALIDARG, "The reader doesn't stand in front of a member.");
         std::string name = std::move(lexer_->get_string());
         scan();
         if (token_ != Token::name_separator) refuse();
-        named_ = false;
+        expectsName_ = false;
         scan();
         if (!isValue()) refuse();
         return name;
@@ -158,28 +158,28 @@ private:
         if (atName() || !(isValue() || isEnd()))
             fail(E_INVALIDARG, atName() ? "A member is read by its name first." : "There is nothing more to read.");
         if (token_ == Token::begin_array || token_ == Token::begin_object) {
-            if (open_.size() >= deepest) fail(E_FAIL, "The JSON text nests too deeply.");
-            open_.push_back(token_ == Token::begin_array ? Token::end_array : Token::end_object);
+            if (closingBrackets_.size() >= deepest) fail(E_FAIL, "The JSON text nests too deeply.");
+            closingBrackets_.push_back(token_ == Token::begin_array ? Token::end_array : Token::end_object);
             scan();
-            inside();
+            checkStart();
             return;
         }
-        if (isEnd()) open_.pop_back();
+        if (isEnd()) closingBrackets_.pop_back();
         scan();
-        if (open_.empty()) {
+        if (closingBrackets_.empty()) {
             if (token_ != Token::end_of_input) refuse();
         } else if (token_ == Token::value_separator) {
             scan();
             if (isEnd()) refuse();
-            inside();
-        } else if (token_ != open_.back()) {
+            checkStart();
+        } else if (token_ != closingBrackets_.back()) {
             refuse();
         }
     }
     // Checks that the token may stand at the start of a member or element, or ends the object or array.
-    void inside() {
-        named_ = open_.back() == Token::end_object;
-        if (token_ != open_.back() && !(named_ ? token_ == Token::value_string : isValue())) refuse();
+    void checkStart() {
+        expectsName_ = closingBrackets_.back() == Token::end_object;
+        if (token_ != closingBrackets_.back() && !(expectsName_ ? token_ == Token::value_string : isValue())) refuse();
     }
 
     Json read() {
@@ -212,8 +212,8 @@ private:
 
     std::optional<Lexer> lexer_;
     Token token_ = Token::uninitialized;
-    std::vector<Token> open_;  // closing brackets of the open objects and arrays
-    bool named_ = false;       // whether a text here is the name of a member
+    std::vector<Token> closingBrackets_;  // closing brackets of the open objects and arrays
+    bool expectsName_ = false;            // whether a text here is the name of a member
 };
 REGISTER_CLASS(JSONReader);
 

@@ -13,29 +13,29 @@ namespace vexa {
 
 void JsonText::begin(const std::string_view* name) {
     if (!sink_) fail(E_PENDING, "The writer has no stream.");
-    if (done_) fail(E_INVALIDARG, "The text is complete.");
+    if (isComplete_) fail(E_INVALIDARG, "The text is complete.");
     const bool isMember = !levels_.empty() && levels_.back().mark == '}';
     if (isMember != (name != nullptr))
         fail(E_INVALIDARG, isMember ? "A member of an object needs a name." : "Only members of objects have names.");
     if (levels_.empty()) return;
-    if (!std::exchange(levels_.back().empty, false)) text_ += ',';
+    if (!std::exchange(levels_.back().isEmpty, false)) text_ += ',';
     newLine();
     if (!isMember) return;
     append(*name);
-    text_ += indented_ ? ": " : ":";
+    text_ += isIndented_ ? ": " : ":";
 }
 
 void JsonText::end(char mark) {
     if (levels_.empty() || levels_.back().mark != mark) fail(E_INVALIDARG, "There is nothing of this kind to end.");
-    const bool empty = levels_.back().empty;
+    const bool empty = levels_.back().isEmpty;
     levels_.pop_back();
     if (!empty) newLine();
     text_ += mark;
-    written();
+    flushIfFull();
 }
 
 void JsonText::flush() {
-    done_ = levels_.empty();
+    isComplete_ = levels_.empty();
     sink_(text_);
     text_.clear();
 }

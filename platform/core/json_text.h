@@ -27,37 +27,37 @@ class JsonText {
 public:
     using Sink = std::function<void(std::string_view block)>;
     JsonText() = default;
-    explicit JsonText(Sink sink, bool indented = false) : sink_(std::move(sink)), indented_(indented) {}
+    explicit JsonText(Sink sink, bool indented = false) : sink_(std::move(sink)), isIndented_(indented) {}
 
-    void setIndented(bool indented) { indented_ = indented; }  // one value a line
+    void setIndented(bool indented) { isIndented_ = indented; }  // one value a line
 
     // Starts an object or array that is an element of an array, or the outermost value.
     void start(char kind) { begin(nullptr), open(kind); }  // '{' or '['
-    void put(const auto& value) { begin(nullptr), append(value), written(); }
+    void put(const auto& value) { begin(nullptr), append(value), flushIfFull(); }
     // Starts an object or array that is a member of an object.
     void start(char kind, std::string_view name) { begin(&name), open(kind); }
-    void put(std::string_view name, const auto& value) { begin(&name), append(value), written(); }
+    void put(std::string_view name, const auto& value) { begin(&name), append(value), flushIfFull(); }
 
-    void putRaw(std::string_view json) { begin(nullptr), text_ += json, written(); }  // text that is JSON already
-    void putRaw(std::string_view name, std::string_view json) { begin(&name), text_ += json, written(); }
+    void putRaw(std::string_view json) { begin(nullptr), text_ += json, flushIfFull(); }  // text that is JSON already
+    void putRaw(std::string_view name, std::string_view json) { begin(&name), text_ += json, flushIfFull(); }
     void end(char mark);  // '}' or ']'
 
 private:
     struct Level {
         char mark;  // the bracket that ends it
-        bool empty = true;
+        bool isEmpty = true;
     };
     void begin(const std::string_view* name);  // writes all that stands in front of a value
     void open(char kind) {
         text_ += kind;
         levels_.push_back({kind == '{' ? '}' : ']'});
     }
-    void written() {
+    void flushIfFull() {
         if (levels_.empty() || text_.size() >= blockSize) flush();
     }
     void flush();
     void newLine() {
-        if (indented_) text_.append(1, '\n').append(levels_.size(), ' ');
+        if (isIndented_) text_.append(1, '\n').append(levels_.size(), ' ');
     }
 
     void append(std::string_view text);
@@ -72,7 +72,7 @@ private:
     Sink sink_;
     std::string text_;  // not yet written
     std::vector<Level> levels_;
-    bool indented_ = false, done_ = false;
+    bool isIndented_ = false, isComplete_ = false;
 };
 
 }  // namespace vexa

@@ -35,26 +35,27 @@ int termOf(int xPower, int yPower) { return polynomialTerms(xPower + yPower - 1)
 
 }  // namespace
 
-Eigen::MatrixXd leastSquares(const Eigen::MatrixXd& rows, const Eigen::MatrixXd& values, const char* about) {
+Eigen::MatrixXd leastSquares(const Eigen::MatrixXd& rows, const Eigen::MatrixXd& values, const char* errorText) {
     if (rows.rows() != values.rows()) fail(E_INVALIDARG, "The numbers of equations and values differ.");
     Eigen::ColPivHouseholderQR<Eigen::MatrixXd> solver(rows);
     solver.setThreshold(leastPivot);
-    if (!rows.allFinite() || !values.allFinite() || solver.rank() < rows.cols()) fail(E_INVALIDARG, about);
+    if (!rows.allFinite() || !values.allFinite() || solver.rank() < rows.cols()) fail(E_INVALIDARG, errorText);
     return solver.solve(values);
 }
 
-Eigen::MatrixXd solveSymmetric(const Eigen::MatrixXd& matrix, const Eigen::MatrixXd& values, const char* about) {
+Eigen::MatrixXd solveSymmetric(const Eigen::MatrixXd& matrix, const Eigen::MatrixXd& values, const char* errorText) {
     if (matrix.rows() != matrix.cols() || matrix.rows() != values.rows())
         fail(E_INVALIDARG, "A symmetric system has as many equations as unknowns.");
-    if (!matrix.allFinite() || !values.allFinite()) fail(E_INVALIDARG, about);
+    if (!matrix.allFinite() || !values.allFinite()) fail(E_INVALIDARG, errorText);
     // Unknowns of very different size are scaled so that the diagonal is 1. Small pivots then mean that equations are
     // missing.
     const Eigen::VectorXd size = matrix.diagonal().cwiseAbs().cwiseSqrt();
-    if ((size.array() == 0).any()) fail(E_INVALIDARG, about);
+    if ((size.array() == 0).any()) fail(E_INVALIDARG, errorText);
     const Eigen::VectorXd scale = size.cwiseInverse();
     const Eigen::LDLT<Eigen::MatrixXd> solver(scale.asDiagonal() * matrix * scale.asDiagonal());
     const Eigen::VectorXd pivots = solver.vectorD().cwiseAbs();
-    if (solver.info() != Eigen::Success || !(pivots.minCoeff() > 1e-14 * pivots.maxCoeff())) fail(E_INVALIDARG, about);
+    if (solver.info() != Eigen::Success || !(pivots.minCoeff() > 1e-14 * pivots.maxCoeff()))
+        fail(E_INVALIDARG, errorText);
     return scale.asDiagonal() * solver.solve(scale.asDiagonal() * values);
 }
 
@@ -79,7 +80,7 @@ Eigen::MatrixXd fitPolynomial(int order, std::span<const double> x, std::span<co
     Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor> rows(count, terms);
     for (Eigen::Index i = 0; i < count; ++i)
         polynomialRow(order, scaleX(x[static_cast<size_t>(i)]), scaleY(y[static_cast<size_t>(i)]), rows.row(i).data());
-    const Eigen::MatrixXd scaled =
+    const Eigen::MatrixXd scaledCoefficients =
         leastSquares(rows, values, "There are too few points for the polynomial, or they lie on a curve.");
 
     Eigen::MatrixXd result = Eigen::MatrixXd::Zero(terms, values.cols());
@@ -87,7 +88,8 @@ Eigen::MatrixXd fitPolynomial(int order, std::span<const double> x, std::span<co
         for (int q = 0; p + q <= order; ++q) {
             const Eigen::VectorXd inX = powerOf(scaleX, p), inY = powerOf(scaleY, q);
             for (int i = 0; i <= p; ++i)
-                for (int j = 0; j <= q; ++j) result.row(termOf(i, j)) += scaled.row(termOf(p, q)) * (inX(i) * inY(j));
+                for (int j = 0; j <= q; ++j)
+                    result.row(termOf(i, j)) += scaledCoefficients.row(termOf(p, q)) * (inX(i) * inY(j));
         }
     return result;
 }

@@ -1,5 +1,5 @@
 // Solves systems of linear equations, exact or overdetermined. Systems without a unique solution raise E_INVALIDARG
-// instead of giving arbitrary numbers; `about` is the text of the error.
+// instead of giving arbitrary numbers; `errorText` is the text of the error.
 #pragma once
 
 #include <Eigen/Core>
@@ -10,11 +10,11 @@ namespace vexa {
 
 // Minimises the squares of rows * unknowns - values. The result has a column for each column of `values`.
 Eigen::MatrixXd leastSquares(const Eigen::MatrixXd& rows, const Eigen::MatrixXd& values,
-                             const char* about = "The equations don't settle all unknowns.");
+                             const char* errorText = "The equations don't settle all unknowns.");
 
 // Solves matrix * unknowns = values for a symmetric matrix, such as that of normal equations.
 Eigen::MatrixXd solveSymmetric(const Eigen::MatrixXd& matrix, const Eigen::MatrixXd& values,
-                               const char* about = "The equations don't settle all unknowns.");
+                               const char* errorText = "The equations don't settle all unknowns.");
 
 // Least squares by normal equations: each equation is added to a matrix of the size of the unknowns and needn't be
 // kept. This halves the number of exact digits, so scale the unknowns to a similar size.
@@ -26,8 +26,8 @@ public:
         matrix_.selfadjointView<Eigen::Lower>().rankUpdate(row, weight);
         values_ += row * (value * weight);
     }
-    Eigen::VectorXd solve(const char* about = "The equations don't settle all unknowns.") const {
-        return solveSymmetric(matrix_.selfadjointView<Eigen::Lower>(), values_, about);
+    Eigen::VectorXd solve(const char* errorText = "The equations don't settle all unknowns.") const {
+        return solveSymmetric(matrix_.selfadjointView<Eigen::Lower>(), values_, errorText);
     }
 
 private:

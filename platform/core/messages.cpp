@@ -401,31 +401,31 @@ std::string messageText(int32_t id, std::initializer_list<std::string_view> valu
 
 std::string filledText(std::string_view text, std::span<const std::string_view> values) {
     const auto isLetter = [](char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; };
-    std::string filled;
-    size_t next = 0;
+    std::string result;
+    size_t nextIndex = 0;
     while (!text.empty()) {
         const size_t place = std::min(text.find('%'), text.size());
-        filled += text.substr(0, place);
+        result += text.substr(0, place);
         text.remove_prefix(place);
         if (text.empty()) break;
 
         const char kind = text.size() > 1 ? text[1] : ' ';
-        size_t which = values.size(), length = 2;
+        size_t valueIndex = values.size(), length = 2;
         if (kind >= '1' && kind <= '9') {
-            which = static_cast<size_t>(kind - '1');
+            valueIndex = static_cast<size_t>(kind - '1');
             const size_t end = text.substr(2).starts_with('!') ? text.find_first_of("! ", 3) : text.npos;
             if (end != text.npos && text[end] == '!') length = end + 1;
         } else if (isLetter(kind)) {  // "%s", "%d" or "%ld"
-            which = next++;
+            valueIndex = nextIndex++;
             if (kind == 'l' && text.size() > 2 && isLetter(text[2])) length = 3;
         } else {  // "%%", or a percentage
-            filled += '%';
+            result += '%';
             length = kind == '%' ? 2 : 1;
         }
-        if (which < values.size()) filled += values[which];
+        if (valueIndex < values.size()) result += values[valueIndex];
         text.remove_prefix(length);
     }
-    return filled;
+    return result;
 }
 
 }  // namespace vexa

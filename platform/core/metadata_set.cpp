@@ -41,7 +41,7 @@ public:
 
     MetadataPropertySet() { document_.append_child(root); }
 
-    HRESULT get_Count(int32_t* count) override { return give(count, static_cast<int32_t>(all().size())); }
+    HRESULT get_Count(int32_t* count) override { return give(count, static_cast<int32_t>(namedTexts().size())); }
     HRESULT GetProperty(BSTR name, VARIANT* value) override {
         if (!value) return E_POINTER;
         *value = {};
@@ -56,7 +56,7 @@ public:
         if (!names || !values) return E_POINTER;
         return guarded([&] {
             const Ref<IPropertySet> plain = newPropertySet();
-            for (const auto& [path, text] : all()) setProperty(plain.get(), path, text);
+            for (const auto& [path, text] : namedTexts()) setProperty(plain.get(), path, text);
             return plain->GetAllProperties(names, values);
         });
     }
@@ -132,16 +132,16 @@ private:
         }
         return node;
     }
-    std::vector<std::pair<std::string, std::string>> all() const {
-        std::vector<std::pair<std::string, std::string>> found;
+    std::vector<std::pair<std::string, std::string>> namedTexts() const {
+        std::vector<std::pair<std::string, std::string>> texts;
         const auto walk = [&](auto&& self, const pugi::xml_node& node, const std::string& path) -> void {
-            if (node.text()) found.emplace_back(path, node.text().get());
+            if (node.text()) texts.emplace_back(path, node.text().get());
             for (const pugi::xml_node& child : node.children())
                 if (child.type() == pugi::node_element)
                     self(self, child, path.empty() ? child.name() : path + "/" + child.name());
         };
         walk(walk, document_.document_element(), "");
-        return found;
+        return texts;
     }
 
     pugi::xml_document document_;

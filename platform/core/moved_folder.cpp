@@ -7,16 +7,21 @@
 
 namespace vexa {
 namespace {
-thread_local const MovedFolder* known = nullptr;
+thread_local const MovedFolder* currentFolder = nullptr;
 }  // namespace
 
 MovedFolder::MovedFolder(std::string from, std::string to, bool onlyLost)
-    : from_(joinPath(from, "")), to_(joinPath(to, "")), onlyLost_(onlyLost), outer_(std::exchange(known, this)) {}
-MovedFolder::~MovedFolder() { known = outer_; }
+    : oldFolder_(joinPath(from, "")),
+      newFolder_(joinPath(to, "")),
+      onlyLost_(onlyLost),
+      outerFolder_(std::exchange(currentFolder, this)) {}
+MovedFolder::~MovedFolder() { currentFolder = outerFolder_; }
 
 std::string MovedFolder::newPathOf(const std::string& file) {
-    if (!known || !file.starts_with(known->from_) || (known->onlyLost_ && fileExists(file))) return file;
-    const std::string moved = known->to_ + file.substr(known->from_.size());
+    if (!currentFolder || !file.starts_with(currentFolder->oldFolder_) ||
+        (currentFolder->onlyLost_ && fileExists(file)))
+        return file;
+    const std::string moved = currentFolder->newFolder_ + file.substr(currentFolder->oldFolder_.size());
     return fileExists(moved) ? moved : file;
 }
 

@@ -18,9 +18,9 @@ public:
     static std::string newPathOf(const std::string& file);  // the path where the file lies now
 
 private:
-    const std::string from_, to_;
+    const std::string oldFolder_, newFolder_;
     const bool onlyLost_;
-    const MovedFolder* const outer_;
+    const MovedFolder* const outerFolder_;
 };
 
 // The uppermost folders that were moved along with a path: "/old" and "/new" for "/old/city/photos" and

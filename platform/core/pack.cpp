@@ -71,13 +71,13 @@ std::string base64(std::span<const uint8_t> bytes) {
 std::vector<uint8_t> fromBase64(std::string_view text) {
     const size_t end = std::min(text.find('='), text.size());
     std::vector<uint8_t> bytes;
-    uint32_t held = 0;
+    uint32_t bitBuffer = 0;
     int bits = 0;
     for (const char c : text.substr(0, end)) {
         const char* digit = c ? std::strchr(digits, c) : nullptr;
         if (!digit) fail(E_INVALIDARG, "The text doesn't stand for bytes.");
-        held = held << 6 | static_cast<uint32_t>(digit - digits);
-        if ((bits += 6) >= 8) bytes.push_back(static_cast<uint8_t>(held >> (bits -= 8)));
+        bitBuffer = bitBuffer << 6 | static_cast<uint32_t>(digit - digits);
+        if ((bits += 6) >= 8) bytes.push_back(static_cast<uint8_t>(bitBuffer >> (bits -= 8)));
     }
     if (text.size() % 4 != 0 || text.size() - end > 2) fail(E_INVALIDARG, "The text doesn't stand for bytes.");
     return bytes;

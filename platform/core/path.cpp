@@ -12,11 +12,11 @@ namespace vexa {
 namespace {
 
 constexpr std::string_view separators = "/\\";
-constexpr auto none = std::string_view::npos;
+constexpr auto notFound = std::string_view::npos;
 
 bool isUrl(std::string_view path) {
     const size_t scheme = path.find("://");
-    return scheme != none && scheme > 1 && std::all_of(path.begin(), path.begin() + scheme, [](char c) {
+    return scheme != notFound && scheme > 1 && std::all_of(path.begin(), path.begin() + scheme, [](char c) {
                return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '+' ||
                       c == '-' || c == '.';
            });
@@ -33,7 +33,7 @@ Place extensionIn(std::string_view path) {
     const size_t name = path.find_last_of(separators) + 1;
     const size_t dot = path.rfind('.');
     const bool hidden = dot == name || path.substr(name) == "..";
-    return {name, dot == none || dot < name || hidden ? end : dot, end};
+    return {name, dot == notFound || dot < name || hidden ? end : dot, end};
 }
 
 }  // namespace
@@ -50,24 +50,25 @@ std::string absolutePath(std::string_view path) {
     if (path.empty() || isWholeName(path)) return std::string(path);
     namespace fs = std::filesystem;
     const fs::path whole = fs::absolute(normalPath(path));
-    std::string full = whole.lexically_normal().string();
-    if (whole.native().find("/..") != none) {  // ".." after a symbolic link means the folder above the link's target
-        fs::path up, rest;                     // up to the last "..", and the rest
+    std::string fullPath = whole.lexically_normal().string();
+    if (whole.native().find("/..") !=
+        notFound) {              // ".." after a symbolic link means the folder above the link's target
+        fs::path up, remainder;  // up to the last "..", and the rest
         for (const fs::path& part : whole) {
-            rest /= part;
-            if (part == "..") up /= std::exchange(rest, {});
+            remainder /= part;
+            if (part == "..") up /= std::exchange(remainder, {});
         }
         std::error_code error;
         const fs::path real = up.empty() ? up : fs::canonical(up, error);
         if (!real.empty() && !fs::equivalent(real, up.lexically_normal(), error))
-            full = (real / rest).lexically_normal().string();
+            fullPath = (real / remainder).lexically_normal().string();
     }
-    if (full.size() > 1 && full.back() == '/') full.pop_back();
-    return full;
+    if (fullPath.size() > 1 && fullPath.back() == '/') fullPath.pop_back();
+    return fullPath;
 }
 
 std::string joinPath(std::string_view folder, std::string_view name) {
-    const bool absolute = !name.empty() && separators.find(name.front()) != none;
+    const bool absolute = !name.empty() && separators.find(name.front()) != notFound;
     if (folder.empty() || absolute || isWholeName(name)) return normalPath(name);
     std::string joined = normalPath(folder);
     if (joined.back() != '/') joined += '/';
@@ -75,7 +76,8 @@ std::string joinPath(std::string_view folder, std::string_view name) {
 }
 
 std::string joinInside(std::string_view folder, std::string_view name) {
-    bool leaves = name.empty() || isWholeName(name) || separators.find(name.front()) != none || name.find('\0') != none;
+    bool leaves =
+        name.empty() || isWholeName(name) || separators.find(name.front()) != notFound || name.find('\0') != notFound;
     for (const std::string& part : splitList(name, separators)) leaves = leaves || part == "..";
     if (leaves) fail(E_INVALIDARG, "\"" + std::string(name) + "\" is no name of a file inside a folder.");
     return joinPath(folder, name);
@@ -84,12 +86,12 @@ std::string joinInside(std::string_view folder, std::string_view name) {
 PathParts splitPath(std::string_view path) {
     if (isWholeName(path)) return {"", std::string(path)};
     const size_t last = path.find_last_not_of(separators);
-    if (last == none) return {path.empty() ? "" : "/", ""};
+    if (last == notFound) return {path.empty() ? "" : "/", ""};
     path = path.substr(0, last + 1);
     const size_t cut = path.find_last_of(separators);
-    if (cut == none) return {"", std::string(path)};
+    if (cut == notFound) return {"", std::string(path)};
     const size_t folderEnd = path.find_last_not_of(separators, cut);
-    return {folderEnd == none ? "/" : normalPath(path.substr(0, folderEnd + 1)), std::string(path.substr(cut + 1))};
+    return {folderEnd == notFound ? "/" : normalPath(path.substr(0, folderEnd + 1)), std::string(path.substr(cut + 1))};
 }
 
 std::string stemOf(std::string_view path) {
@@ -128,7 +130,7 @@ std::vector<std::string> splitList(std::string_view text, std::string_view delim
     while (!text.empty()) {
         const size_t end = std::min(text.find_first_of(delimiters), text.size());
         const std::string_view item = text.substr(0, end);
-        if (const size_t first = item.find_first_not_of(blanks); first != none)
+        if (const size_t first = item.find_first_not_of(blanks); first != notFound)
             items.emplace_back(item.substr(first, item.find_last_not_of(blanks) - first + 1));
         text.remove_prefix(std::min(end + 1, text.size()));
     }

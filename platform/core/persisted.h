@@ -39,30 +39,31 @@ template<class Self> struct PersistedState {
 
     static void save(const State& state, IStream* stream, bool clearDirty) {
         StreamWriter out(stream, clearDirty);
-        const int version = written(Self::versions.at(documentVersionOf(stream)));
+        const int version = checkedVersion(Self::versions.at(documentVersionOf(stream)));
         if constexpr (!std::is_void_v<VersionWord>) out.put(static_cast<VersionWord>(version));
         StreamSaver saver(out, version);
         const_cast<State&>(state).fields(saver);  // the same function reads and writes; the saver only reads
     }
-    static State load(IStream* stream, State fresh) {
+    static State load(IStream* stream, State state) {
         StreamReader in(stream);
         int version = 0;
-        if constexpr (std::is_void_v<VersionWord>) version = written(Self::versions.at(documentVersionOf(stream)));
+        if constexpr (std::is_void_v<VersionWord>)
+            version = checkedVersion(Self::versions.at(documentVersionOf(stream)));
         else version = in.get<VersionWord>();
-        if (version > Self::versions.newest())
+        if (version > Self::versions.newestVersion())
             fail(E_FAIL, std::string("The stored ") + Self::className + " is of a newer version than is known here.");
         StreamLoader loader(in, version);
-        fresh.fields(loader);
-        return checked(std::move(fresh));
+        state.fields(loader);
+        return checkedState(std::move(state));
     }
     template<class Element> static void write(const State& state, Element element) {
-        TextSaver<Element> saver(element, written(textVersionsOf<Self>().at(element.version())));
+        TextSaver<Element> saver(element, checkedVersion(textVersionsOf<Self>().at(element.version())));
         const_cast<State&>(state).fields(saver);
     }
-    template<class Element> static State read(Element element, State fresh) {
-        TextLoader<Element> loader(element, textVersionsOf<Self>().newest());
-        fresh.fields(loader);
-        return checked(std::move(fresh));
+    template<class Element> static State read(Element element, State state) {
+        TextLoader<Element> loader(element, textVersionsOf<Self>().newestVersion());
+        state.fields(loader);
+        return checkedState(std::move(state));
     }
     // The stored form, by which states are compared.
     static std::vector<uint8_t> bytesOf(const State& state) {
@@ -74,7 +75,7 @@ template<class Self> struct PersistedState {
         return {bytes, bytes + count};
     }
     static State separated(State copy) {
-        Separator separator{{Self::versions.newest()}};
+        Separator separator{{Self::versions.newestVersion()}};
         copy.fields(separator);
         return copy;
     }
@@ -101,11 +102,11 @@ private:
     };
     using VersionWord = typename Word<Self>::type;
 
-    static int written(int version) {
+    static int checkedVersion(int version) {
         if (version < 1) fail(E_FAIL, std::string("A document of this version can't hold a ") + Self::className + ".");
         return version;
     }
-    static State checked(State state) {
+    static State checkedState(State state) {
         if constexpr (requires { state.check(); }) state.check();
         return state;
     }

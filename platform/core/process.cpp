@@ -20,11 +20,11 @@ class Child {
 public:
     explicit Child(pid_t id) : id_(id) {}
     ~Child() {
-        if (ended_) return;
+        if (hasEnded_) return;
         ::kill(-id_, SIGTERM);  // lets the program clean up
-        for (auto waited = 0ms; !ended_ && waited < 300ms; waited += 10ms) wait(10ms);
+        for (auto waited = 0ms; !hasEnded_ && waited < 300ms; waited += 10ms) wait(10ms);
         ::kill(-id_, SIGKILL);
-        while (!ended_) wait(10ms);
+        while (!hasEnded_) wait(10ms);
     }
     Child(const Child&) = delete;
 
@@ -32,9 +32,9 @@ public:
         const pid_t found = ::waitpid(id_, &state_, WNOHANG);
         isKnown_ = found == id_;
         // With ECHILD, the host has waited for the program already, or ignores SIGCHLD.
-        ended_ = isKnown_ || (found < 0 && errno == ECHILD);
-        if (!ended_) std::this_thread::sleep_for(time);
-        return ended_;
+        hasEnded_ = isKnown_ || (found < 0 && errno == ECHILD);
+        if (!hasEnded_) std::this_thread::sleep_for(time);
+        return hasEnded_;
     }
     std::optional<int> exitCode() const {
         if (!isKnown_) return std::nullopt;
@@ -44,7 +44,7 @@ public:
 private:
     const pid_t id_;  // also the id of its process group
     int state_ = 0;
-    bool ended_ = false, isKnown_ = false;
+    bool hasEnded_ = false, isKnown_ = false;
 };
 
 }  // namespace

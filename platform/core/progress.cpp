@@ -21,14 +21,14 @@ public:
     static constexpr Guid clsid = classes::TrackCancel;
     static constexpr auto className = "TrackCancel";
     HRESULT Cancel() override {
-        cancelled_ = true;
+        isCancelled_ = true;
         return S_OK;
     }
     HRESULT Reset() override {
-        cancelled_ = false;
+        isCancelled_ = false;
         return S_OK;
     }
-    HRESULT Continue(VARIANT_BOOL* goOn) override { return give(goOn, !cancelled_.load()); }
+    HRESULT Continue(VARIANT_BOOL* goOn) override { return give(goOn, !isCancelled_.load()); }
     HRESULT get_Progressor(IProgressor** progressor) override { return give(progressor, progressor_); }
     HRESULT putref_Progressor(IProgressor* progressor) override {
         progressor_ = Ref(progressor);
@@ -37,7 +37,7 @@ public:
 
 private:
     Ref<IProgressor> progressor_;
-    std::atomic<bool> cancelled_ = false;
+    std::atomic<bool> isCancelled_ = false;
 };
 REGISTER_CLASS(TrackCancel);
 
@@ -74,43 +74,45 @@ void RasterStatusHelper::FireMessage(std::string_view message) {
 }
 
 void RasterStatusHelper::Reset() {
-    done_ = 0;
-    cancelled_ = false;
-    told_ = -1;
+    doneCount_ = 0;
+    isCancelled_ = false;
+    reportedPosition_ = -1;
     if (!std::exchange(leads_, false)) return;
     runPosition = -1;
     status_->FireStop();
 }
 
 int32_t RasterStatusHelper::position() const {
-    return total_ > 0 ? static_cast<int32_t>(std::clamp<int64_t>(done_ * steps / total_, 0, steps)) : 0;
+    return total_ > 0 ? static_cast<int32_t>(std::clamp<int64_t>(doneCount_ * steps / total_, 0, steps)) : 0;
 }
 
 void RasterStatusHelper::checkpoint() {
-    if (std::this_thread::get_id() == owner_ && (position() != told_ || Clock::now() - asked_ >= pause)) ask();
-    if (cancelled_) fail(E_CANCELLED, "The operation was cancelled.");
+    if (std::this_thread::get_id() == owner_ &&
+        (position() != reportedPosition_ || Clock::now() - reportTime_ >= pause))
+        ask();
+    if (isCancelled_) fail(E_CANCELLED, "The operation was cancelled.");
 }
 
 bool RasterStatusHelper::IsCancelled() {
     if (std::this_thread::get_id() == owner_) ask();
-    return cancelled_;
+    return isCancelled_;
 }
 
 void RasterStatusHelper::ask() {
     const CountedChanges all(CountedChanges::all);  // hosts may draw during these calls
-    asked_ = Clock::now();
-    told_ = position();
-    if (leads_ && runPosition != told_) {
-        runPosition = told_;
-        if (bar_) check(bar_->put_Position(told_));
+    reportTime_ = Clock::now();
+    reportedPosition_ = position();
+    if (leads_ && runPosition != reportedPosition_) {
+        runPosition = reportedPosition_;
+        if (bar_) check(bar_->put_Position(reportedPosition_));
     }
     VARIANT_BOOL goOn = VARIANT_TRUE, silent = VARIANT_FALSE;
-    if (cancel_ && (cancel_->Continue(&goOn) == S_FALSE || !goOn)) cancelled_ = true;
+    if (cancel_ && (cancel_->Continue(&goOn) == S_FALSE || !goOn)) isCancelled_ = true;
     if (const auto status = status_.query<IRasterStatus3>()) status->get_Suppressed(&silent);
-    if (!status_ || silent || cancelled_) return;  // a silenced status object would answer like a cancelled one
-    if (runPosition >= 0 && status_->FireStep(runPosition) != S_OK) cancelled_ = true;
+    if (!status_ || silent || isCancelled_) return;  // a silenced status object would answer like a cancelled one
+    if (runPosition >= 0 && status_->FireStep(runPosition) != S_OK) isCancelled_ = true;
     if (const auto asking = status_.query<IRasterStatus2>(); asking && asking->FireContinue(&goOn) == S_OK && !goOn)
-        cancelled_ = true;
+        isCancelled_ = true;
 }
 
 }  // namespace vexa

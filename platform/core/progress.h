@@ -34,8 +34,8 @@ public:
 
     void FireStart(int64_t total, std::string_view message = {});
     void FireMessage(std::string_view message);
-    void FirePosition(int64_t done) { done_ = done, checkpoint(); }
-    void FireSteps(int64_t count = 1) { done_ += count, checkpoint(); }
+    void FirePosition(int64_t done) { doneCount_ = done, checkpoint(); }
+    void FireSteps(int64_t count = 1) { doneCount_ += count, checkpoint(); }
     void Reset();        // ends the run; the helper can start another
     bool IsCancelled();  // doesn't raise when cancelled
 
@@ -59,10 +59,10 @@ private:
     Ref<IRasterStatus> status_;
     bool leads_ = false;  // we started the thread's run, not an operation that called us
     int64_t total_ = 0;
-    int32_t told_ = -1;
-    Clock::time_point asked_{};
-    std::atomic<int64_t> done_ = 0;
-    std::atomic<bool> cancelled_ = false;
+    int32_t reportedPosition_ = -1;
+    Clock::time_point reportTime_{};
+    std::atomic<int64_t> doneCount_ = 0;
+    std::atomic<bool> isCancelled_ = false;
 };
 
 }  // namespace vexa

@@ -22,37 +22,37 @@ void moveTo(IStream* stream, uint64_t position) {
 // Shows one record of a stream as a whole stream to the object that loads from it.
 class RecordStream final : public Object<RecordStream, IStream, IDocumentVersion> {
 public:
-    RecordStream(IStream* whole, uint64_t length) : whole_(whole), start_(positionOf(whole)), length_(length) {}
+    RecordStream(IStream* whole, uint64_t length) : stream_(whole), start_(positionOf(whole)), length_(length) {}
 
     HRESULT Read(void* buffer, uint32_t count, uint32_t* read) override {
-        const uint32_t inside = static_cast<uint32_t>(std::min<uint64_t>(count, length_ - at_));
+        const uint32_t inside = static_cast<uint32_t>(std::min<uint64_t>(count, length_ - position_));
         uint32_t got = 0;
-        const HRESULT result = whole_->Read(buffer, inside, &got);
-        at_ += got;
+        const HRESULT result = stream_->Read(buffer, inside, &got);
+        position_ += got;
         if (read) *read = got;
         return failed(result) ? result : got == count ? S_OK : S_FALSE;
     }
     HRESULT Write(const void*, uint32_t, uint32_t*) override { return STG_E_ACCESSDENIED; }
     HRESULT Seek(int64_t offset, uint32_t origin, uint64_t* position) override {
-        const auto from = static_cast<int64_t>(origin == FromStart ? 0 : origin == FromCurrent ? at_ : length_);
+        const auto from = static_cast<int64_t>(origin == FromStart ? 0 : origin == FromCurrent ? position_ : length_);
         const int64_t to = from + offset;
         if (to < 0 || static_cast<uint64_t>(to) > length_) return E_INVALIDARG;
-        const HRESULT result = whole_->Seek(static_cast<int64_t>(start_) + to, FromStart, nullptr);
+        const HRESULT result = stream_->Seek(static_cast<int64_t>(start_) + to, FromStart, nullptr);
         if (failed(result)) return result;
-        at_ = static_cast<uint64_t>(to);
-        if (position) *position = at_;
+        position_ = static_cast<uint64_t>(to);
+        if (position) *position = position_;
         return S_OK;
     }
     HRESULT SetSize(uint64_t) override { return STG_E_ACCESSDENIED; }
     HRESULT GetSize(uint64_t* size) override { return give(size, length_); }
     HRESULT get_DocumentVersion(vexaQuorinVersion* version) override {
-        return give(version, documentVersionOf(whole_.get()));
+        return give(version, documentVersionOf(stream_.get()));
     }
     HRESULT put_DocumentVersion(vexaQuorinVersion) override { return E_NOTIMPL; }
 
 private:
-    Ref<IStream> whole_;
-    uint64_t start_, length_, at_ = 0;
+    Ref<IStream> stream_;
+    uint64_t start_, length_, position_ = 0;
 };
 
 }  // namespace
@@ -74,18 +74,18 @@ void SaveObject(IUnknown* object, IStream* stream, bool clearDirty) {
         out.put(uint32_t{0});
         return;
     }
-    auto stored = queryAs<IPersistStream>(object);
-    if (!stored) stored = standInFor(object).query<IPersistStream>();
-    if (!stored) fail(E_FAIL, "The object can't be stored.");
+    auto persistentForm = queryAs<IPersistStream>(object);
+    if (!persistentForm) persistentForm = standInFor(object).query<IPersistStream>();
+    if (!persistentForm) fail(E_FAIL, "The object can't be stored.");
     Guid classId;
-    check(stored->GetClassID(&classId));
+    check(persistentForm->GetClassID(&classId));
 
     const DepthGuard here;
     const uint64_t start = positionOf(stream);
     try {
         out.put(classId);
         out.put(uint32_t{0});
-        check(stored->Save(stream, clearDirty));
+        check(persistentForm->Save(stream, clearDirty));
         const uint64_t end = positionOf(stream);
         if (const uint64_t length = end - start - 20; length <= UINT32_MAX) {
             moveTo(stream, start + 16);
@@ -102,7 +102,7 @@ void SaveObject(IUnknown* object, IStream* stream, bool clearDirty) {
 Ref<IUnknown> loadAnyObject(IStream* stream) {
     StreamReader in(stream);
     const auto classId = in.get<Guid>();
-    const size_t length = in.checked(in.get<uint32_t>(), 1);
+    const size_t length = in.checkedCount(in.get<uint32_t>(), 1);
     if (classId == Guid{}) return nullptr;
 
     const DepthGuard here;

@@ -3,22 +3,23 @@
 namespace vexa {
 namespace {
 
-thread_local IPropertySet* current = nullptr;  // held by the ServerEnvironment
+thread_local IPropertySet* currentEnvironment = nullptr;  // held by the ServerEnvironment
 
 }  // namespace
 
 bool RunningInServerEnvironment(Ref<IPropertySet>* environment) {
-    if (environment) *environment = Ref(current);
-    return current != nullptr;
+    if (environment) *environment = Ref(currentEnvironment);
+    return currentEnvironment != nullptr;
 }
 
-ServerEnvironment::ServerEnvironment(IPropertySet* environment) : outer_(Ref<IPropertySet>::attach(current)) {
+ServerEnvironment::ServerEnvironment(IPropertySet* environment)
+    : outerEnvironment_(Ref<IPropertySet>::attach(currentEnvironment)) {
     if (environment) environment->AddRef();
-    current = environment;
+    currentEnvironment = environment;
 }
 ServerEnvironment::~ServerEnvironment() {
-    if (current) current->Release();
-    current = outer_.detach();
+    if (currentEnvironment) currentEnvironment->Release();
+    currentEnvironment = outerEnvironment_.detach();
 }
 
 }  // namespace vexa

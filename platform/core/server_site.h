@@ -19,7 +19,7 @@ public:
     ServerEnvironment& operator=(const ServerEnvironment&) = delete;
 
 private:
-    Ref<IPropertySet> outer_;
+    Ref<IPropertySet> outerEnvironment_;
 };
 
 }  // namespace vexa

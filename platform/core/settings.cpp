@@ -85,11 +85,11 @@ bool NoCaseLess::operator()(std::string_view a, std::string_view b) const {
                                         [&](char x, char y) { return lower(x) < lower(y); });
 }
 
-SettingsKey& SettingsKey::at(std::string_view path) {
+SettingsKey& SettingsKey::keyAt(std::string_view path) {
     const std::string_view first = firstOf(path);
     if (first.empty()) return *this;
     const auto found = keys.find(first);
-    return (found != keys.end() ? found->second : keys[std::string(first)]).at(path);
+    return (found != keys.end() ? found->second : keys[std::string(first)]).keyAt(path);
 }
 const SettingsKey* SettingsKey::find(std::string_view path) const {
     const std::string_view first = firstOf(path);
@@ -119,16 +119,16 @@ std::shared_ptr<const SettingsKey> readSettings(SettingsScope scope) {
     static Known known[2];
     const std::string folder = folderOf(scope), path = folder.empty() ? "" : folder + fileName;
     std::lock_guard guard(lock);
-    Known& last = known[scope == SettingsScope::machine];
+    Known& cacheEntry = known[scope == SettingsScope::machine];
     struct stat info {};
     const bool there = ::stat(path.c_str(), &info) == 0;
     // A service may run with another user's home folder, which it can't read. Then it has no settings of its own.
     const bool isClosed = !there && errno == EACCES;
     const int64_t time = there ? info.st_mtim.tv_sec * 1000000000LL + info.st_mtim.tv_nsec : 0;
-    if (!last.tree || last.path != path || last.time != time || last.number != info.st_ino)
-        last = {path, time, info.st_ino,  // each change creates a new file, and so a new inode
-                isClosed ? std::make_shared<SettingsKey>() : parse(path)};
-    return last.tree;
+    if (!cacheEntry.tree || cacheEntry.path != path || cacheEntry.time != time || cacheEntry.number != info.st_ino)
+        cacheEntry = {path, time, info.st_ino,  // each change creates a new file, and so a new inode
+                      isClosed ? std::make_shared<SettingsKey>() : parse(path)};
+    return cacheEntry.tree;
 }
 
 void changeSettings(SettingsScope scope, const std::function<void(SettingsKey&)>& change) {

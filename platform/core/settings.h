@@ -25,7 +25,7 @@ struct SettingsKey {
     std::map<std::string, std::string, NoCaseLess> values;  // "" is the name of the key's default value
     std::map<std::string, SettingsKey, NoCaseLess> keys;
 
-    SettingsKey& at(std::string_view path);  // creates missing keys; the path is split at '\' and '/'
+    SettingsKey& keyAt(std::string_view path);  // creates missing keys; the path is split at '\' and '/'
     const SettingsKey* find(std::string_view path) const;
     bool remove(std::string_view path);  // with all keys below it; false when there is no such key
 };

@@ -5,17 +5,18 @@
 namespace vexa {
 namespace {
 
-thread_local const StillWanted* current = nullptr;
+thread_local const StillWanted* currentQuestion = nullptr;
 
 }  // namespace
 
-StillWanted::StillWanted(std::function<void()> ask) : ask_(std::move(ask)), before_(std::exchange(current, this)) {}
+StillWanted::StillWanted(std::function<void()> ask)
+    : ask_(std::move(ask)), outerQuestion_(std::exchange(currentQuestion, this)) {}
 StillWanted::StillWanted(const StillWanted* caller)
     : StillWanted([caller] {
           if (caller) caller->check();
       }) {}
-StillWanted::~StillWanted() { current = before_; }
+StillWanted::~StillWanted() { currentQuestion = outerQuestion_; }
 
-const StillWanted* StillWanted::ofThisThread() { return current; }
+const StillWanted* StillWanted::ofThisThread() { return currentQuestion; }
 
 }  // namespace vexa

@@ -23,7 +23,7 @@ public:
 
 private:
     const std::function<void()> ask_;
-    const StillWanted* const before_;
+    const StillWanted* const outerQuestion_;
 };
 
 inline void checkWanted() {

@@ -7,13 +7,13 @@
 namespace vexa {
 
 void StreamWriter::bytes(const void* data, size_t count) {
-    auto* next = static_cast<const uint8_t*>(data);
+    auto* nextByte = static_cast<const uint8_t*>(data);
     while (count > 0) {
         const auto piece = static_cast<uint32_t>(std::min<size_t>(count, 1u << 30));
         uint32_t written = 0;
-        check(stream_->Write(next, piece, &written));
+        check(stream_->Write(nextByte, piece, &written));
         if (written != piece) fail(STG_E_MEDIUMFULL, "The stream took only a part of what was written.");
-        next += piece;
+        nextByte += piece;
         count -= piece;
     }
 }
@@ -30,13 +30,13 @@ void StreamWriter::text(std::string_view text) {
 }
 
 void StreamReader::bytes(void* data, size_t count) {
-    auto* next = static_cast<uint8_t*>(data);
+    auto* nextByte = static_cast<uint8_t*>(data);
     while (count > 0) {
         const auto piece = static_cast<uint32_t>(std::min<size_t>(count, 1u << 30));
         uint32_t read = 0;
-        check(stream_->Read(next, piece, &read));
+        check(stream_->Read(nextByte, piece, &read));
         if (read != piece) fail(E_FAIL, "The stored data ends too early.");
-        next += piece;
+        nextByte += piece;
         count -= piece;
     }
 }
@@ -48,7 +48,7 @@ std::string StreamReader::text() {
     return toUtf8(wide);
 }
 
-size_t StreamReader::checked(int64_t count, size_t bytesEach) const {
+size_t StreamReader::checkedCount(int64_t count, size_t bytesEach) const {
     uint64_t size = 0, position = 0;
     check(stream_->GetSize(&size));
     check(stream_->Seek(0, IStream::FromCurrent, &position));
@@ -126,7 +126,7 @@ Variant StreamReader::variant() {
     int64_t count = 1;
     for (const SAFEARRAYBOUND& bound : bounds)
         if (__builtin_mul_overflow(count, int64_t{bound.count}, &count)) fail(E_FAIL, "The stored array is damaged.");
-    checked(count, isFlat(element) ? size : 2);
+    checkedCount(count, isFlat(element) ? size : 2);
     SafeArray array(SafeArrayCreate(element, dimensions, bounds.data()));
     if (!array) fail(E_OUTOFMEMORY);
     auto* data = static_cast<uint8_t*>(array.get()->data);

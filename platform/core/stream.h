@@ -58,10 +58,10 @@ public:
 
     // Reads a 32-bit count of items that take at least `bytesEach`. Raises when the rest of the stream is too short for
     // them.
-    size_t count(size_t bytesEach) { return checked(get<int32_t>(), bytesEach); }
-    size_t checked(int64_t count, size_t bytesEach) const;
+    size_t count(size_t bytesEach) { return checkedCount(get<int32_t>(), bytesEach); }
+    size_t checkedCount(int64_t count, size_t bytesEach) const;
     template<Plain T> std::vector<T> list(int64_t count) {
-        std::vector<T> values(checked(count, sizeof(T)));
+        std::vector<T> values(checkedCount(count, sizeof(T)));
         bytes(values.data(), values.size() * sizeof(T));
         return values;
     }

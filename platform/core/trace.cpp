@@ -43,8 +43,8 @@ void writeTrace(std::string_view id, std::string_view text) {
     if (hostLog) hostLog->AddMessage(100, 0, Bstr(source + ": " + std::string(text)));
 }
 
-HostLog::HostLog(ILog* log) : log_(log), before_(std::exchange(hostLog, log)) {}
-HostLog::~HostLog() { hostLog = before_; }
+HostLog::HostLog(ILog* log) : log_(log), outerLog_(std::exchange(hostLog, log)) {}
+HostLog::~HostLog() { hostLog = outerLog_; }
 
 void Trace::begin(std::string message) {
     message_ = std::move(message);

@@ -38,7 +38,7 @@ public:
 
 private:
     const Ref<ILog> log_;
-    ILog* const before_;
+    ILog* const outerLog_;
 };
 
 class Trace {

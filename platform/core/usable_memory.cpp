@@ -26,11 +26,11 @@ template<class Work> void forEachLimit(Work&& work) {
     const int64_t page = sysconf(_SC_PAGESIZE), all = int64_t{sysconf(_SC_PHYS_PAGES)} * page,
                   available = numberAfter("/proc/meminfo", "MemAvailable:") * 1024;
     work(all, available > 0 ? all - available : 0);
-    rlimit own{};
-    if (getrlimit(RLIMIT_AS, &own) == 0 && own.rlim_cur != RLIM_INFINITY) {
+    rlimit processLimit{};
+    if (getrlimit(RLIMIT_AS, &processLimit) == 0 && processLimit.rlim_cur != RLIM_INFINITY) {
         int64_t pages = 0;
         std::ifstream("/proc/self/statm") >> pages;
-        work(static_cast<int64_t>(own.rlim_cur), pages * page);
+        work(static_cast<int64_t>(processLimit.rlim_cur), pages * page);
     }
     // Limits of outer control groups apply to inner ones. A container sees its own group as the outermost.
     std::ifstream groups("/proc/self/cgroup");
@@ -55,16 +55,17 @@ template<class Work> void forEachLimit(Work&& work) {
 
 struct Jobs {
     std::mutex mutex;
-    std::condition_variable ended;
+    std::condition_variable jobEnded;
     int count = 0;
-    int64_t free = 0, kept = 0, worked = 0;  // free at the start of the first job; used by shares; used by turns
+    int64_t freeAtStart = 0, shareBytes = 0,
+            turnBytes = 0;  // free at the start of the first job; used by shares; used by turns
 
     void begin() {
-        if (count++ == 0) free = freeMemory();
+        if (count++ == 0) freeAtStart = freeMemory();
     }
-    int64_t next() const {
+    int64_t nextShareSize() const {
         const int64_t now = freeMemory();
-        return std::max<int64_t>(count == 0 ? now / 2 : std::min(now, free / 2 - kept), 0) / 2;
+        return std::max<int64_t>(count == 0 ? now / 2 : std::min(now, freeAtStart / 2 - shareBytes), 0) / 2;
     }
 };
 Jobs& jobs = *new Jobs;
@@ -85,38 +86,38 @@ int64_t freeMemory() {
 
 MemoryShare::MemoryShare(int64_t wanted) {
     const std::lock_guard lock(jobs.mutex);
-    bytes_ = std::min(wanted, jobs.next());
+    bytes_ = std::min(wanted, jobs.nextShareSize());
     jobs.begin();
-    jobs.kept += bytes_;
+    jobs.shareBytes += bytes_;
 }
 MemoryShare::~MemoryShare() {
     const std::lock_guard lock(jobs.mutex);
-    jobs.kept -= bytes_;
+    jobs.shareBytes -= bytes_;
     --jobs.count;
 }
-int64_t MemoryShare::next() {
+int64_t MemoryShare::nextSize() {
     const std::lock_guard lock(jobs.mutex);
-    return jobs.next();
+    return jobs.nextShareSize();
 }
 
 MemoryTurn::MemoryTurn(int64_t bytes) : bytes_(bytes) {
     std::unique_lock lock(jobs.mutex);
     jobs.begin();
-    jobs.ended.wait(lock, [&] { return jobs.worked == 0 || jobs.worked + bytes_ <= jobs.free / 4; });
-    jobs.worked += bytes_;
+    jobs.jobEnded.wait(lock, [&] { return jobs.turnBytes == 0 || jobs.turnBytes + bytes_ <= jobs.freeAtStart / 4; });
+    jobs.turnBytes += bytes_;
 }
 MemoryTurn::~MemoryTurn() {
-    int64_t free;
+    int64_t freeAtStart;
     {
         const std::lock_guard lock(jobs.mutex);
-        jobs.worked -= bytes_;
+        jobs.turnBytes -= bytes_;
         --jobs.count;
-        free = jobs.free;
+        freeAtStart = jobs.freeAtStart;
     }
-    jobs.ended.notify_all();
+    jobs.jobEnded.notify_all();
     // The allocator keeps freed memory for each thread, which adds up over many threads. If little memory is left, the
     // system gets it back.
-    if (bytes_ > 0 && freeMemory() < free / 4) ::malloc_trim(0);
+    if (bytes_ > 0 && freeMemory() < freeAtStart / 4) ::malloc_trim(0);
 }
 
 }  // namespace vexa

@@ -19,7 +19,7 @@ public:
     MemoryShare(const MemoryShare&) = delete;
 
     int64_t bytes() const { return bytes_; }
-    static int64_t next();  // what a job would get now if it wanted as much as possible
+    static int64_t nextSize();  // what a job would get now if it wanted as much as possible
 
 private:
     int64_t bytes_;

@@ -41,7 +41,7 @@ TEST(UsableMemory, IsSharedByAllJobsOfAProcess) {
         // Other processes may have freed memory meanwhile.
         EXPECT_LT(first.bytes() + second.bytes() + third.bytes(), free * 6 / 10);
     }
-    EXPECT_GT(MemoryShare::next(), alone * 9 / 10);
+    EXPECT_GT(MemoryShare::nextSize(), alone * 9 / 10);
 }
 
 TEST(UsableMemory, IsWaitedForByThreadsThatNeedMuch) {

@@ -16,8 +16,8 @@ template<class Element> void storeText(Element& element, const char* name, const
     Element place = element.add(name);
     place.set("Kind", static_cast<int64_t>(value.type()));
     const auto kind = static_cast<VARTYPE>(value.type() & ~VT_ARRAY);
-    const bool real = kind == VT_R4 || kind == VT_R8 || kind == VT_DATE;
-    const bool worded = kind == VT_BSTR || kind == VT_UI8;  // these are written as text; numbers in texts are signed
+    const bool isReal = kind == VT_R4 || kind == VT_R8 || kind == VT_DATE;
+    const bool isText = kind == VT_BSTR || kind == VT_UI8;  // these are written as text; numbers in texts are signed
     if (value.empty()) return;
     if (kind == VT_VARIANT)
         for (size_t i = 0; i < countOf(value.get()); ++i) storeText(place, "Items", elementOf(value.get(), i));
@@ -31,14 +31,14 @@ template<class Element> void storeText(Element& element, const char* name, const
                 check(list->GetClassID(&classId));
                 place.setTypeName(toText(classId));
             }
-    } else if (worded && value.isArray()) {
+    } else if (isText && value.isArray()) {
         std::vector<std::string> texts;
         for (size_t i = 0; i < countOf(value.get()); ++i) texts.push_back(elementOf(value.get(), i).text());
         place.set("Texts", std::span<const std::string>(texts));
-    } else if (worded) place.set("Text", std::string_view(value.text()));
-    else if (value.isArray() && real) place.set("Numbers", std::span<const double>(value.list<double>()));
+    } else if (isText) place.set("Text", std::string_view(value.text()));
+    else if (value.isArray() && isReal) place.set("Numbers", std::span<const double>(value.list<double>()));
     else if (value.isArray()) place.set("Numbers", std::span<const int64_t>(value.list<int64_t>()));
-    else if (real) place.set("Number", value.as<double>());
+    else if (isReal) place.set("Number", value.as<double>());
     else place.set("Number", value.as<int64_t>());
 }
 
@@ -47,12 +47,12 @@ template<class Element> Variant textValue(const Element& place) {
     int64_t code = VT_EMPTY;
     place.get("Kind", code);
     const auto type = static_cast<VARTYPE>(code), kind = static_cast<VARTYPE>(code & ~VT_ARRAY);
-    const bool real = kind == VT_R4 || kind == VT_R8 || kind == VT_DATE;
+    const bool isReal = kind == VT_R4 || kind == VT_R8 || kind == VT_DATE;
     const auto arrayOf = [&](const auto& values) {
         SafeArray array(SafeArrayCreateVector(kind, 0, static_cast<uint32_t>(values.size())));
         if (!array) fail(E_FAIL, "The stored value is of an unknown type.");
         for (size_t i = 0; i < values.size(); ++i) {
-            VARIANT item = Variant(values[i]).to(kind).detach();
+            VARIANT item = Variant(values[i]).convertedTo(kind).detach();
             std::memcpy(static_cast<uint8_t*>(array.get()->data) + i * array.get()->elementSize, &item.i8,
                         array.get()->elementSize);
         }
@@ -60,7 +60,7 @@ template<class Element> Variant textValue(const Element& place) {
     };
     std::string text;
     double number = 0;
-    int64_t whole = 0;
+    int64_t integer = 0;
     Ref<IUnknown> object;
     std::vector<std::string> texts;
     std::vector<double> numbers;
@@ -75,12 +75,12 @@ template<class Element> Variant textValue(const Element& place) {
     }
     if (kind == VT_UNKNOWN) return place.get("Object", object, place.typeName()), Variant(object);
     if (place.get("Texts", texts)) return arrayOf(texts);
-    if (place.get("Text", text)) return Variant(text).to(type);
+    if (place.get("Text", text)) return Variant(text).convertedTo(type);
     if (type & VT_ARRAY)
-        return real ? (place.get("Numbers", numbers), arrayOf(numbers))
-                    : (place.get("Numbers", wholes), arrayOf(wholes));
-    return real ? (place.get("Number", number), Variant(number).to(type))
-                : (place.get("Number", whole), Variant(whole).to(type));
+        return isReal ? (place.get("Numbers", numbers), arrayOf(numbers))
+                      : (place.get("Numbers", wholes), arrayOf(wholes));
+    return isReal ? (place.get("Number", number), Variant(number).convertedTo(type))
+                  : (place.get("Number", integer), Variant(integer).convertedTo(type));
 }
 
 template<class Element> bool loadText(const Element& element, const char* name, Variant& value) {

@@ -30,7 +30,7 @@ public:
         for (const Step step : steps) all.add(step);
         return all;
     }
-    static constexpr Versions from(vexaQuorinVersion first, int version = 1) { return since({{first, version}}); }
+    static constexpr Versions from(vexaQuorinVersion document, int version = 1) { return since({{document, version}}); }
 
     constexpr int at(vexaQuorinVersion document) const {
         int version = none;
@@ -38,7 +38,7 @@ public:
         return version;
     }
     constexpr bool supports(vexaQuorinVersion document) const { return at(document) >= 1; }
-    constexpr int newest() const {
+    constexpr int newestVersion() const {
         int version = none;
         for (size_t i = 0; i < count_; ++i) version = std::max(version, steps_[i].version);
         return version;

@@ -50,13 +50,13 @@ struct ElementState {
 
 // Finds a field by its name and gives its value as a VARIANT.
 struct Describer : FormFacts<false, 0> {
-    std::string_view wanted;
-    std::optional<Variant> found;
+    std::string_view requestedName;
+    std::optional<Variant> fieldValue;
 
-    explicit Describer(std::string_view name) : wanted(name) {}
+    explicit Describer(std::string_view name) : requestedName(name) {}
     bool option(const char*) const { return false; }
     template<class T> bool operator()(const char* name, T&& value, FieldOptions = {}) {
-        if (equalNoCase(name, wanted)) found = valueOf(value);
+        if (equalNoCase(name, requestedName)) fieldValue = valueOf(value);
         return true;
     }
 
@@ -148,8 +148,8 @@ protected:
     virtual HRESULT describe(const std::string& name, VARIANT* value) {
         Describer describer(name);
         state().fields(describer);
-        if (!describer.found) return S_FALSE;
-        *value = describer.found->detach();
+        if (!describer.fieldValue) return S_FALSE;
+        *value = describer.fieldValue->detach();
         return S_OK;
     }
 

@@ -59,14 +59,15 @@ void place(const Ref<IDataElement>& element, const std::string& path, const std:
 }
 
 void describePlace(const Ref<IUnknown>& dataset, vexaDatasetType type, const Ref<IDataElement>& element) {
-    const auto from = dataset.query<IGeoDataset>();
-    const auto to = element.query<IDEGeoDataset>();
+    const auto geoDataset = dataset.query<IGeoDataset>();
+    const auto geoElement = element.query<IDEGeoDataset>();
     if (const auto kind = element.query<IDEDataset>()) check(kind->put_DatasetType(type));
-    if (!from || !to) return;
+    if (!geoDataset || !geoElement) return;
     Ref<IEnvelope> extent;
     Ref<ISpatialReference> reference;
-    if (succeeded(from->get_Extent(extent.out()))) check(to->putref_Extent(extent.get()));
-    if (succeeded(from->get_SpatialReference(reference.out()))) check(to->putref_SpatialReference(reference.get()));
+    if (succeeded(geoDataset->get_Extent(extent.out()))) check(geoElement->putref_Extent(extent.get()));
+    if (succeeded(geoDataset->get_SpatialReference(reference.out())))
+        check(geoElement->putref_SpatialReference(reference.get()));
 }
 
 Ref<IDataElement> catalogElement(const Ref<IFeatureClass>& catalog, const std::string& dataset) {
@@ -148,8 +149,8 @@ public:
         if (!workspace || !element) return E_POINTER;
         *element = nullptr;
         return guarded([&] {
-            const auto made = create<IDataElement>(classes::DEWorkspace);
-            const Wanted wanted(options);
+            const auto workspaceElement = create<IDataElement>(classes::DEWorkspace);
+            const Wanted requestedParts(options);
             Bstr path, category;
             Ref<IName> name;
             check(workspace->get_PathName(path.out()));
@@ -157,14 +158,14 @@ public:
                 check(self->get_Category(category.out()));
                 check(self->get_FullName(name.out()));
             }
-            place(made, path.str(), category.str());
-            check(made.query<IDataElementImpl>()->putref_FullName(name.get()));
-            check(made->put_FullPropsRetrieved(VARIANT_TRUE));
-            if (wanted.children) {
-                check(made->putref_Children(elementsOf(workspace, wanted).get()));
-                check(made->put_ChildrenExpanded(VARIANT_TRUE));
+            place(workspaceElement, path.str(), category.str());
+            check(workspaceElement.query<IDataElementImpl>()->putref_FullName(name.get()));
+            check(workspaceElement->put_FullPropsRetrieved(VARIANT_TRUE));
+            if (requestedParts.children) {
+                check(workspaceElement->putref_Children(elementsOf(workspace, requestedParts).get()));
+                check(workspaceElement->put_ChildrenExpanded(VARIANT_TRUE));
             }
-            return give(element, made);
+            return give(element, workspaceElement);
         });
     }
     HRESULT BuildDatasetElement(IWorkspace* workspace, IUnknown* name, IDEBrowseOptions* options,
@@ -189,18 +190,18 @@ public:
 private:
     // Fills the element with what the name tells, without opening the dataset.
     Ref<IDataElement> elementOf(IWorkspace* workspace, const Ref<IDatasetName>& name) {
-        Bstr folder, given, category;
+        Bstr folder, datasetName, category;
         Ref<IDataElement> element;
         Ref<IWorkspaceName> home;
         vexaDatasetType type = DatasetAny;
-        check(name->get_Name(given.out()));
+        check(name->get_Name(datasetName.out()));
         check(name->get_Category(category.out()));
         check(name->get_Type(&type));
         check(name->get_WorkspaceName(home.out()));
         check(home ? home->get_PathName(folder.out()) : workspace->get_PathName(folder.out()));
-        if (IsMosaicDataset(given.str())) type = DatasetMosaic;
+        if (IsMosaicDataset(datasetName.str())) type = DatasetMosaic;
         check(maker()->CreateDataElement(type, element.out()));
-        place(element, joinPath(folder.str(), given.str()),
+        place(element, joinPath(folder.str(), datasetName.str()),
               type == DatasetMosaic ? messageText(message::mosaicDataset) : category.str());
         if (const auto names = element.query<IDataElementImpl>()) {
             check(names->putref_FullName(name.query<IName>().get()));
@@ -208,31 +209,31 @@ private:
         }
         return element;
     }
-    void fill(const Ref<IDataElement>& element, const Ref<IDatasetName>& name, const Wanted& wanted) {
-        if (!wanted.properties && !wanted.children && !wanted.metadata) return;
+    void fill(const Ref<IDataElement>& element, const Ref<IDatasetName>& name, const Wanted& requestedParts) {
+        if (!requestedParts.properties && !requestedParts.children && !requestedParts.metadata) return;
         Ref<IUnknown> dataset;
         Bstr path;
         check(name.query<IName>()->Open(dataset.out()));
         check(element->get_CatalogPath(path.out()));
         const auto mosaic = dataset.query<IMosaicDataset>();
-        if (wanted.properties) {
+        if (requestedParts.properties) {
             const bool isBand = static_cast<bool>(element.query<IDERasterBand>());
             const vexaDatasetType type = mosaic ? DatasetMosaic : isBand ? DatasetRasterBand : DatasetRaster;
             describePlace(dataset, type, element);
-            if (mosaic) describeMosaic(mosaic, path.str(), wanted.children, element);
+            if (mosaic) describeMosaic(mosaic, path.str(), requestedParts.children, element);
             else check(maker()->FillDataElement(type, dataset.get(), element.get()));
             check(element->put_FullPropsRetrieved(VARIANT_TRUE));
         }
-        if (wanted.children && !mosaic) {
+        if (requestedParts.children && !mosaic) {
             check(element->putref_Children(bandElements(dataset, maker(), path.str()).get()));
             check(element->put_ChildrenExpanded(VARIANT_TRUE));
         }
         Ref<IPropertySet> metadata;
         const auto described = dataset.query<IMetadata>();
-        if (wanted.metadata && described && succeeded(described->get_Metadata(metadata.out())) && metadata)
+        if (requestedParts.metadata && described && succeeded(described->get_Metadata(metadata.out())) && metadata)
             check(element.query<IMetadata>()->put_Metadata(metadata.get()));
     }
-    Ref<IArray> elementsOf(IWorkspace* workspace, const Wanted& wanted) {
+    Ref<IArray> elementsOf(IWorkspace* workspace, const Wanted& requestedParts) {
         const Ref<IArray> elements = newArray();
         Ref<IEnumDatasetName> names;
         Ref<IDatasetName> name;
@@ -240,7 +241,7 @@ private:
         while (check(names->Next(name.out())) == S_OK) {
             const Ref<IDataElement> element = elementOf(workspace, name);
             try {
-                fill(element, name, wanted);
+                fill(element, name, requestedParts);
             } catch (const Failure&) {
                 check(element->put_FullPropsRetrieved(VARIANT_FALSE));
             }
@@ -273,10 +274,10 @@ public:
     static constexpr Guid clsid = classes::ItemPathsOptions;
     static constexpr auto className = "ItemPathsOptions";
 
-    PROPERTY(VARIANT_BOOL, WorkspaceOnly, only_);
+    PROPERTY(VARIANT_BOOL, WorkspaceOnly, workspaceOnly_);
 
 private:
-    bool only_ = false;
+    bool workspaceOnly_ = false;
 };
 REGISTER_CLASS(ItemPathsOptions);
 

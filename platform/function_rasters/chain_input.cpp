@@ -17,10 +17,10 @@ namespace {
 thread_local IRasterFunctionArguments* givenValues = nullptr;
 
 struct GivenValues {
-    explicit GivenValues(IRasterFunctionArguments* values) : outer(std::exchange(givenValues, values)) {}
-    ~GivenValues() { givenValues = outer; }
+    explicit GivenValues(IRasterFunctionArguments* values) : outerArguments(std::exchange(givenValues, values)) {}
+    ~GivenValues() { givenValues = outerArguments; }
     GivenValues(const GivenValues&) = delete;
-    IRasterFunctionArguments* outer;
+    IRasterFunctionArguments* outerArguments;
 };
 
 Variant withoutVariables(Variant value) {
@@ -28,21 +28,21 @@ Variant withoutVariables(Variant value) {
     const auto variable = value.object<IRasterFunctionVariable>();
     if (!variable) return value;
     Bstr name;
-    Variant own;
+    Variant innerValue;
     check(variable->get_Name(name.out()));
-    if (givenValues && name && givenValues->GetValue(name, own.out()) == S_OK) {
+    if (givenValues && name && givenValues->GetValue(name, innerValue.out()) == S_OK) {
         const GivenValues outside(nullptr);  // values given to the template don't apply inside of them
-        return withoutVariables(own);
+        return withoutVariables(innerValue);
     }
-    check(variable->get_Value(own.out()));
-    return withoutVariables(own);
+    check(variable->get_Value(innerValue.out()));
+    return withoutVariables(innerValue);
 }
 
 Pixels allOf(const SourceBands& bands) {
-    if (bands.first == 1 && static_cast<size_t>(bands.count) == bands.source->shape()->bands.size())
+    if (bands.firstBand == 1 && static_cast<size_t>(bands.count) == bands.source->shape()->bands.size())
         return bands.source;
     std::vector<int32_t> numbers;
-    for (int32_t i = 0; i < bands.count; ++i) numbers.push_back(bands.first + i);
+    for (int32_t i = 0; i < bands.count; ++i) numbers.push_back(bands.firstBand + i);
     return selectBands(bands.source, numbers);
 }
 
@@ -90,20 +90,21 @@ PlacedPixels placedPixelsOf(const Variant& input) {
     return found;
 }
 
-PlacedPixels bindFunction(IUnknown* function, IRasterFunctionArguments* arguments, IRasterFunctionArguments* given) {
+PlacedPixels bindFunction(IUnknown* function, IRasterFunctionArguments* arguments,
+                          IRasterFunctionArguments* givenArguments) {
     const DepthGuard here;
     if (const auto chain = queryAs<IFunctionTemplate>(function)) {
         Ref<IUnknown> inner;
         Ref<IRasterFunctionArguments> own;
         check(chain->get_Function(inner.out()));
         check(chain->get_Arguments(own.out()));
-        return bindFunction(inner.get(), own.get(), arguments ? arguments : given);
+        return bindFunction(inner.get(), own.get(), arguments ? arguments : givenArguments);
     }
-    const auto ready = queryAs<IRasterFunction>(function);
+    const auto rasterFunction = queryAs<IRasterFunction>(function);
     const bool findsRows = findsOnlyRows(function);
-    if (!ready && !findsRows) fail(E_INVALIDARG, "A function raster needs a raster function.");
-    const GivenValues values(given ? given : givenValues);
-    if (ready) check(ready->Bind(arguments));
+    if (!rasterFunction && !findsRows) fail(E_INVALIDARG, "A function raster needs a raster function.");
+    const GivenValues values(givenArguments ? givenArguments : givenValues);
+    if (rasterFunction) check(rasterFunction->Bind(arguments));
     if (findsRows) {  // such a function has no pixels: it shows the raster that it searches
         Variant raster;
         if (!arguments || arguments->GetValue(Bstr("Raster"), raster.out()) != S_OK || raster.empty())
@@ -112,7 +113,7 @@ PlacedPixels bindFunction(IUnknown* function, IRasterFunctionArguments* argument
     }
     PlacedPixels bound{allOf(pixelsOf(function)), nullptr, nullptr};
     Ref<IRasterInfo> info;
-    check(ready->get_RasterInfo(info.out()));
+    check(rasterFunction->get_RasterInfo(info.out()));
     check(info->get_GeodataXform(bound.place.out()));
     if (const auto more = info.query<IMultidimensionalRasterInfo>())
         check(more->get_MultidimensionalInfo(bound.slices.out()));
@@ -166,7 +167,7 @@ Pixels FunctionInputs::rasterInMap(const char* name) const { return inMap(datase
 std::vector<Pixels> FunctionInputs::rastersInMap(const char* name) const {
     const auto list = object<IArray>(name);
     if (!list) fail(E_INVALIDARG, std::string("The function has no list \"") + name + "\".");
-    std::vector<Pixels> all;
+    std::vector<Pixels> rasters;
     int32_t count = 0;
     check(list->get_Count(&count));
     for (int32_t i = 0; i < count; ++i) {
@@ -176,9 +177,9 @@ std::vector<Pixels> FunctionInputs::rastersInMap(const char* name) const {
             if (!item.query<IRasterFunctionVariable>()) check(list->put_Element(i, dataset.get()));
             item = dataset;
         }
-        all.push_back(inMap(withChosenSlices(item)));
+        rasters.push_back(inMap(withChosenSlices(item)));
     }
-    return all;
+    return rasters;
 }
 
 }  // namespace vexa

@@ -22,9 +22,9 @@ struct PlacedPixels {
 // The pixels of a raster, a band, a dataset, a name, a path, a variable or a template: all its bands, in its own cells.
 PlacedPixels placedPixelsOf(const Variant& input);
 inline Pixels pixelsBehind(const Variant& input) { return placedPixelsOf(input).pixels; }
-// Binds a function or a template to its arguments. `given` holds values for the variables of a template; may be null.
+// Binds a function or a template to its arguments. `givenArguments` holds values for the variables of a template; may be null.
 PlacedPixels bindFunction(IUnknown* function, IRasterFunctionArguments* arguments,
-                          IRasterFunctionArguments* given = nullptr);
+                          IRasterFunctionArguments* givenArguments = nullptr);
 
 // The arguments as a function reads them. A dataset given by its name is opened once, and the open dataset replaces the
 // name in the arguments: a walk over the chain then meets the very datasets that are read.

@@ -18,7 +18,7 @@
 namespace vexa {
 namespace {
 
-thread_local const ChosenSlices* chosen = nullptr;
+thread_local const ChosenSlices* currentSlices = nullptr;
 thread_local bool areAsTaken = false;
 
 [[noreturn]] void failWithoutSlices() { fail(E_INVALIDARG, "The raster has none of the slices that are asked for."); }
@@ -49,17 +49,17 @@ Ref<IUnknown> bindToChosenSlices(FunctionChain chain) {
 
 // Restricts the raster to the slices of `definition`, value by value.
 void restrictSlices(IMultidimensionalRaster& raster, IMultidimensionalDefinition* definition) {
-    Ref<IMultidimensionalInfo> all, some;
-    check(raster.get_MultidimensionalInfo(all.out()));
-    check(all.query<ISliceQuery>()->Filter(definition, some.out()));
+    Ref<IMultidimensionalInfo> fullInfo, partInfo;
+    check(raster.get_MultidimensionalInfo(fullInfo.out()));
+    check(fullInfo.query<ISliceQuery>()->Filter(definition, partInfo.out()));
     Ref<IStringArray> variables, dimensions;
-    check(some->get_Variables(variables.out()));
+    check(partInfo->get_Variables(variables.out()));
     std::vector<DimensionRange> ranges;
     for (const std::string& variable : valuesOf(variables.get())) {
-        check(some->GetDimensions(Bstr(variable), dimensions.out()));
+        check(partInfo->GetDimensions(Bstr(variable), dimensions.out()));
         for (const std::string& dimension : valuesOf(dimensions.get())) {
             Ref<IDoubleArray> values;
-            check(some->GetValues(Bstr(dimension), Bstr(variable), values.out()));
+            check(partInfo->GetValues(Bstr(dimension), Bstr(variable), values.out()));
             const std::vector<double> each = valuesOf(values.get());
             if (each.empty()) failWithoutSlices();
             ranges.push_back({variable, dimension, each, each});
@@ -97,21 +97,21 @@ private:
 Ref<IUnknown> chosenIn(const RasterSource& file, const Ref<IUnknown>& dataset) {
     const std::optional<Slices> slices = slicesOfBands(file);
     if (!slices) return dataset;
-    std::vector<size_t> kept(slices->size());
-    std::iota(kept.begin(), kept.end(), size_t{0});
-    for (const ChosenSlices* one = chosen; one; one = one->outer) {
+    std::vector<size_t> sliceIndices(slices->size());
+    std::iota(sliceIndices.begin(), sliceIndices.end(), size_t{0});
+    for (const ChosenSlices* one = currentSlices; one; one = one->outerSlices) {
         const std::vector<DimensionRange> ranges = rangesOf(one->definition.get());
-        std::erase_if(kept, [&](size_t slice) { return !slices->isChosen(slice, ranges); });
+        std::erase_if(sliceIndices, [&](size_t slice) { return !slices->isChosen(slice, ranges); });
     }
-    if (kept.empty()) failWithoutSlices();
+    if (sliceIndices.empty()) failWithoutSlices();
     std::vector<int32_t> bands;
     std::vector<std::string> names;
-    for (const size_t slice : kept) {
+    for (const size_t slice : sliceIndices) {
         bands.push_back(static_cast<int32_t>(slice + 1));
         names.push_back(file.info()->bands[slice].name);
     }
-    return Ref<IPixelSource>(
-        make<SlicesOfFile>(selectBands(pixelsBehind(Variant(dataset)), bands), slices->only(kept), std::move(names)));
+    return Ref<IPixelSource>(make<SlicesOfFile>(selectBands(pixelsBehind(Variant(dataset)), bands),
+                                                slices->subset(sliceIndices), std::move(names)));
 }
 
 }  // namespace
@@ -131,33 +131,34 @@ std::vector<std::string> bandNamesOf(const Ref<IUnknown>& input) {
 }
 
 ChosenSlices::ChosenSlices(IMultidimensionalDefinition* definition)
-    : definition(definition), outer(std::exchange(chosen, this)) {}
-ChosenSlices::~ChosenSlices() { chosen = outer; }
-ImagesAsTaken::ImagesAsTaken() : outer_(std::exchange(areAsTaken, true)) {}
-ImagesAsTaken::~ImagesAsTaken() { areAsTaken = outer_; }
+    : definition(definition), outerSlices(std::exchange(currentSlices, this)) {}
+ChosenSlices::~ChosenSlices() { currentSlices = outerSlices; }
+ImagesAsTaken::ImagesAsTaken() : oldState_(std::exchange(areAsTaken, true)) {}
+ImagesAsTaken::~ImagesAsTaken() { areAsTaken = oldState_; }
 
 Ref<IUnknown> withChosenSlices(const Ref<IUnknown>& input) {
-    if (!chosen && !areAsTaken) return input;
+    if (!currentSlices && !areAsTaken) return input;
     if (input.query<IFunctionRasterFile>() || input.query<IFunctionTemplate>())
         return bindToChosenSlices(functionOf(input.get()));
-    Ref<IUnknown> shown = input;
-    const auto dataset = chosen ? input.query<IRasterDataset2>() : nullptr;
+    Ref<IUnknown> result = input;
+    const auto dataset = currentSlices ? input.query<IRasterDataset2>() : nullptr;
     if (dataset && !input.query<IMultidimensionalRaster>()) {
         if (const auto file = fileBehind(input)) return chosenIn(*file, input);
         Ref<IRaster> raster;
         check(dataset->CreateFullRaster(raster.out()));
-        shown = raster;
+        result = raster;
     }
     VARIANT_BOOL has = VARIANT_FALSE;
-    if (const auto raster = shown.query<IMultidimensionalRaster2>()) check(raster->get_IsMultidimensional(&has));
+    if (const auto raster = result.query<IMultidimensionalRaster2>()) check(raster->get_IsMultidimensional(&has));
     if (!has) {
-        const auto raster = shown == input ? input.query<IRaster>() : nullptr;
+        const auto raster = result == input ? input.query<IRaster>() : nullptr;
         const Ref<IDataset> behind = raster ? datasetShownBy(raster) : nullptr;
         return behind ? withChosenSlices(behind) : input;
     }
     // A copy: the caller's raster goes on to show what it shows.
-    const auto copy = copyOfObject(shown.get()).query<IMultidimensionalRaster>();
-    for (const ChosenSlices* one = chosen; one; one = one->outer) restrictSlices(*copy, one->definition.get());
+    const auto copy = copyOfObject(result.get()).query<IMultidimensionalRaster>();
+    for (const ChosenSlices* one = currentSlices; one; one = one->outerSlices)
+        restrictSlices(*copy, one->definition.get());
     return copy;
 }
 

@@ -18,7 +18,7 @@ public:
     ChosenSlices(const ChosenSlices&) = delete;
 
     const Ref<IMultidimensionalDefinition> definition;
-    const ChosenSlices* const outer;
+    const ChosenSlices* const outerSlices;
 };
 
 // Keeps functions on the calling thread from orthorectifying images, as long as the object lives: images stay in image
@@ -30,7 +30,7 @@ public:
     ImagesAsTaken(const ImagesAsTaken&) = delete;
 
 private:
-    const bool outer_;
+    const bool oldState_;
 };
 
 // The dataset that a function reads in place of an input; the input itself while no slices are chosen.

@@ -17,12 +17,12 @@ public:
 
 private:
     SourceBands keptBand(int32_t band) const override { return {inputs_[0], band, 1}; }
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
-        source_.read(first, area, planes, resampling);
+        source_.read(firstBand, area, planes, resampling);
         const OwnedMask kept(planes[0].size(), !keepsInside_);
         fillInside(kept, shape_->grid, area, planes[0].width, planes[0].height, area_, keepsInside_);
-        for (const Plane& plane : planes) plane.valid.keepCommon(kept);
+        for (const Plane& plane : planes) plane.mask.keepCommon(kept);
     }
 
     const SourceBelow source_;
@@ -37,9 +37,9 @@ void fillInside(const BitMask& cells, const GridGeometry& raster, const CellArea
     const auto [grid, window] = SeenCells(raster, part, columns, rows);
     PolygonRasterizer inside(grid, window);
     inside.add(area);
-    for (PolygonRasterizer::Run run; inside.next(run);)
-        cells.fill(static_cast<size_t>((run.row - window.row) * window.columns + run.first - window.column),
-                   static_cast<size_t>(run.last - run.first + 1), valid);
+    for (PolygonRasterizer::Run run; inside.nextRun(run);)
+        cells.fill(static_cast<size_t>((run.row - window.row) * window.columns + run.firstColumn - window.column),
+                   static_cast<size_t>(run.lastColumn - run.firstColumn + 1), valid);
 }
 
 Pixels clippedSource(const Pixels& source, const GridGeometry& grid, Shape area, bool keepsInside) {

@@ -18,11 +18,11 @@ bool DerivedSource::isSerial() const {
 
 Colors DerivedSource::colors(int32_t band) const {
     const SourceBands kept = keptBand(band);
-    return kept.source ? colorsOf(*kept.source, kept.first) : Colors();
+    return kept.source ? colorsOf(*kept.source, kept.firstBand) : Colors();
 }
 int32_t DerivedSource::colorRole(int32_t band) const {
     const SourceBands kept = keptBand(band);
-    const int32_t role = kept.source ? colorRoleOf(*kept.source, kept.first) : 0;
+    const int32_t role = kept.source ? colorRoleOf(*kept.source, kept.firstBand) : 0;
     const bool isLast = band > 1 && static_cast<size_t>(band) == shape_->bands.size();
     return role == GCI_AlphaBand && !isLast ? 0 : role;  // an alpha band must be the last of several
 }
@@ -33,8 +33,8 @@ std::vector<Description> DerivedSource::descriptions() const {
 }
 
 SourceBelow::SourceBelow(Pixels source, const SourceShape& target) : source_(std::move(source)) {
-    const auto own = source_->shape();
-    if (own->reference.isKnown() && target.reference.isKnown() && !(own->reference == target.reference))
+    const auto sourceShape = source_->shape();
+    if (sourceShape->reference.isKnown() && target.reference.isKnown() && !(sourceShape->reference == target.reference))
         fail(E_INVALIDARG, "The rasters that a function brings together lie in different references.");
     // Grids that were computed in different ways differ in their last digits, so nearly whole numbers of cells count as
     // whole.
@@ -42,10 +42,12 @@ SourceBelow::SourceBelow(Pixels source, const SourceShape& target) : source_(std
         const double whole = std::round(cells);
         return std::abs(cells - whole) < 1e-6 ? whole : cells;
     };
-    const Coord corner = own->grid.cellsAt({target.grid.left, target.grid.top});
+    const Coord corner = sourceShape->grid.cellsAt({target.grid.left, target.grid.top});
     const auto size = [](double ratio) { return std::abs(ratio - 1) < 1e-9 ? 1 : ratio; };
-    x_ = SampleAxis::exact(exact(corner.x), size(target.grid.cellWidth / own->grid.cellWidth), target.grid.columns);
-    y_ = SampleAxis::exact(exact(corner.y), size(target.grid.cellHeight / own->grid.cellHeight), target.grid.rows);
+    x_ = SampleAxis::makeExact(exact(corner.x), size(target.grid.cellWidth / sourceShape->grid.cellWidth),
+                               target.grid.columns);
+    y_ = SampleAxis::makeExact(exact(corner.y), size(target.grid.cellHeight / sourceShape->grid.cellHeight),
+                               target.grid.rows);
 }
 void SourceBelow::read(int32_t first, const CellArea& area, std::span<const Plane> planes,
                        Resampling resampling) const {
@@ -65,7 +67,7 @@ rstPixelType workType(const SourceShape& shape) {
 }
 
 GridGeometry partOf(const GridGeometry& grid, const CellWindow& window) {
-    const CellWindow part = window.common({0, 0, grid.columns, grid.rows});
+    const CellWindow part = window.intersection({0, 0, grid.columns, grid.rows});
     if (part.isEmpty()) fail(E_FAIL, "Nothing of the raster lies in the area that is asked for.");
     return {grid.left + static_cast<double>(part.column) * grid.cellWidth,
             grid.top - static_cast<double>(part.row) * grid.cellHeight,
@@ -84,19 +86,19 @@ public:
 
     ChosenBands(SourceShape shape, std::vector<Pixels> inputs, std::vector<Band> bands)
         : DerivedSource(std::move(shape), std::move(inputs)), bands_(std::move(bands)) {
-        for (const Pixels& input : inputs_) below_.emplace_back(input, *shape_);
+        for (const Pixels& input : inputs_) alignedInputs_.emplace_back(input, *shape_);
     }
 
 private:
     // Bands that follow each other in an input are read in one call.
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
-        const std::span wanted = std::span(bands_).subspan(static_cast<size_t>(first - 1), planes.size());
+        const std::span wanted = std::span(bands_).subspan(static_cast<size_t>(firstBand - 1), planes.size());
         for (size_t i = 0, end; i < wanted.size(); i = end) {
             const auto [input, number] = wanted[i];
             end = i + 1;
             while (end < wanted.size() && wanted[end] == Band(input, number + static_cast<int32_t>(end - i))) ++end;
-            below_[input].read(number, area, planes.subspan(i, end - i), resampling);
+            alignedInputs_[input].read(number, area, planes.subspan(i, end - i), resampling);
         }
     }
     SourceBands keptBand(int32_t band) const override {
@@ -104,7 +106,7 @@ private:
         return {inputs_[input], number, 1};
     }
     const std::vector<Band> bands_;
-    std::vector<SourceBelow> below_;
+    std::vector<SourceBelow> alignedInputs_;
 };
 
 // The pixels of a source under another shape. Its readers convert pixels to the type of their planes anyway.
@@ -114,9 +116,9 @@ public:
 
 private:
     SourceBands keptBand(int32_t band) const override { return {inputs_[0], band, 1}; }
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
-        inputs_[0]->read(first, area, planes, resampling);
+        inputs_[0]->read(firstBand, area, planes, resampling);
     }
 };
 
@@ -124,29 +126,30 @@ private:
 
 Pixels selectBands(const Pixels& source, const std::vector<int32_t>& bands) {
     SourceShape shape = *source->shape();
-    std::vector<SourceBand> selected;
-    std::vector<ChosenBands::Band> chosen;
+    std::vector<SourceBand> bandShapes;
+    std::vector<ChosenBands::Band> chosenBands;
     for (const int32_t band : bands) {
         if (band < 1 || static_cast<size_t>(band) > shape.bands.size())
             fail(E_INVALIDARG, "The raster has no band " + std::to_string(band) + ".");
-        selected.push_back(shape.bands[static_cast<size_t>(band - 1)]);
-        chosen.emplace_back(0, band);
+        bandShapes.push_back(shape.bands[static_cast<size_t>(band - 1)]);
+        chosenBands.emplace_back(0, band);
     }
-    if (selected.empty()) fail(E_INVALIDARG, "No band is selected.");
-    shape.bands = std::move(selected);
-    return std::make_shared<ChosenBands>(std::move(shape), std::vector{source}, std::move(chosen));
+    if (bandShapes.empty()) fail(E_INVALIDARG, "No band is selected.");
+    shape.bands = std::move(bandShapes);
+    return std::make_shared<ChosenBands>(std::move(shape), std::vector{source}, std::move(chosenBands));
 }
 
 Pixels joinBands(const std::vector<Pixels>& sources) {
     SourceShape shape = *sources.at(0)->shape();
     shape.bands.clear();
-    std::vector<ChosenBands::Band> all;
+    std::vector<ChosenBands::Band> chosenBands;
     for (size_t i = 0; i < sources.size(); ++i) {
         const auto more = sources[i]->shape();
         shape.bands.insert(shape.bands.end(), more->bands.begin(), more->bands.end());
-        for (size_t band = 1; band <= more->bands.size(); ++band) all.emplace_back(i, static_cast<int32_t>(band));
+        for (size_t band = 1; band <= more->bands.size(); ++band)
+            chosenBands.emplace_back(i, static_cast<int32_t>(band));
     }
-    return std::make_shared<ChosenBands>(std::move(shape), sources, std::move(all));
+    return std::make_shared<ChosenBands>(std::move(shape), sources, std::move(chosenBands));
 }
 
 Pixels withShape(const Pixels& source, SourceShape shape) {

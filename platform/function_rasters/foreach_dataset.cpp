@@ -17,17 +17,17 @@ bool isRaster(const Ref<IUnknown>& object) {
            object.query<IFunctionTemplate>() || object.query<IDatasetName>();
 }
 
-void addRasters(const Variant& value, std::vector<Ref<IUnknown>>& all) {
+void addRasters(const Variant& value, std::vector<Ref<IUnknown>>& rasters) {
     const DepthGuard here;  // lists and variables may hold themselves
     const Ref<IUnknown> object = value.object();
     if (const auto variable = object.query<IRasterFunctionVariable>()) {
         Variant own;
         check(variable->get_Value(own.out()));
-        addRasters(own, all);
+        addRasters(own, rasters);
     } else if (const auto list = object.query<IArray>()) {
-        for (const Ref<IUnknown>& item : objectsOf<IUnknown>(list.get())) addRasters(Variant(item), all);
+        for (const Ref<IUnknown>& item : objectsOf<IUnknown>(list.get())) addRasters(Variant(item), rasters);
     } else if (isRaster(object)) {
-        all.push_back(object);
+        rasters.push_back(object);
     }
 }
 
@@ -37,7 +37,7 @@ public:
 
     HRESULT enter(Ref<IUnknown> node) {
         const DepthGuard here;
-        node = behind(std::move(node));
+        node = objectBehind(std::move(node));
         const HRESULT before = work_.BeforeOperate(node.get());
         if (failed(before)) return before;
         if (before != S_FALSE)
@@ -62,7 +62,7 @@ private:
             if (const HRESULT result = input ? enter(input) : S_OK; failed(result)) return result;
         return S_OK;
     }
-    Ref<IUnknown> behind(Ref<IUnknown> node) const {
+    Ref<IUnknown> objectBehind(Ref<IUnknown> node) const {
         if (const auto name = node.query<IName>(); name && opens_ && !node.query<IRasterDataset>())
             check(name->Open(node.out()));
         return datasetBehind(node);
@@ -103,37 +103,37 @@ Ref<IDataset> datasetShownBy(const Ref<IRaster>& raster) {
     const Ref<IUnknown> dataset = datasetBehind(raster);
     const auto shown = dataset.query<IRasterDataset2>();
     if (!shown) return nullptr;
-    Ref<IRaster> whole;
+    Ref<IRaster> fullRaster;
     Ref<IPixelFilter> filter;
-    check(shown->CreateFullRaster(whole.out()));
+    check(shown->CreateFullRaster(fullRaster.out()));
     if (const auto filtered = raster.query<IPixelOperation>()) check(filtered->get_PixelFilter(filter.out()));
-    const auto is = pixelsOf(raster.get()).source->shape(), was = pixelsOf(whole.get()).source->shape();
-    bool same = !filter && is->grid == was->grid && is->reference == was->reference && is->bands == was->bands;
-    const auto bands = raster.query<IRasterBandCollection>(), all = whole.query<IRasterBandCollection>();
-    for (int32_t i = 0; same && i < static_cast<int32_t>(is->bands.size()); ++i) {
+    const auto is = pixelsOf(raster.get()).source->shape(), was = pixelsOf(fullRaster.get()).source->shape();
+    bool isSame = !filter && is->grid == was->grid && is->reference == was->reference && is->bands == was->bands;
+    const auto bands = raster.query<IRasterBandCollection>(), all = fullRaster.query<IRasterBandCollection>();
+    for (int32_t i = 0; isSame && i < static_cast<int32_t>(is->bands.size()); ++i) {
         Ref<IRasterBand> shownBand, band;
         check(bands->Item(i, shownBand.out()));
         check(all->Item(i, band.out()));
         const SourceBands one = pixelsOf(shownBand.get()), other = pixelsOf(band.get());
-        same = one.source == other.source && one.first == other.first;
+        isSame = one.source == other.source && one.firstBand == other.firstBand;
     }
-    return same ? dataset.query<IDataset>() : nullptr;
+    return isSame ? dataset.query<IDataset>() : nullptr;
 }
 
 FunctionChain functionOf(IUnknown* node) {
     FunctionChain chain;
-    Ref<IFunctionTemplate> whole = queryAs<IFunctionTemplate>(node);
+    Ref<IFunctionTemplate> functionTemplate = queryAs<IFunctionTemplate>(node);
     if (const auto dataset = queryAs<IFunctionRasterDataset>(node)) {
         check(dataset->get_Function(chain.function.out()));
         check(dataset->get_FunctionArguments(chain.arguments.out()));
         return chain;
     }
-    if (const auto name = queryAs<IFunctionRasterName>(node)) check(name->get_Template(whole.out()));
-    return whole ? chainOf(whole.get()) : chain;
+    if (const auto name = queryAs<IFunctionRasterName>(node)) check(name->get_Template(functionTemplate.out()));
+    return functionTemplate ? chainOf(functionTemplate.get()) : chain;
 }
 
 std::vector<Ref<IUnknown>> inputsOf(IRasterFunctionArguments* arguments) {
-    std::vector<Ref<IUnknown>> all;
+    std::vector<Ref<IUnknown>> inputs;
     Ref<IStringArray> names;
     check(arguments->get_Names(names.out()));
     std::vector<std::string> order = valuesOf(names.get());
@@ -142,29 +142,29 @@ std::vector<Ref<IUnknown>> inputsOf(IRasterFunctionArguments* arguments) {
         Variant value;
         if (arguments->GetValue(Bstr(name), value.out()) != S_OK) continue;
         if (!equalNoCase(name, "DEM") || lostGroundOf(value).empty())
-            addRasters(value, all);  // a lost elevation model is skipped, so that an operator can still replace it
+            addRasters(value, inputs);  // a lost elevation model is skipped, so that an operator can still replace it
     }
-    return all;
+    return inputs;
 }
 
 std::vector<FunctionChain> functionsOfClass(IUnknown* root, const Guid& classId) {
     struct Search final : ForeachOperator {
         HRESULT BeforeOperate(IUnknown* node) override {
             const FunctionChain chain = functionOf(node);
-            if (is(chain.function.get()) || is(chain.arguments.get())) found.push_back(chain);
+            if (is(chain.function.get()) || is(chain.arguments.get())) chains.push_back(chain);
             return S_OK;
         }
         bool is(IUnknown* object) const {
             Guid own{};
             const auto known = queryAs<IClassID>(object);
-            return known && known->get_ClassID(&own) == S_OK && own == wanted;
+            return known && known->get_ClassID(&own) == S_OK && own == functionClass;
         }
-        Guid wanted;
-        std::vector<FunctionChain> found;
+        Guid functionClass;
+        std::vector<FunctionChain> chains;
     } search;
-    search.wanted = classId;
+    search.functionClass = classId;
     check(ForeachDataset(root, search));
-    return std::move(search.found);
+    return std::move(search.chains);
 }
 
 }  // namespace vexa

@@ -99,7 +99,7 @@ uint64_t lastArgumentsRevision() {
 }
 uint64_t argumentChangesOfThisThread() { return ownRevisions; }
 
-HostCall::HostCall() : counted_(std::min(CountedChanges::ofThisThread(), revisions.load())) {}
+HostCall::HostCall() : countedChanges_(std::min(CountedChanges::ofThisThread(), revisions.load())) {}
 
 namespace {
 

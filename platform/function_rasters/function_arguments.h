@@ -81,7 +81,7 @@ public:
     HostCall();
 
 private:
-    const CountedChanges counted_;  // if this call is part of another one, the changes that count there
+    const CountedChanges countedChanges_;  // if this call is part of another one, the changes that count there
 };
 
 template<class Self, class... Typed>

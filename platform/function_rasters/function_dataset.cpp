@@ -30,25 +30,26 @@ using ShownDatasets = std::map<IRaster2*, Ref<IRasterDataset>>;
 // themselves.
 uint64_t lastChangeIn(const FunctionChain& chain, ShownDatasets& datasets) {
     const DepthGuard here;
-    uint64_t last = 0;
+    uint64_t lastChange = 0;
     if (chain.arguments)
         for (const Ref<IUnknown>& input : inputsOf(chain.arguments.get())) {
-            Ref<IRasterDataset> shown;
+            Ref<IRasterDataset> shownDataset;
             if (const auto raster = input.query<IRaster2>()) {
                 const auto [known, isNew] = datasets.try_emplace(raster.get());
                 if (isNew) raster->get_RasterDataset(known->second.out());
-                shown = known->second;
+                shownDataset = known->second;
             }
-            const auto known = (shown ? Ref<IUnknown>(shown) : input).query<IArgumentsRevision>();
-            last = std::max(last, known ? known->revision() : lastChangeIn(functionOf(input.get()), datasets));
+            const auto known = (shownDataset ? Ref<IUnknown>(shownDataset) : input).query<IArgumentsRevision>();
+            lastChange =
+                std::max(lastChange, known ? known->revision() : lastChangeIn(functionOf(input.get()), datasets));
         }
     if (chain.function.query<IFunctionTemplate>())
-        last = std::max(last, lastChangeIn(functionOf(chain.function.get()), datasets));
+        lastChange = std::max(lastChange, lastChangeIn(functionOf(chain.function.get()), datasets));
     // The arguments and the function itself are asked last: a function that derived settings from pixels compares the
     // revisions of its files, which the inputs above have just updated.
     for (const auto& own : {chain.arguments.query<IArgumentsRevision>(), chain.function.query<IArgumentsRevision>()})
-        if (own) last = std::max(last, own->revision());
-    return last;
+        if (own) lastChange = std::max(lastChange, own->revision());
+    return lastChange;
 }
 
 class FunctionRasterDataset final
@@ -64,7 +65,7 @@ public:
 
     void open(FunctionChain chain, const std::string& file) {
         if (!chain.properties) chain.properties = newPropertySet();
-        const std::lock_guard turn(inside_.filling());
+        const std::lock_guard turn(innerDataset_.filling());
         bind(chain);
         chain_ = std::move(chain);
         file_ = file;
@@ -133,7 +134,7 @@ public:
     // a search of the whole chain takes long. So the chain is searched only after a change of any arguments, and at
     // intervals for changed files.
     uint64_t revision() override {
-        const std::lock_guard turn(inside_.filling());
+        const std::lock_guard turn(innerDataset_.filling());
         const uint64_t now = lastArgumentsRevision();
         const bool isChanged = std::exchange(lookedAt_, now) != now;
         if (const int64_t start = hundredthsOfSecond(); start >= nextLook_ || isChanged) {
@@ -148,7 +149,7 @@ public:
     HRESULT GetPixelSource(SourceBands* bands) override {
         if (!bands) return E_POINTER;
         return guarded([&] {
-            const std::lock_guard turn(inside_.filling());
+            const std::lock_guard turn(innerDataset_.filling());
             if (binding_) fail(E_INVALIDARG, "A function raster can't read itself.");
             const Pixels pixels = bound().pixels;
             *bands = {pixels, 1, static_cast<int32_t>(pixels->shape()->bands.size())};
@@ -190,11 +191,11 @@ public:
     }
     HRESULT CreateDefaultRaster(IRaster** raster) override {
         const HostCall now;
-        return placed(pass(&IRasterDataset2::CreateDefaultRaster, raster), raster);
+        return placeRaster(pass(&IRasterDataset2::CreateDefaultRaster, raster), raster);
     }
     HRESULT CreateFullRaster(IRaster** raster) override {
         const HostCall now;
-        return placed(pass(&IRasterDataset2::CreateFullRaster, raster), raster);
+        return placeRaster(pass(&IRasterDataset2::CreateFullRaster, raster), raster);
     }
 
     // IRasterDatasetImpl
@@ -261,13 +262,13 @@ public:
 
     // ISaveAs2: saves what the dataset's full raster shows.
     HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) override {
-        return guarded([&] { return shown<ISaveAs>()->SaveAs(name, workspace, format, dataset); });
+        return guarded([&] { return rasterAs<ISaveAs>()->SaveAs(name, workspace, format, dataset); });
     }
     HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) override { return pass(&ISaveAs2::CanSaveAs, format, can); }
     HRESULT SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
                                 IRasterDataset** dataset) override {
         return guarded(
-            [&] { return shown<ISaveAs2>()->SaveAsRasterDataset(name, workspace, format, storage, dataset); });
+            [&] { return rasterAs<ISaveAs2>()->SaveAsRasterDataset(name, workspace, format, storage, dataset); });
     }
 
 protected:
@@ -275,34 +276,35 @@ protected:
         if (void* own = Object::answer(id)) return own;
         return answerInside(id);
     }
-    void lastRelease() override { inside_.end(); }
-    IUnknown* whole() const override { return outer(); }
-    void ready() override { rebindIfChanged(); }
+    void lastRelease() override { innerDataset_.end(); }
+    IUnknown* wholeObject() const override { return outerObject(); }
+    void prepare() override { rebindIfChanged(); }
 
     Ref<IPropertySet> ownProperties() override { return chain_.properties; }
     Ref<IRasterKeyProperties> propertiesBelow() override { return input(0).query<IRasterKeyProperties>(); }
     Ref<IRasterKeyProperties> bandProperties() override {
         rebindIfChanged();
-        return within<IRasterKeyProperties>();
+        return innerAs<IRasterKeyProperties>();
     }
 
 private:
     struct Binding {  // While it lives, rebindIfChanged doesn't bind the dataset again.
-        explicit Binding(FunctionRasterDataset& of) : now(of.binding_), before(std::exchange(now, true)) {}
-        ~Binding() { now = before; }
+        explicit Binding(FunctionRasterDataset& of)
+            : isBinding(of.binding_), wasBinding(std::exchange(isBinding, true)) {}
+        ~Binding() { isBinding = wasBinding; }
         Binding(const Binding&) = delete;
-        bool& now;
-        const bool before;
+        bool& isBinding;
+        const bool wasBinding;
     };
 
     void bind(const FunctionChain& chain) {
-        const Binding now(*this);
+        const Binding binding(*this);
         const HostCall all;  // covers all questions to what lies below
-        const uint64_t before = lastArgumentsRevision(), ownBefore = argumentChangesOfThisThread();
+        const uint64_t oldRevision = lastArgumentsRevision(), ownBefore = argumentChangesOfThisThread();
         const PlacedPixels bound = bindFunction(chain.function.get(), chain.arguments.get());
         // The name is temporary, so the dataset isn't registered under it.
-        check(within<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
-        check(within<IRasterDataset2>()->OpenFromFile(Bstr(nameOf(bound.pixels))));
+        check(innerAs<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
+        check(innerAs<IRasterDataset2>()->OpenFromFile(Bstr(nameOf(bound.pixels))));
         bound_ = bound;
         // The list is filled now and not during a read, because the host may be using its rasters then.
         datasets_.clear();
@@ -312,12 +314,13 @@ private:
         // Changes that other threads made during the binding may be missing in it, so the dataset counts as bound
         // before these changes.
         const uint64_t after = lastArgumentsRevision();
-        seen_ = boundAt_ = after - before == argumentChangesOfThisThread() - ownBefore ? after : before;
+        seenRevision_ = boundAt_ =
+            after - oldRevision == argumentChangesOfThisThread() - ownBefore ? after : oldRevision;
         lookedAt_ = 0;
     }
     // Binds the same chain again. `chain_` isn't replaced: other threads may be reading it.
     void rebind() {
-        const std::lock_guard turn(inside_.filling());
+        const std::lock_guard turn(innerDataset_.filling());
         if (!chain_.function) fail(E_PENDING, "The function raster has no function yet.");
         try {
             bind(chain_);
@@ -325,43 +328,43 @@ private:
             // The old pixels must not pass for those of the new arguments.
             bound_ = {};
             boundAt_ = 0;
-            seen_ = lastArgumentsRevision();
-            const Binding now(*this);
-            within<IRasterDataset4>()->Close();
+            seenRevision_ = lastArgumentsRevision();
+            const Binding binding(*this);
+            innerAs<IRasterDataset4>()->Close();
             throw;
         }
     }
     // Binds the chain again if its arguments or files have changed. Files are checked at intervals even if no argument
     // has changed, because another program may have georeferenced one anew.
     void rebindIfChanged() {
-        const uint64_t now = lastArgumentsRevision();
+        const uint64_t newRevision = lastArgumentsRevision();
         const int64_t time = hundredthsOfSecond();
-        if (!refreshes_ || (seen_ == now && seenWhen_.exchange(time) == time)) return;
-        const std::lock_guard turn(inside_.filling());
+        if (!refreshes_ || (seenRevision_ == newRevision && seenWhen_.exchange(time) == time)) return;
+        const std::lock_guard turn(innerDataset_.filling());
         if (binding_ || !chain_.function) return;
-        uint64_t last = 0;
+        uint64_t lastChange = 0;
         try {
-            last = revision();
+            lastChange = revision();
         } catch (const Failure&) {
-            if (seen_ != now) throw;  // arguments of hosts may fail to tell what is below
+            if (seenRevision_ != newRevision) throw;  // arguments of hosts may fail to tell what is below
         }
-        if (last > boundAt_ && boundAt_ < lastArgumentsRevision()) rebind();
-        else seen_ = now;
+        if (lastChange > boundAt_ && boundAt_ < lastArgumentsRevision()) rebind();
+        else seenRevision_ = newRevision;
     }
     PlacedPixels bound() {  // a copy: another thread may bind it anew meanwhile
-        const std::lock_guard turn(inside_.filling());
+        const std::lock_guard turn(innerDataset_.filling());
         rebindIfChanged();
         if (!bound_.pixels) fail(E_PENDING, "The function raster has no function yet, or can't be bound.");
         return bound_;
     }
 
-    template<class I> Ref<I> shown() {
+    template<class I> Ref<I> rasterAs() {
         Ref<IRaster> raster;
         check(CreateFullRaster(raster.out()));
         return raster.query<I>();
     }
     // Sets the raster to where the chain puts it, and to the cell size that the properties of the dataset ask for.
-    HRESULT placed(HRESULT made, IRaster** raster) {
+    HRESULT placeRaster(HRESULT made, IRaster** raster) {
         if (made != S_OK) return made;
         return guarded([&] {
             if (const auto place = bound().place) check(queryAs<IRaster2>(*raster)->put_GeodataXform(place.get()));
@@ -386,7 +389,7 @@ private:
     ShownDatasets datasets_;
     std::string file_;      // the file that it was read from or saved to
     uint64_t boundAt_ = 0;  // number of the last change of arguments that is bound
-    std::atomic<uint64_t> seen_ = 0;
+    std::atomic<uint64_t> seenRevision_ = 0;
     std::atomic<int64_t> seenWhen_ = 0;
     uint64_t lookedAt_ = 0, lastChange_ = 0;
     int64_t nextLook_ = 0;

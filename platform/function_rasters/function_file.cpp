@@ -48,21 +48,21 @@ Ref<IFunctionTemplate> readFunctionFile(const std::string& path) {
 void writeFunctionFile(const std::string& path, IFunctionTemplate* chain) {
     const auto options = create<IPropertySet>(classes::PropertySet);
     setProperty(options.get(), withGround, true);
-    const std::string whole = toJson(chain, options.get());
-    Json json = parseJson(whole);
-    const std::string home = splitPath(path).folder, below = joinPath(home, "");
+    const std::string fullText = toJson(chain, options.get());
+    Json json = parseJson(fullText);
+    const std::string home = splitPath(path).folder, homePrefix = joinPath(home, "");
     forEachDataset(json, [&](const std::string& folder, const std::string& name) {
         constexpr auto lost = "\uFFFD";  // replaces bytes that are no UTF-8
         if ((folder + name).find(lost) != std::string::npos)
             fail(E_FAIL, path + " can't name " + joinPath(folder, name) + ": names of files in it are UTF-8.");
-        return home.empty()                   ? folder
-               : absolutePath(folder) == home ? std::string(".")
-               : folder.starts_with(below)    ? folder.substr(below.size())
-                                              : folder;
+        return home.empty()                     ? folder
+               : absolutePath(folder) == home   ? std::string(".")
+               : folder.starts_with(homePrefix) ? folder.substr(homePrefix.size())
+                                                : folder;
     });
     // A chain can be written that is too deep to be read again: fromJson raises E_FAIL then. It gets the whole names, because
     // mosaics open their images at once.
-    fromJson(whole);
+    fromJson(fullText);
     files::write(path, json.dump(1));
 }
 

@@ -81,7 +81,7 @@ protected:
                 for (int32_t y = 0; y < view.height; ++y)
                     for (int32_t x = 0; x < view.width; ++x) {
                         const Value value = sample.at(band, x, y);
-                        view.valid.put(view.index(x, y), value.has_value());
+                        view.mask.put(view.index(x, y), value.has_value());
                         view.at(x, y) =
                             static_cast<std::remove_reference_t<decltype(view.at(x, y))>>(value.value_or(0));
                     }
@@ -138,7 +138,7 @@ int differences(const PixelSource& source, int width, int height, int threads,
 TEST(ClippedSource, IsTheSameInAllWindowsOfCoarseCells) {
     const GridGeometry grid{500010.36, 5499979.28, 0.37, 0.37, 220, 200};
     const auto all = std::make_shared<MemorySource>(SourceShape{grid, {}, {{PT_U8}}});
-    all->plane(1).valid.setAll();
+    all->plane(1).mask.setAll();
     for (int32_t cell = 21; cell < 60; cell += 2) {
         Shape area{.kind = ShapeKind::polygon};
         const Box2 box = grid.extentOf({cell, cell, 100, 80});
@@ -148,7 +148,7 @@ TEST(ClippedSource, IsTheSameInAllWindowsOfCoarseCells) {
         const auto valid = [&](int32_t column, int32_t row, int32_t width, int32_t height) {
             const OwnedPlane own(width, height, PT_U8);
             clipped->read(1, {column * 2.0, row * 2.0, width * 2.0, height * 2.0}, own.plane());
-            return own.plane().valid.countValid();
+            return own.plane().mask.countValid();
         };
         size_t parts = 0;
         for (int32_t row = 0; row < 100; ++row)
@@ -452,7 +452,7 @@ TEST_F(FunctionRasters, EditsOfABandShowBeforeTheyAreInItsFile) {
     check(edit->BeginOperation());
     const Ref<IPixelBlock> block = newPixelBlock({1, 40, 30, PT_F32});
     fillPlane(planesOf(block.get())[0], 5);
-    planesOf(block.get())[0].valid.setAll();
+    planesOf(block.get())[0].mask.setAll();
     check(band.query<IRawPixels>()->Write(newPnt(20, 60).get(), block.get()));
     check(edit->EndOperation());
     const Pixels shown = pixelsOf(sum.get()).source;
@@ -682,7 +682,7 @@ TEST_F(FunctionRasters, WhatWasFoundInAFileIsLookedForAgainWhenItHasChanged) {
     const auto source = RasterSource::open(path("classes.tif"));
     const OwnedPlane larger(1, 1, PT_U8);
     larger.plane().as<uint8_t>().at(0, 0) = 98;
-    larger.plane().valid.setAll();
+    larger.plane().mask.setAll();
     std::this_thread::sleep_for(std::chrono::milliseconds(30));
     source->write(1, 60, 0, larger.plane());
     source->flush();
@@ -852,7 +852,7 @@ TEST_F(FunctionRasters, SurfacesMeetTheirPoints) {
             ->read(1, {0, 0, 10, 10}, read.plane());
         const auto view = read.plane().as<float>();
         const bool isPlane = method == SurfaceTriangles || method == SurfaceNaturalNeighbor;
-        EXPECT_EQ(view.valid.allValid(), method != SurfaceNearDistance);
+        EXPECT_EQ(view.mask.allValid(), method != SurfaceNearDistance);
         for (int y = 0; isPlane && y < 10; ++y)
             for (int x = 0; x < 10; ++x) EXPECT_NEAR(view.at(x, y), heightAt({x * 10 + 5.0, 95.0 - y * 10}), 1e-4);
         EXPECT_FLOAT_EQ(view.at(3, 5), static_cast<float>(heightAt({35, 45})));  // at one of the points

@@ -17,21 +17,21 @@ public:
 
 private:
     // Values without a colour become invalid pixels.
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         // A value between two codes has nothing to do with either colour, so codes are never interpolated.
         const bool picks = resampling == Resampling::nearest || resampling == Resampling::majority;
         const OwnedPlane indices(planes[0].width, planes[0].height, PT_U16);
         inputs_[0]->read(1, area, indices.plane(), picks ? resampling : Resampling::nearest);
-        const auto from = indices.plane().as<uint16_t>();
+        const auto codes = indices.plane().as<uint16_t>();
         for (size_t i = 0; i < planes.size(); ++i) {
             static constexpr uint8_t ColorEntry::*parts[] = {&ColorEntry::red, &ColorEntry::green, &ColorEntry::blue};
-            const auto part = parts[static_cast<size_t>(first - 1) + i];
+            const auto part = parts[static_cast<size_t>(firstBand - 1) + i];
             const auto to = planes[i].as<uint8_t>();
             for (size_t at = 0; at < to.size(); ++at) {
-                const bool known = from.valid.isValid(at) && from.pixels[at] < colors_.size();
-                to.valid.put(at, known);
-                to.pixels[at] = known ? colors_[from.pixels[at]].*part : uint8_t{0};
+                const bool known = codes.mask.isValid(at) && codes.pixels[at] < colors_.size();
+                to.mask.put(at, known);
+                to.pixels[at] = known ? colors_[codes.pixels[at]].*part : uint8_t{0};
             }
         }
     }
@@ -43,14 +43,14 @@ private:
 Colors colorsOf(const Ref<IRaster>& raster) {
     Ref<IRasterColormap> colormap;
     check(raster.query<IRaster2>()->get_Colormap(colormap.out()));
-    Variant packed;
+    Variant packedColors;
     int32_t first = 0, last = 0;
     if (const auto byValue = colormap.query<IRasterColormap3>()) {
-        check(byValue->get_ColorsByValue(packed.out()));
+        check(byValue->get_ColorsByValue(packedColors.out()));
         check(byValue->GetValueRange(&first, &last));
     }
     Colors colors;
-    for (const int32_t color : packed.list<int32_t>()) {
+    for (const int32_t color : packedColors.list<int32_t>()) {
         const auto part = [&](int place) { return static_cast<uint8_t>(static_cast<uint32_t>(color) >> 8 * place); };
         if (first++ >= 0) colors.push_back({part(0), part(1), part(2), part(3)});  // palettes begin with the code 0
     }
@@ -67,7 +67,7 @@ Ref<IRaster> inColors(const Ref<IRaster>& raster) {
     const SourceBands codes = pixelsOf(raster.get());
     Colors colors = codes.count == 1 ? colorsOf(raster) : Colors();
     if (colors.empty()) return raster;
-    const Pixels own = codes.first == 1 ? codes.source : selectBands(codes.source, {codes.first});
+    const Pixels own = codes.firstBand == 1 ? codes.source : selectBands(codes.source, {codes.firstBand});
     return rasterOver(inColors(own, std::move(colors)));
 }
 

@@ -37,7 +37,7 @@ public:
     HRESULT get_PixelType(rstPixelType* type) override { return give(type, state.pixelType); }
     HRESULT put_PixelType(rstPixelType type) override {
         if (type != -1 && !isPixelType(type)) return E_INVALID_PIXEL_TYPE;
-        if (std::exchange(state.pixelType, type) != type) changed();
+        if (std::exchange(state.pixelType, type) != type) markChanged();
         return S_OK;
     }
     HRESULT Bind(IRasterFunctionArguments* arguments) override {
@@ -49,9 +49,9 @@ public:
             place_ = inputs.place();
             slices_ = inputs.slices();
             const std::lock_guard lock(searching_);
-            searched_ = inputs.hasDerivedSettings() ? pixels_ : nullptr;
-            if (searched_) {
-                searchedAt_ = searched_->revision();
+            searchedPixels_ = inputs.hasDerivedSettings() ? pixels_ : nullptr;
+            if (searchedPixels_) {
+                searchedAt_ = searchedPixels_->revision();
                 nextSearch_ = nextCheckAfter(start, 1);
             }
         });
@@ -72,13 +72,13 @@ public:
     // often it is made.
     uint64_t revision() override {
         const std::lock_guard lock(searching_);
-        if (searched_ && hundredthsOfSecond() >= nextSearch_)
-            if (const uint64_t now = searched_->revision(); std::exchange(searchedAt_, now) != now) changed();
+        if (searchedPixels_ && hundredthsOfSecond() >= nextSearch_)
+            if (const uint64_t now = searchedPixels_->revision(); std::exchange(searchedAt_, now) != now) markChanged();
         return revision_;
     }
 
 protected:
-    void changed() { revision_ = nextArgumentsRevision(); }
+    void markChanged() { revision_ = nextArgumentsRevision(); }
 
 private:
     std::atomic<uint64_t> revision_ = 0;
@@ -86,7 +86,7 @@ private:
     Ref<IGeodataXform> place_;
     Ref<IMultidimensionalInfo> slices_;
     std::mutex searching_;  // guards the three members below
-    Pixels searched_;
+    Pixels searchedPixels_;
     uint64_t searchedAt_ = 0;
     int64_t nextSearch_ = 0;
 };

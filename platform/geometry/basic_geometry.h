@@ -159,7 +159,7 @@ struct BasicGeometry : Lead,
     }
     HRESULT Relation(IGeometry* other, BSTR matrix, VARIANT_BOOL* answer) override {
         if (!other || !answer) return E_POINTER;
-        return guarded([&] { return give(answer, related(shape(), bstrToUtf8(matrix), projectedShapeOf(other))); });
+        return guarded([&] { return give(answer, isRelated(shape(), bstrToUtf8(matrix), projectedShapeOf(other))); });
     }
 
     HRESULT Intersect(IGeometry* other, IGeometry** result) override { return combine(&intersectionOf, other, result); }
@@ -206,19 +206,19 @@ private:
     template<class Change> HRESULT change(Change&& change) {
         return guarded([&] {
             if constexpr (requires { self().state.items; }) {  // the members of a bag stay apart
-                std::vector<Ref<IGeometry>> changed;
+                std::vector<Ref<IGeometry>> changedItems;
                 for (const auto& item : self().state.items) {
                     Shape shape = shapeIn(item.get(), reference());
                     const ShapeKind kind = shape.kind;
                     change(shape);
                     shape.kind = kind;  // a clipped point would become a multipoint
-                    if (!shape.isEmpty()) changed.push_back(newGeometry(shape, reference()));
+                    if (!shape.isEmpty()) changedItems.push_back(newGeometry(shape, reference()));
                 }
-                self().state.items = std::move(changed);
+                self().state.items = std::move(changedItems);
             } else {
-                Shape changed = shape();
-                change(changed);
-                take(std::move(changed));
+                Shape changedShape = shape();
+                change(changedShape);
+                take(std::move(changedShape));
             }
         });
     }
@@ -241,7 +241,7 @@ private:
     }
     HRESULT relate(vexa::Relation relation, IGeometry* other, VARIANT_BOOL* answer) {
         if (!other || !answer) return E_POINTER;
-        return guarded([&] { return give(answer, related(shape(), relation, projectedShapeOf(other))); });
+        return guarded([&] { return give(answer, isRelated(shape(), relation, projectedShapeOf(other))); });
     }
     template<class Combine> HRESULT combine(Combine&& combination, IGeometry* other, IGeometry** result) {
         if (!other || !result) return E_POINTER;

@@ -63,14 +63,14 @@ private:
     HRESULT points(vexaTransformDirection direction, int32_t count, const From* from, To* to) {
         if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
         return guarded([&] {
-            std::vector<WKSPoint> moved(static_cast<size_t>(count));
-            for (size_t i = 0; i < moved.size(); ++i)
-                moved[i] = {static_cast<double>(from[2 * i]), static_cast<double>(from[2 * i + 1])};
-            const HRESULT result = this->TransformPointsFF(direction, count, moved.data(), moved.data());
+            std::vector<WKSPoint> places(static_cast<size_t>(count));
+            for (size_t i = 0; i < places.size(); ++i)
+                places[i] = {static_cast<double>(from[2 * i]), static_cast<double>(from[2 * i + 1])};
+            const HRESULT result = this->TransformPointsFF(direction, count, places.data(), places.data());
             if (failed(result)) return result;
-            for (size_t i = 0; i < moved.size(); ++i) {
-                to[2 * i] = number<To>(moved[i].x);
-                to[2 * i + 1] = number<To>(moved[i].y);
+            for (size_t i = 0; i < places.size(); ++i) {
+                to[2 * i] = number<To>(places[i].x);
+                to[2 * i + 1] = number<To>(places[i].y);
             }
             return result;
         });

@@ -4,13 +4,13 @@
 
 namespace vexa {
 
-double distanceToEarth(const Geocentric& from, const Geocentric& ray, double height) {
+double distanceToEarth(const Geocentric& start, const Geocentric& ray, double height) {
     const Ellipsoid earth;
     const double a = earth.semiMajorAxis + height, b = earth.semiMajorAxis * (1 - earth.flattening) + height;
     const auto product = [&](const Geocentric& u, const Geocentric& v) {
         return (u[0] * v[0] + u[1] * v[1]) / (a * a) + u[2] * v[2] / (b * b);
     };
-    const double square = product(ray, ray), half = product(from, ray), rest = product(from, from) - 1;
+    const double square = product(ray, ray), half = product(start, ray), rest = product(start, start) - 1;
     const double distance = (-half - std::sqrt(half * half - square * rest)) / square;
     return distance > 0 ? distance : NAN;
 }

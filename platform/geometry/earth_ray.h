@@ -9,7 +9,7 @@ namespace vexa {
 
 // The distance along the ray to the ellipsoid raised by `height`, as a multiple of the ray's length; not-a-number when
 // the ray misses the earth.
-double distanceToEarth(const Geocentric& from, const Geocentric& ray, double height);
+double distanceToEarth(const Geocentric& start, const Geocentric& ray, double height);
 
 // Longitude and latitude of the point where the ray first meets the raised ellipsoid.
 std::optional<Coord> groundOf(const Geocentric& from, const Geocentric& ray, double height);

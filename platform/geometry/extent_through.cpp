@@ -62,18 +62,18 @@ Ref<ISpatialReference> lastReferenceOf(IGeodataXform& transform) {
 
 Box2 extentThrough(IGeodataXform& transform, const Box2& area) {
     const std::vector<Ref<IGeodataXform>> steps = stepsOf(transform);
-    size_t first = steps.size();
-    while (first > 0 && isOfPlane(steps[first - 1])) --first;
-    if (steps.size() - first < 2) return extentByTransform(transform, area);
+    size_t firstPlaneStep = steps.size();
+    while (firstPlaneStep > 0 && isOfPlane(steps[firstPlaneStep - 1])) --firstPlaneStep;
+    if (steps.size() - firstPlaneStep < 2) return extentByTransform(transform, area);
 
     Box2 box = area;
-    for (size_t i = 0; i < first; ++i) box = extentByTransform(*steps[i], box);
+    for (size_t i = 0; i < firstPlaneStep; ++i) box = extentByTransform(*steps[i], box);
     constexpr int parts = 32;
     std::vector<WKSPoint> points;
     for (int i = 0; i <= parts; ++i)
         for (int k = 0; k <= parts; ++k)
             points.push_back({box.xMin + box.width() * i / parts, box.yMin + box.height() * k / parts});
-    for (size_t i = first; i < steps.size(); ++i)
+    for (size_t i = firstPlaneStep; i < steps.size(); ++i)
         check(steps[i]->Transform(TransformForward, static_cast<int32_t>(points.size()), points.data()));
     Box2 there;
     for (const WKSPoint& p : points)

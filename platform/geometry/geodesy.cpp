@@ -38,21 +38,23 @@ Geocentric toGeocentric(const Geodetic& place, const Ellipsoid& ellipsoid) {
 // Bowring's method (1976), iterated until the latitude converges; this takes two or three steps, at the poles, too.
 Geodetic toGeodetic(const Geocentric& point, const Ellipsoid& ellipsoid) {
     const auto& [x, y, z] = point;
-    const double a = ellipsoid.semiMajorAxis, f = ellipsoid.flattening, b = a * (1 - f), squared = f * (2 - f);
-    const double second = squared / (1 - squared), across = std::hypot(x, y);
-    double reduced = std::atan2(z, (1 - f) * across), latitude = 0;
+    const double a = ellipsoid.semiMajorAxis, f = ellipsoid.flattening, b = a * (1 - f),
+                 squaredEccentricity = f * (2 - f);
+    const double second = squaredEccentricity / (1 - squaredEccentricity), axisDistance = std::hypot(x, y);
+    double reducedLatitude = std::atan2(z, (1 - f) * axisDistance), latitude = 0;
     for (int i = 0; i < 8; ++i) {
-        const double sine = std::sin(reduced), cosine = std::cos(reduced);
-        latitude = std::atan2(z + second * b * sine * sine * sine, across - squared * a * cosine * cosine * cosine);
+        const double sine = std::sin(reducedLatitude), cosine = std::cos(reducedLatitude);
+        latitude = std::atan2(z + second * b * sine * sine * sine,
+                              axisDistance - squaredEccentricity * a * cosine * cosine * cosine);
         const double next = std::atan2((1 - f) * std::sin(latitude), std::cos(latitude));
-        if (std::fabs(next - reduced) < 1e-15) break;
-        reduced = next;
+        if (std::fabs(next - reducedLatitude) < 1e-15) break;
+        reducedLatitude = next;
     }
     const double sine = std::sin(latitude), cosine = std::cos(latitude),
-                 normal = a / std::sqrt(1 - squared * sine * sine);
+                 normal = a / std::sqrt(1 - squaredEccentricity * sine * sine);
     // Two formulas for the height: each is exact only where its divisor isn't close to 0.
-    const double height = cosine > 0.5 ? across / cosine - normal : z / sine - normal * (1 - squared);
-    return {across > 0 ? std::atan2(y, x) / degree : 0, latitude / degree, height};
+    const double height = cosine > 0.5 ? axisDistance / cosine - normal : z / sine - normal * (1 - squaredEccentricity);
+    return {axisDistance > 0 ? std::atan2(y, x) / degree : 0, latitude / degree, height};
 }
 
 }  // namespace vexa

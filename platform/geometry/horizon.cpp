@@ -38,29 +38,29 @@ namespace {
 Horizon findHorizon(const SpatialReference& reference) {
     constexpr int columns = 180, rows = 90, width = columns + 1;
     constexpr double edge = 1e-7;  // keeps the first and the last meridian apart, which are the same line on the earth
-    const Horizon whole{leftLongitudeOf(reference)};
+    const Horizon fullHorizon{leftLongitudeOf(reference)};
     const SpatialReference flat = reference.withVertical(0);
     const Projection projection(flat.geographic().inDegrees(), flat);
     const auto place = [&](double column, double row) {
-        return Coord{whole.left + std::clamp(2 * column, edge, 360 - edge),
+        return Coord{fullHorizon.left + std::clamp(2 * column, edge, 360 - edge),
                      std::clamp(-90 + 2 * row, -90 + edge, 90 - edge)};
     };
     const auto reach = [&](double shift, int across, int up) {
         std::vector<Coord> start;
         for (int row = 0; row < up; ++row)
             for (int column = 0; column < across; ++column) start.push_back(place(column + shift, row + shift));
-        std::vector<Coord> there = start;
-        projection.apply(there);
-        std::vector<Coord> back = there;
+        std::vector<Coord> targets = start;
+        projection.apply(targets);
+        std::vector<Coord> back = targets;
         projection.apply(back, nullptr, TransformReverse);
         for (size_t i = 0; i < start.size(); ++i) {
             const double off =
                 std::hypot(std::remainder(back[i].x - start[i].x, 360) * std::cos(start[i].y * std::numbers::pi / 180),
                            back[i].y - start[i].y);
-            if (!(off < 1e-3) || std::hypot(there[i].x, there[i].y) * flat.unitFactor() > 1e8)
-                there[i].x = std::numeric_limits<double>::quiet_NaN();
+            if (!(off < 1e-3) || std::hypot(targets[i].x, targets[i].y) * flat.unitFactor() > 1e8)
+                targets[i].x = std::numeric_limits<double>::quiet_NaN();
         }
-        return there;
+        return targets;
     };
     const std::vector<Coord> corners = reach(0, width, rows + 1), middles = reach(0.5, columns, rows);
     const auto reached = [&](int column, int row) {
@@ -73,15 +73,15 @@ Horizon findHorizon(const SpatialReference& reference) {
     };
     std::vector<Shape> runs;
     for (int row = 0; row < rows; ++row)
-        for (int column = 0, first = 0; column <= columns; ++column) {
+        for (int column = 0, runStart = 0; column <= columns; ++column) {
             if (column < columns && reached(column, row)) continue;
-            if (column > first) {
-                const Coord low = place(first, row), high = place(column, row + 1);
+            if (column > runStart) {
+                const Coord low = place(runStart, row), high = place(column, row + 1);
                 runs.push_back(polygonOf({low.x, low.y, high.x, high.y}));
             }
-            first = column + 1;
+            runStart = column + 1;
         }
-    return {whole.left, generalized(unionOf(runs), 1e-9)};
+    return {fullHorizon.left, generalized(unionOf(runs), 1e-9)};
 }
 
 using Turn = std::optional<std::pair<double, double>>;

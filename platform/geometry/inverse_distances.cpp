@@ -34,14 +34,14 @@ inline void InverseDistances::Moments::add(Coord d, double weight) {
 
 // Sums 1 / |p - d|^2 over the group's points d as a power series. `u` is the reciprocal of the complex number from the
 // group's centre to the place p.
-inline double InverseDistances::Moments::at(Complex u, double square) const {
-    const auto next = [&](Complex sum, double re, double im) {  // a step of Horner's method
+inline double InverseDistances::Moments::sumAt(Complex u, double square) const {
+    const auto addTerm = [&](Complex sum, double re, double im) {  // a step of Horner's method
         return Complex{sum.re * u.re - sum.im * u.im + re, sum.re * u.im + sum.im * u.re + im};
     };
-    Complex sum = next(m40, m30.re, m30.im);
-    sum = next(sum, m20.re + square * m31.re, m20.im + square * m31.im);
-    sum = next(sum, m10.re + square * m21.re, m10.im + square * m21.im);
-    sum = next(sum, 0, 0);
+    Complex sum = addTerm(m40, m30.re, m30.im);
+    sum = addTerm(sum, m20.re + square * m31.re, m20.im + square * m31.im);
+    sum = addTerm(sum, m10.re + square * m21.re, m10.im + square * m21.im);
+    sum = addTerm(sum, 0, 0);
     return square * (m00 + square * (m11 + square * m22) + 2 * sum.re);
 }
 
@@ -62,18 +62,18 @@ InverseDistances::InverseDistances(const Shape& points) {
 void InverseDistances::build(std::vector<Node>& nodes, int32_t first, int32_t last) {
     if (last - first > manyPoints / 8) checkWanted();
     const size_t index = nodes.size();
-    const std::span<Point> own(points_.data() + first, static_cast<size_t>(last - first));
-    Node node{.first = first, .last = last};
-    Coord least = own[0].place, most = least;
-    for (const Point& point : own) {
-        least = {std::min(least.x, point.place.x), std::min(least.y, point.place.y)};
-        most = {std::max(most.x, point.place.x), std::max(most.y, point.place.y)};
-        node.centre.x += point.place.x - own[0].place.x;
-        node.centre.y += point.place.y - own[0].place.y;
+    const std::span<Point> nodePoints(points_.data() + first, static_cast<size_t>(last - first));
+    Node node{.firstPoint = first, .lastPoint = last};
+    Coord lowCorner = nodePoints[0].place, highCorner = lowCorner;
+    for (const Point& point : nodePoints) {
+        lowCorner = {std::min(lowCorner.x, point.place.x), std::min(lowCorner.y, point.place.y)};
+        highCorner = {std::max(highCorner.x, point.place.x), std::max(highCorner.y, point.place.y)};
+        node.centre.x += point.place.x - nodePoints[0].place.x;
+        node.centre.y += point.place.y - nodePoints[0].place.y;
     }
-    const auto count = static_cast<double>(own.size());
-    node.centre = {own[0].place.x + node.centre.x / count, own[0].place.y + node.centre.y / count};
-    for (const Point& point : own) {
+    const auto count = static_cast<double>(nodePoints.size());
+    node.centre = {nodePoints[0].place.x + node.centre.x / count, nodePoints[0].place.y + node.centre.y / count};
+    for (const Point& point : nodePoints) {
         const Coord d{point.place.x - node.centre.x, point.place.y - node.centre.y};
         node.radius = std::max(node.radius, d.x * d.x + d.y * d.y);
         node.counts.add(d, 1);
@@ -81,40 +81,40 @@ void InverseDistances::build(std::vector<Node>& nodes, int32_t first, int32_t la
     }
     node.radius = std::sqrt(node.radius);
     nodes.push_back(node);
-    if (own.size() <= fewPoints || node.radius == 0) return;
+    if (nodePoints.size() <= fewPoints || node.radius == 0) return;
 
     const int32_t middle = first + (last - first) / 2;
-    const bool isWide = most.x - least.x > most.y - least.y;
-    std::nth_element(own.begin(), own.begin() + (middle - first), own.end(), [&](const Point& a, const Point& b) {
-        return isWide ? a.place.x < b.place.x : a.place.y < b.place.y;
-    });
-    if (own.size() < manyPoints) {
+    const bool isWide = highCorner.x - lowCorner.x > highCorner.y - lowCorner.y;
+    std::nth_element(
+        nodePoints.begin(), nodePoints.begin() + (middle - first), nodePoints.end(),
+        [&](const Point& a, const Point& b) { return isWide ? a.place.x < b.place.x : a.place.y < b.place.y; });
+    if (nodePoints.size() < manyPoints) {
         build(nodes, first, middle);
-        nodes[index].second = static_cast<int32_t>(nodes.size());
+        nodes[index].secondChild = static_cast<int32_t>(nodes.size());
         return build(nodes, middle, last);
     }
-    std::vector<Node> others;
+    std::vector<Node> secondNodes;
     std::future<void> work = std::async([&, caller = StillWanted::ofThisThread()] {
         const StillWanted asking(caller);
-        build(others, middle, last);
+        build(secondNodes, middle, last);
     });
     build(nodes, first, middle);
     work.get();
     const auto before = static_cast<int32_t>(nodes.size());
-    nodes[index].second = before;
-    for (Node& other : others)
-        if (other.second > 0) other.second += before;
-    nodes.insert(nodes.end(), others.begin(), others.end());
+    nodes[index].secondChild = before;
+    for (Node& other : secondNodes)
+        if (other.secondChild > 0) other.secondChild += before;
+    nodes.insert(nodes.end(), secondNodes.begin(), secondNodes.end());
 }
 
-double InverseDistances::at(Coord place, double reach) const {
+double InverseDistances::valueAt(Coord place, double reach) const {
     if (nodes_.empty()) return NAN;
     double weights = 0, sum = 0;
-    std::array<int32_t, 64> open;  // each level halves the number of points, so the tree is never deeper
+    std::array<int32_t, 64> openNodes;  // each level halves the number of points, so the tree is never deeper
     size_t count = 0;
-    open[count++] = 0;
+    openNodes[count++] = 0;
     while (count > 0) {
-        const int32_t index = open[--count];
+        const int32_t index = openNodes[--count];
         const Node& node = nodes_[static_cast<size_t>(index)];
         const double dx = place.x - node.centre.x, dy = place.y - node.centre.y, square = dx * dx + dy * dy;
         const double nearest = reach + node.radius;
@@ -123,13 +123,13 @@ double InverseDistances::at(Coord place, double reach) const {
         if (square > farEnough * farEnough * node.radius * node.radius && square > 0 && inner > 0 &&
             square <= inner * inner) {
             const Moments::Complex u{dx / square, -dy / square};
-            weights += node.counts.at(u, 1 / square);
-            sum += node.values.at(u, 1 / square);
-        } else if (node.second > 0) {
-            open[count++] = node.second;
-            open[count++] = index + 1;
+            weights += node.counts.sumAt(u, 1 / square);
+            sum += node.values.sumAt(u, 1 / square);
+        } else if (node.secondChild > 0) {
+            openNodes[count++] = node.secondChild;
+            openNodes[count++] = index + 1;
         } else {
-            for (int32_t i = node.first; i < node.last; ++i) {
+            for (int32_t i = node.firstPoint; i < node.lastPoint; ++i) {
                 const Point& point = points_[static_cast<size_t>(i)];
                 const double x = point.place.x - place.x, y = point.place.y - place.y, away = x * x + y * y;
                 if (away == 0) return level_ + point.value;

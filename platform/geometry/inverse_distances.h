@@ -14,7 +14,7 @@ public:
     explicit InverseDistances(const Shape& points);
 
     // Uses the points within `reach` only; not-a-number when there are none.
-    double at(Coord place, double reach = INFINITY) const;
+    double valueAt(Coord place, double reach = INFINITY) const;
 
 private:
     // Moments of a group of points: sums of d^j * conj(d)^k, where the complex number d leads from the group's centre
@@ -25,14 +25,14 @@ private:
             double re = 0, im = 0;
         } m10, m20, m30, m40, m21, m31;
         void add(Coord d, double weight);
-        double at(Complex u, double square) const;
+        double sumAt(Complex u, double square) const;
     };
     struct Node {
         Coord centre;
         double radius = 0;
-        int32_t first = 0, last = 0;  // range of its points
+        int32_t firstPoint = 0, lastPoint = 0;  // range of its points
         // Index of the second child node, or 0 for a leaf; the first child follows its parent.
-        int32_t second = 0;
+        int32_t secondChild = 0;
         Moments counts, values;
     };
     void build(std::vector<Node>& nodes, int32_t first, int32_t last);

@@ -43,21 +43,21 @@ void wrapLongitudes(std::span<Coord> points, double left) {
 }
 
 Shape folded(const Shape& polygon, double left) {
-    Shape whole = polygon;
-    if (polygon.kind != ShapeKind::polygon) return wrapLongitudes(whole.points, left), whole;
+    Shape result = polygon;
+    if (polygon.kind != ShapeKind::polygon) return wrapLongitudes(result.points, left), result;
     double near = left + 180;
     for (size_t i = 0; i < polygon.partCount(); ++i) {
-        const std::span<Coord> ring(whole.points.data() + whole.parts[i], polygon.part(i).size());
+        const std::span<Coord> ring(result.points.data() + result.parts[i], polygon.part(i).size());
         const double turns = 360 * std::round((near - centreLongitude(ring)) / 360);
         for (Coord& p : ring) p.x += turns;
         if (i == 0) near = centreLongitude(ring);  // holes are moved to the outer ring, which comes first
     }
-    const Box2 extent = extentOf(whole);
-    if (extent.isEmpty() || (extent.xMin >= left && extent.xMax <= left + 360)) return whole;
+    const Box2 extent = extentOf(result);
+    if (extent.isEmpty() || (extent.xMin >= left && extent.xMax <= left + 360)) return result;
     if (extent.width() > 360e5) fail(E_INVALIDARG, "The shape goes round the earth too many times.");
     std::vector<Shape> pieces;
     for (double turn = 360 * std::floor((extent.xMin - left) / 360); left + turn < extent.xMax; turn += 360) {
-        Shape piece = intersectionOf(whole, polygonOf({left + turn, extent.yMin, left + turn + 360, extent.yMax}));
+        Shape piece = intersectionOf(result, polygonOf({left + turn, extent.yMin, left + turn + 360, extent.yMax}));
         for (Coord& p : piece.points) p.x -= turn;
         if (!piece.isEmpty()) pieces.push_back(std::move(piece));
     }

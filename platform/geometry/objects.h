@@ -37,10 +37,10 @@ Ref<IGeometry> newUnion(const Shape& a, const Shape& b, ISpatialReference* refer
 Box2 boxOf(IEnvelope* envelope);  // empty for null
 Ref<IEnvelope> newEnvelope(const Box2& box, ISpatialReference* reference = nullptr);
 Box2 boxIn(IEnvelope* envelope, ISpatialReference* reference);  // projects like shapeIn
-// The envelope's box at each offset of 360 degrees at which it touches `whole`, the extent of a map in the reference. A
+// The envelope's box at each offset of 360 degrees at which it touches `fullExtent`, the extent of a map in the reference. A
 // search with one box would miss everything on the other side of the date line, or west of Greenwich in maps from 0 to
 // 360. The first box is that of boxIn.
-std::vector<Box2> boxesIn(IEnvelope* envelope, ISpatialReference* reference, const Box2& whole);
+std::vector<Box2> boxesIn(IEnvelope* envelope, ISpatialReference* reference, const Box2& fullExtent);
 Ref<IPoint> newPoint(Coord coord, ISpatialReference* reference = nullptr);
 Ref<IPoint> newPoint(Coord coord, double z, ISpatialReference* reference = nullptr);
 

@@ -29,7 +29,7 @@ void checkPairs(std::span<const Coord> from, std::span<const Coord> to, size_t l
         fail(E_INVALIDARG, "At least " + std::to_string(least) + " pairs of points are needed.");
 }
 
-constexpr auto unsettled = "The points don't settle a transformation: they lie on a line or in one place.";
+constexpr auto ambiguityText = "The points don't settle a transformation: they lie on a line or in one place.";
 
 Eigen::Matrix3d matrixOf(const Affine& t) { return Eigen::Matrix3d{{t.a, t.b, t.c}, {t.d, t.e, t.f}, {0, 0, 1}}; }
 Eigen::Matrix3d matrixOf(const Projective& t) {
@@ -92,35 +92,35 @@ Projective Projective::inverse() const {
 
 Affine fitAffine(std::span<const Coord> from, std::span<const Coord> to) {
     checkPairs(from, to, 3);
-    const Affine near = normalizing(from);
+    const Affine normalizer = normalizing(from);
     const auto count = static_cast<Eigen::Index>(from.size());
     Eigen::MatrixXd rows(count, 3);
     Eigen::MatrixXd targets(count, 2);
     for (Eigen::Index i = 0; i < count; ++i) {
-        const Coord p = near(from[static_cast<size_t>(i)]);
+        const Coord p = normalizer(from[static_cast<size_t>(i)]);
         rows.row(i) << p.x, p.y, 1;
         targets.row(i) << to[static_cast<size_t>(i)].x, to[static_cast<size_t>(i)].y;
     }
-    const Eigen::MatrixXd s = leastSquares(rows, targets, unsettled);
-    return Affine{s(0, 0), s(1, 0), s(2, 0), s(0, 1), s(1, 1), s(2, 1)}.after(near);
+    const Eigen::MatrixXd s = leastSquares(rows, targets, ambiguityText);
+    return Affine{s(0, 0), s(1, 0), s(2, 0), s(0, 1), s(1, 1), s(2, 1)}.after(normalizer);
 }
 
 Projective fitProjective(std::span<const Coord> from, std::span<const Coord> to) {
     checkPairs(from, to, 4);
-    const Affine near = normalizing(from), nearTarget = normalizing(to);
+    const Affine normalizer = normalizing(from), targetNormalizer = normalizing(to);
     const auto count = static_cast<Eigen::Index>(from.size());
     Eigen::MatrixXd rows(2 * count, 8);
     Eigen::VectorXd values(2 * count);
     for (Eigen::Index i = 0; i < count; ++i) {
-        const Coord p = near(from[static_cast<size_t>(i)]), q = nearTarget(to[static_cast<size_t>(i)]);
+        const Coord p = normalizer(from[static_cast<size_t>(i)]), q = targetNormalizer(to[static_cast<size_t>(i)]);
         rows.row(2 * i) << p.x, p.y, 1, 0, 0, 0, -p.x * q.x, -p.y * q.x;
         rows.row(2 * i + 1) << 0, 0, 0, p.x, p.y, 1, -p.x * q.y, -p.y * q.y;
         values(2 * i) = q.x;
         values(2 * i + 1) = q.y;
     }
-    const Eigen::VectorXd s = leastSquares(rows, values, unsettled);
+    const Eigen::VectorXd s = leastSquares(rows, values, ambiguityText);
     const Eigen::Matrix3d m{{s(0), s(1), s(2)}, {s(3), s(4), s(5)}, {s(6), s(7), 1}};
-    return fromMatrix(matrixOf(nearTarget.inverse()) * m * matrixOf(near));
+    return fromMatrix(matrixOf(targetNormalizer.inverse()) * m * matrixOf(normalizer));
 }
 
 }  // namespace vexa

@@ -100,7 +100,7 @@ public:
     HRESULT TransformPointsFF(vexaTransformDirection direction, int32_t count, const WKSPoint* from,
                               WKSPoint* to) override {
         if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
-        return guarded([&] { return transformAll(in(direction), count, from, to); });
+        return guarded([&] { return transformAll(transformFor(direction), count, from, to); });
     }
     HRESULT DefineFromControlPoints(int32_t count, const WKSPoint* from, const WKSPoint* to) override {
         if (count < 0 || !from || !to) return E_INVALIDARG;
@@ -123,7 +123,7 @@ public:
     }
     HRESULT GetParameters(vexaTransformDirection direction, double* eight) override {
         if (!eight) return E_POINTER;
-        return guarded([&] { std::ranges::copy(in(direction).p, eight); });
+        return guarded([&] { std::ranges::copy(transformFor(direction).p, eight); });
     }
     HRESULT SetParameters(vexaTransformDirection direction, const double* eight) override {
         if (!eight) return E_POINTER;
@@ -136,7 +136,7 @@ public:
     }
 
 private:
-    Projective in(vexaTransformDirection direction) const {
+    Projective transformFor(vexaTransformDirection direction) const {
         return direction == TransformForward ? state.forward : state.forward.inverse();
     }
 };

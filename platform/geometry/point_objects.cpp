@@ -114,7 +114,7 @@ public:
         return other ? guarded([&] { state.box.add(boxIn(other, reference())); }) : E_POINTER;
     }
     HRESULT Intersect(IEnvelope* other) override {
-        return other ? guarded([&] { state.box = state.box.common(boxIn(other, reference())); }) : E_POINTER;
+        return other ? guarded([&] { state.box = state.box.intersection(boxIn(other, reference())); }) : E_POINTER;
     }
     HRESULT Expand(double dx, double dy, VARIANT_BOOL asRatio) override {
         if (asRatio) {
@@ -146,14 +146,14 @@ Box2 boxIn(IEnvelope* envelope, ISpatialReference* reference) {
     check(copy->Project(reference));
     return boxOf(copy.get());
 }
-std::vector<Box2> boxesIn(IEnvelope* envelope, ISpatialReference* reference, const Box2& whole) {
+std::vector<Box2> boxesIn(IEnvelope* envelope, ISpatialReference* reference, const Box2& fullExtent) {
     std::vector<Box2> boxes{boxIn(envelope, reference)};
     const Box2 box = boxes[0];
     const SpatialReference system = systemOf(reference);
     if (!system.isGeographic() || box.isEmpty()) return boxes;
     for (const int turns : {-2, -1, 1, 2}) {
         const double by = turns * 360 / system.degreesPerUnit();
-        if (box.xMin + by < whole.xMax && box.xMax + by > whole.xMin)
+        if (box.xMin + by < fullExtent.xMax && box.xMax + by > fullExtent.xMin)
             boxes.push_back({box.xMin + by, box.yMin, box.xMax + by, box.yMax});
     }
     return boxes;

@@ -41,38 +41,38 @@ template<class Key> class PjCache {
 public:
     PjCache() { projContext(); }  // creates the context first, so that it is destroyed after the objects
     template<class Make> PJ* get(const Key& key, Make&& make) {
-        if (const auto found = kept_.find(key); found != kept_.end()) {
-            found->second.used = ++clock_;
+        if (const auto found = cache_.find(key); found != cache_.end()) {
+            found->second.lastUse = ++clock_;
             return found->second.object.get();
         }
         PjPtr made = make();
-        if (kept_.size() >= 300)
-            kept_.erase(std::min_element(kept_.begin(), kept_.end(),
-                                         [](auto& a, auto& b) { return a.second.used < b.second.used; }));
-        return (kept_[key] = {std::move(made), ++clock_}).object.get();
+        if (cache_.size() >= 300)
+            cache_.erase(std::min_element(cache_.begin(), cache_.end(),
+                                          [](auto& a, auto& b) { return a.second.lastUse < b.second.lastUse; }));
+        return (cache_[key] = {std::move(made), ++clock_}).object.get();
     }
 
 private:
     struct Kept {
         PjPtr object;
-        uint64_t used = 0;
+        uint64_t lastUse = 0;
     };
-    std::map<Key, Kept> kept_;
+    std::map<Key, Kept> cache_;
     uint64_t clock_ = 0;
 };
 
 // Caches what `make` gives for a key, for all threads. Each place in the code that calls this has a cache of its own.
 template<class Key, class Make> auto cached(const Key& key, Make&& make) {
     static std::mutex lock;
-    static std::map<Key, decltype(make())> known;
+    static std::map<Key, decltype(make())> cache;
     {
         const std::lock_guard guard(lock);
-        if (const auto found = known.find(key); found != known.end()) return found->second;
+        if (const auto found = cache.find(key); found != cache.end()) return found->second;
     }
     auto made = make();
     const std::lock_guard guard(lock);
-    if (known.size() >= 1000) known.clear();
-    return known.try_emplace(key, std::move(made)).first->second;
+    if (cache.size() >= 1000) cache.clear();
+    return cache.try_emplace(key, std::move(made)).first->second;
 }
 
 }  // namespace vexa

@@ -37,32 +37,32 @@ constexpr double nan = std::numeric_limits<double>::quiet_NaN();
 }  // namespace
 
 PjPtr bestOperations(const SpatialReference& from, const SpatialReference& to) {
-    PjPtr found = operationBetween(from, to, "ALLOW_BALLPARK=NO");
-    if (found && !canBeCarriedOut(found.get())) found.reset();
-    if (!found && worksWithoutDatumShift(from, to)) {
-        found = operationBetween(from.withVertical(0), to.withVertical(0), "ALLOW_BALLPARK=YES");
+    PjPtr operation = operationBetween(from, to, "ALLOW_BALLPARK=NO");
+    if (operation && !canBeCarriedOut(operation.get())) operation.reset();
+    if (!operation && worksWithoutDatumShift(from, to)) {
+        operation = operationBetween(from.withVertical(0), to.withVertical(0), "ALLOW_BALLPARK=YES");
         if (traces(1))
             writeTrace("geometry.projection", "No transformation from " + from.name() + " to " + to.name() +
                                                   " can be carried out: places are taken over without a shift.");
     }
-    if (!found)
+    if (!operation)
         fail(E_FAIL, "There is no transformation from " + from.name() + " to " + to.name() +
                          " with the grids that are installed.");
-    return found;
+    return operation;
 }
 
 Projection::Projection(const SpatialReference& from, const SpatialReference& to)
-    : from_(from), to_(to), identity_(from.sameAs(to)) {
+    : source_(from), target_(to), identity_(from.sameAs(to)) {
     if (identity_) return;
     if (!from.isKnown() || !to.isKnown())
         fail(E_FAIL, "Nothing can be projected into or out of an unknown coordinate system.");
     // Heights stay unchanged when one of the references has no vertical system.
     if (from.verticalCode() == 0 || to.verticalCode() == 0) {
-        from_ = from.withVertical(0);
-        to_ = to.withVertical(0);
-        identity_ = from_.sameAs(to_);
+        source_ = from.withVertical(0);
+        target_ = to.withVertical(0);
+        identity_ = source_.sameAs(target_);
     }
-    if (!identity_) operationOf(from_, to_);
+    if (!identity_) operationOf(source_, target_);
 }
 
 bool worksWithoutDatumShift(const SpatialReference& from, const SpatialReference& to) {
@@ -78,19 +78,21 @@ void transformPoints(PJ* operation, vexaTransformDirection direction, double* x,
     // Small blocks, which are still in the processor's cache when the results are checked.
     constexpr size_t most = 4096;
     for (size_t begin = 0; begin < count; begin += most) {
-        const size_t here = std::min(most, count - begin);
+        const size_t pieceSize = std::min(most, count - begin);
         double *const xs = after(x, begin), *const ys = after(y, begin), *const zs = z ? z + begin : nullptr;
         // PROJ fails for points with a missing height, so they are projected with height 0.
         std::array<double, most> heights;
-        const bool missing = z && std::any_of(zs, zs + here, [](double height) { return std::isnan(height); });
-        if (missing)
-            std::transform(zs, zs + here, heights.begin(),
+        const bool lacksHeights =
+            z && std::any_of(zs, zs + pieceSize, [](double height) { return std::isnan(height); });
+        if (lacksHeights)
+            std::transform(zs, zs + pieceSize, heights.begin(),
                            [](double height) { return std::isnan(height) ? 0 : height; });
-        proj_trans_generic(operation, direction == TransformForward ? PJ_FWD : PJ_INV, xs, step, here, ys, step, here,
-                           missing ? heights.data() : zs, sizeof(double), z ? here : 0, nullptr, 0, 0);
-        for (size_t i = 0; missing && i < here; ++i)
+        proj_trans_generic(operation, direction == TransformForward ? PJ_FWD : PJ_INV, xs, step, pieceSize, ys, step,
+                           pieceSize, lacksHeights ? heights.data() : zs, sizeof(double), z ? pieceSize : 0, nullptr, 0,
+                           0);
+        for (size_t i = 0; lacksHeights && i < pieceSize; ++i)
             if (!std::isnan(zs[i])) zs[i] = heights[i];
-        for (size_t i = 0; i < here; ++i)
+        for (size_t i = 0; i < pieceSize; ++i)
             if (!std::isfinite(*after(xs, i)) || !std::isfinite(*after(ys, i))) {
                 *after(xs, i) = *after(ys, i) = nan;
                 if (zs) zs[i] = nan;
@@ -99,10 +101,10 @@ void transformPoints(PJ* operation, vexaTransformDirection direction, double* x,
 }
 
 void Projection::apply(std::span<Coord> points, double* z, vexaTransformDirection direction) const {
-    if (!identity_) transformPoints(operationOf(from_, to_), direction, points, z);
+    if (!identity_) transformPoints(operationOf(source_, target_), direction, points, z);
 }
 void Projection::apply(double* x, double* y, double* z, size_t count, vexaTransformDirection direction) const {
-    if (!identity_) transformPoints(operationOf(from_, to_), direction, x, y, z, sizeof(double), count);
+    if (!identity_) transformPoints(operationOf(source_, target_), direction, x, y, z, sizeof(double), count);
 }
 Coord Projection::apply(Coord point, vexaTransformDirection direction) const {
     apply(std::span(&point, 1), nullptr, direction);
@@ -110,19 +112,19 @@ Coord Projection::apply(Coord point, vexaTransformDirection direction) const {
 }
 
 ReturnTest::ReturnTest(const SpatialReference& map)
-    : unit_(map.isGeographic() ? map.degreesPerUnit() : 0), most_(unit_ > 0 ? 0.01 : 1000 / map.unitFactor()) {
+    : unit_(map.isGeographic() ? map.degreesPerUnit() : 0), tolerance_(unit_ > 0 ? 0.01 : 1000 / map.unitFactor()) {
     if (const auto turn = turnOf(map)) turn_ = turn->second - turn->first;
-    needed_ = map.isProjected() && turn_ == 0;
+    isNeeded_ = map.isProjected() && turn_ == 0;
 }
 
-void ReturnTest::apply(std::span<const Coord> places, std::span<const Coord> back, std::span<Coord> there) const {
+void ReturnTest::apply(std::span<const Coord> places, std::span<const Coord> back, std::span<Coord> results) const {
     for (size_t i = 0; i < places.size(); ++i) {
         double x = std::fabs(back[i].x - places[i].x);
         const double y = std::fabs(back[i].y - places[i].y);
         if (turn_ > 0 && x > turn_ / 2) x = std::fabs(std::remainder(x, turn_));
         // Near the poles, a difference of longitude is a short distance on the ground, so it counts for less.
         if (unit_ > 0) x *= unit_ * std::cos(places[i].y * unit_ * std::numbers::pi / 180);
-        if (!(x < most_ && y < most_)) there[i] = {nan, nan};
+        if (!(x < tolerance_ && y < tolerance_)) results[i] = {nan, nan};
     }
 }
 
@@ -131,8 +133,8 @@ namespace {
 // Projects the points of an area. Between geographic systems, longitudes hardly change, but may jump by 360 degrees at
 // the date line, and are unstable close to the poles. Both are corrected, so that the area stays in one piece.
 void projectArea(const Projection& projection, std::span<Coord> points, double* z) {
-    const bool degreesToDegrees = projection.from().isGeographic() && projection.to().isGeographic() &&
-                                  projection.from().unitFactor() == projection.to().unitFactor();
+    const bool degreesToDegrees = projection.source().isGeographic() && projection.target().isGeographic() &&
+                                  projection.source().unitFactor() == projection.target().unitFactor();
     const std::vector<Coord> old(points.begin(), degreesToDegrees ? points.end() : points.begin());
     projection.apply(points, z);
     for (size_t i = 0; i < old.size(); ++i)
@@ -143,8 +145,8 @@ void projectArea(const Projection& projection, std::span<Coord> points, double* 
 // Whether an area in degrees may go beyond the projection's valid area (horizon.h). Most areas lie within its area of
 // use, which is quick to test.
 bool mayLeaveHorizon(const Box2& degrees, const Projection& projection) {
-    if (!projection.from().isGeographic() || !projection.to().isProjected()) return false;
-    const auto area = projection.to().areaOfUse();
+    if (!projection.source().isGeographic() || !projection.target().isProjected()) return false;
+    const auto area = projection.target().areaOfUse();
     return !area || !area->holds(degrees);
 }
 
@@ -161,10 +163,10 @@ template<class Area> Area scaled(Area area, double factor) {
 }
 
 bool isInDegrees(const Projection& projection) {
-    return projection.from().degreesPerUnit() == 1 && projection.to().degreesPerUnit() == 1;
+    return projection.source().degreesPerUnit() == 1 && projection.target().degreesPerUnit() == 1;
 }
 template<class Area> Area projectedInDegrees(const Area& area, const Projection& projection, double leftLongitude) {
-    const SpatialReference &from = projection.from(), &to = projection.to();
+    const SpatialReference &from = projection.source(), &to = projection.target();
     const Area moved =
         projected(scaled(area, from.degreesPerUnit()), Projection(from.inDegrees(), to.inDegrees()), leftLongitude);
     return scaled(to.isGeographic() ? folded(moved, leftLongitude) : moved, 1 / to.degreesPerUnit());
@@ -182,7 +184,7 @@ class ProjectionToCut {
 public:
     static std::optional<ProjectionToCut> of(const Projection& projection, const Box2& area) {
         constexpr double most = 0.1;  // greater than any datum shift, in degrees
-        const SpatialReference &from = projection.from(), &to = projection.to();
+        const SpatialReference &from = projection.source(), &to = projection.target();
         if (!from.isGeographic() || !to.isProjected()) return std::nullopt;
         const double middle = area.centre().x, own = leftLongitudeOf(to),
                      left = own + middle - wrappedLongitude(middle, own);
@@ -201,7 +203,9 @@ public:
 
 private:
     ProjectionToCut(const Projection& projection, double left)
-        : shift_(projection.from(), projection.to().geographic()), up_(shift_.to(), projection.to()), left_(left) {}
+        : shift_(projection.source(), projection.target().geographic()),
+          up_(shift_.target(), projection.target()),
+          left_(left) {}
     Projection shift_, up_;
     double left_;
 };
@@ -210,7 +214,7 @@ private:
 class CheckedProjection {
 public:
     CheckedProjection(const Projection& projection, const Box2& area)
-        : projection_(projection), toCut_(ProjectionToCut::of(projection, area)), test_(projection.from()) {
+        : projection_(projection), toCut_(ProjectionToCut::of(projection, area)), test_(projection.source()) {
         if (!test_.isNeeded()) return;
         // When all corners lead back, everything between them does, since the outlines of maps are convex.
         Coord corners[] = {
@@ -246,22 +250,22 @@ EarthEdge rimIn(std::span<const Coord> grid, std::span<const Coord> onEarth, siz
                 const CheckedProjection& toEarth) {
     std::vector<Coord> earth(onEarth.begin(), onEarth.end());
     EarthEdge rim;
-    std::vector<Coord> beside;
+    std::vector<Coord> neighbours;
     for (size_t i = 0; i < grid.size(); ++i)
         for (const size_t next : {i % row + 1 < row ? i + 1 : i, i + row < grid.size() ? i + row : i}) {
             if (std::isnan(earth[i].x) == std::isnan(earth[next].x)) continue;
             const size_t on = std::isnan(earth[i].x) ? next : i;
             rim.neighbours.push_back(on);
             rim.places.push_back(grid[on]);
-            beside.push_back(grid[i + next - on]);
+            neighbours.push_back(grid[i + next - on]);
         }
     for (int round = 0; round < 20; ++round) {
         std::vector<Coord> middles = rim.places;
         for (size_t i = 0; i < middles.size(); ++i)
-            middles[i] = {std::midpoint(middles[i].x, beside[i].x), std::midpoint(middles[i].y, beside[i].y)};
+            middles[i] = {std::midpoint(middles[i].x, neighbours[i].x), std::midpoint(middles[i].y, neighbours[i].y)};
         earth = middles;
         toEarth(earth);
-        for (size_t i = 0; i < middles.size(); ++i) (std::isnan(earth[i].x) ? beside : rim.places)[i] = middles[i];
+        for (size_t i = 0; i < middles.size(); ++i) (std::isnan(earth[i].x) ? neighbours : rim.places)[i] = middles[i];
     }
     return rim;
 }
@@ -283,24 +287,25 @@ std::vector<Coord> edgeOf(const Box2& box) {
 // map shows as a line. Such areas reach to the ends of the map, which a grid of points would miss. The result is empty
 // for all other areas.
 Box2 acrossCut(const Box2& box, const Projection& projection) {
-    const SpatialReference degrees = projection.from().geographic().inDegrees();
-    const Projection down(projection.from().withVertical(0), degrees), up(degrees, projection.to().withVertical(0));
-    const double left = leftLongitudeOf(projection.to());
-    const bool hasPole = holdsPole(box, down, 90) || holdsPole(box, down, -90);
-    const CheckedProjection move(down, box);
+    const SpatialReference degrees = projection.source().geographic().inDegrees();
+    const Projection toDegrees(projection.source().withVertical(0), degrees),
+        fromDegrees(degrees, projection.target().withVertical(0));
+    const double left = leftLongitudeOf(projection.target());
+    const bool hasPole = holdsPole(box, toDegrees, 90) || holdsPole(box, toDegrees, -90);
+    const CheckedProjection move(toDegrees, box);
     std::vector<Coord> edge = edgeOf(box);
     move(edge);
     // The area is partly outside the valid area of the first map.
     if (std::ranges::any_of(edge, [](Coord p) { return std::isnan(p.x); })) {
         constexpr double close = 1e-6;
-        const Box2 there = projected(box, down);
+        const Box2 there = projected(box, toDegrees);
         const bool isCut = wrappedLongitude(there.xMin + close, left) + there.width() > left + 360 + 2 * close;
-        return hasPole || isCut ? projected(there, up) : Box2();
+        return hasPole || isCut ? projected(there, fromDegrees) : Box2();
     }
     wrapLongitudes(edge, left);
     const auto isFar = [](Coord a, Coord b) { return std::fabs(b.x - a.x) > 180; };
     if (!hasPole && std::ranges::adjacent_find(edge, isFar) == edge.end()) return {};
-    return extentOf(projected(moved(polygonOf(box), move, true), up));
+    return extentOf(projected(moved(polygonOf(box), move, true), fromDegrees));
 }
 
 }  // namespace
@@ -324,8 +329,8 @@ Shape inTurnOf(const Box2& area, const Shape& shape, const SpatialReference& ref
 
 void projectPoints(Shape& shape, const Projection& projection, double leftLongitude) {
     projection.apply(shape.points, shape.hasZ() ? shape.z.data() : nullptr);
-    if (!projection.to().isGeographic() || projection.isIdentity()) return;
-    const double unit = projection.to().degreesPerUnit();
+    if (!projection.target().isGeographic() || projection.isIdentity()) return;
+    const double unit = projection.target().degreesPerUnit();
     scale(shape, unit);
     wrapLongitudes(shape.points, leftLongitude);
     scale(shape, 1 / unit);
@@ -339,24 +344,24 @@ Shape projected(const Shape& shape, const Projection& projection, double leftLon
         return result;
     }
     if (!isInDegrees(projection)) return projectedInDegrees(shape, projection, leftLongitude);
-    const bool toLongitudes = projection.to().isGeographic();
-    Shape within = shape;
+    const bool toLongitudes = projection.target().isGeographic();
+    Shape visiblePart = shape;
     if (mayLeaveHorizon(extentOf(shape), projection)) {
-        const Horizon horizon = horizonOf(projection.to());
+        const Horizon horizon = horizonOf(projection.target());
         const Shape turned = folded(shape, horizon.left);
-        if (turned.partCount() != shape.partCount() || !related(horizon.degrees, Relation::contains, turned))
-            within = intersectionOf(turned, horizon.degrees);
+        if (turned.partCount() != shape.partCount() || !isRelated(horizon.degrees, Relation::contains, turned))
+            visiblePart = intersectionOf(turned, horizon.degrees);
     }
-    const Shape result = moved(within, CheckedProjection(projection, extentOf(shape)), toLongitudes);
+    const Shape result = moved(visiblePart, CheckedProjection(projection, extentOf(shape)), toLongitudes);
     if (toLongitudes) return folded(result, leftLongitude);
     // An area across the cut of the target map becomes two pieces at its opposite ends, not a band across the whole
     // map.
-    if (const auto turn = projection.from().isProjected() ? turnOf(projection.to()) : std::nullopt;
+    if (const auto turn = projection.source().isProjected() ? turnOf(projection.target()) : std::nullopt;
         turn && extentOf(result).width() > (turn->second - turn->first) / 2 &&
         !acrossCut(extentOf(shape), projection).isEmpty()) {
-        const SpatialReference degrees = projection.to().geographic().inDegrees();
-        return projected(projected(shape, Projection(projection.from().withVertical(0), degrees)),
-                         Projection(degrees, projection.to().withVertical(0)));
+        const SpatialReference degrees = projection.target().geographic().inDegrees();
+        return projected(projected(shape, Projection(projection.source().withVertical(0), degrees)),
+                         Projection(degrees, projection.target().withVertical(0)));
     }
     return result;
 }
@@ -376,7 +381,7 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
     const std::vector<Coord> source = grid;
     const CheckedProjection move(projection, box);
     move(grid);
-    const bool toLongitudes = projection.to().isGeographic();
+    const bool toLongitudes = projection.target().isGeographic();
     double begin = nan;  // longitude at which the previous row of the grid begins
     for (size_t i = 0; toLongitudes && i <= steps; ++i) {
         const std::span<Coord> places = std::span(grid).subspan(i * row, row);
@@ -388,10 +393,10 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
     }
     Box2 result;
     constexpr double farthest = 1e8;  // metres; a pole that projections put farther away isn't part of the map
-    const double metres = toLongitudes ? 0 : projection.to().unitFactor();
+    const double metres = toLongitudes ? 0 : projection.target().unitFactor();
     for (const Coord p : grid)
         if (!(std::hypot(p.x, p.y) * metres > farthest)) result.add(p);
-    if (projection.from().isProjected() && std::ranges::any_of(grid, [](Coord p) { return std::isnan(p.x); })) {
+    if (projection.source().isProjected() && std::ranges::any_of(grid, [](Coord p) { return std::isnan(p.x); })) {
         EarthEdge rim = rimIn(source, grid, row, move);
         projection.apply(rim.places);
         for (size_t i = 0; i < rim.places.size(); ++i) {
@@ -400,9 +405,9 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
             result.add(place);
         }
     }
-    if (!toLongitudes && projection.from().isProjected()) result.add(acrossCut(box, projection));
+    if (!toLongitudes && projection.source().isProjected()) result.add(acrossCut(box, projection));
     if (!toLongitudes || result.isEmpty()) return result;
-    if (projection.from().isProjected())
+    if (projection.source().isProjected())
         for (const double pole : {-90.0, 90.0}) {
             if (!holdsPole(box, projection, pole)) continue;
             result.add(Coord{leftLongitude, pole});
@@ -422,7 +427,7 @@ double distanceIn(const SpatialReference& reference, Coord a, Coord b) {
 double metresBetween(const SpatialReference& map, Coord a, Coord b) {
     if (!map.isProjected()) return distanceIn(map, a, b) * (map.isGeographic() ? 1 : map.unitFactor());
     const Projection down(map.withVertical(0), map.geographic());
-    return distanceIn(down.to(), down.apply(a), down.apply(b));
+    return distanceIn(down.target(), down.apply(a), down.apply(b));
 }
 
 namespace {
@@ -455,7 +460,7 @@ public:
         Coord size;
         bool isWhole;
     };
-    Cell at(Coord place) const {
+    Cell cellAt(Coord place) const {
         Coord p[] = {{place.x - width_ / 2, place.y},
                      {place.x + width_ / 2, place.y},
                      {place.x, place.y - height_ / 2},
@@ -467,7 +472,7 @@ public:
             return between(a, b) > 0 && between(a, b) <= 8 * std::min(between(a, 4), between(4, b));
         };
         Cell cell{{between(0, 1), between(2, 3)}, isWhole(0, 1) && isWhole(2, 3)};
-        if (!cell.isWhole || !projection_.from().isProjected() || !projection_.to().isGeographic()) return cell;
+        if (!cell.isWhole || !projection_.source().isProjected() || !projection_.target().isGeographic()) return cell;
         // Close to the edge of some maps, cells are long, thin and sheared in degrees. Their length says nothing about
         // the resolution there, so the cell size is computed from their area and width.
         const double area = std::fabs((p[1].x - p[0].x) * (p[3].y - p[2].y) - (p[1].y - p[0].y) * (p[3].x - p[2].x));
@@ -509,17 +514,18 @@ Coord placeInBoth(const SpatialReference& from, const SpatialReference& to) {
 
 // Sample places for cell sizes: a grid over a projected map; for geographic extents a row at the middle latitude, which
 // their cell size refers to.
-std::vector<Coord> samplePlacesIn(const Box2& extent, const Projection& down) {
-    constexpr int across = 5;
+std::vector<Coord> samplePlacesIn(const Box2& extent, const Projection& toDegrees) {
+    constexpr int columns = 5;
     std::vector<Coord> places;
-    for (int i = 0; i < across * across; ++i) {
-        const double column = (i % across + 0.5) / across, row = (i / across + 0.5) / across;
-        if (down.from().isProjected())
+    for (int i = 0; i < columns * columns; ++i) {
+        const double column = (i % columns + 0.5) / columns, row = (i / columns + 0.5) / columns;
+        if (toDegrees.source().isProjected())
             places.push_back({std::lerp(extent.xMin, extent.xMax, column), std::lerp(extent.yMin, extent.yMax, row)});
-        else places.push_back({std::lerp(extent.xMin, extent.xMax, (i + 0.5) / (across * across)), extent.centre().y});
+        else
+            places.push_back({std::lerp(extent.xMin, extent.xMax, (i + 0.5) / (columns * columns)), extent.centre().y});
     }
-    if (down.from().isProjected())  // in case only a corner of the extent lies on the earth
-        places.push_back(down.apply(projected(extent, down).centre(), TransformReverse));
+    if (toDegrees.source().isProjected())  // in case only a corner of the extent lies on the earth
+        places.push_back(toDegrees.apply(projected(extent, toDegrees).centre(), TransformReverse));
     return places;
 }
 
@@ -536,17 +542,17 @@ bool ProjectCellSize(double& width, double& height, const SpatialReference& from
         const Projection projection(from.withVertical(0), to.withVertical(0));
         const ProjectedCells cells(projection, width, height);
         const Coord middle = extent.isEmpty() ? placeInBoth(from, to) : extent.centre();
-        const auto [first, isWhole] = cells.at(middle);
+        const auto [first, isWhole] = cells.cellAt(middle);
         Coord size = first;
         if (!extent.isEmpty()) {
-            const Projection down(from.withVertical(0), from.geographic().inDegrees());
+            const Projection toDegrees(from.withVertical(0), from.geographic().inDegrees());
             const auto goesRound = [&](double pole) {
-                return from.isProjected() && holdsPole(extent, down, pole) && !isPlainAround(to, pole);
+                return from.isProjected() && holdsPole(extent, toDegrees, pole) && !isPlainAround(to, pole);
             };
             if (!isWhole || !cells.isOnEarth(middle) || goesRound(90) || goesRound(-90)) {
                 std::vector<double> widths, heights;
-                for (const Coord place : samplePlacesIn(extent, down))
-                    if (const auto cell = cells.at(place); cell.isWhole && cells.isOnEarth(place)) {
+                for (const Coord place : samplePlacesIn(extent, toDegrees))
+                    if (const auto cell = cells.cellAt(place); cell.isWhole && cells.isOnEarth(place)) {
                         widths.push_back(cell.size.x);
                         heights.push_back(cell.size.y);
                     }

@@ -19,8 +19,8 @@ public:
     // Raises E_FAIL when there is no way between the references. Between equal references, points are left alone.
     Projection(const SpatialReference& from, const SpatialReference& to);
 
-    const SpatialReference& from() const { return from_; }
-    const SpatialReference& to() const { return to_; }
+    const SpatialReference& source() const { return source_; }
+    const SpatialReference& target() const { return target_; }
     bool isIdentity() const { return identity_; }
 
     void apply(std::span<Coord> points, double* z = nullptr, vexaTransformDirection direction = TransformForward) const;
@@ -30,7 +30,7 @@ public:
     Coord apply(Coord point, vexaTransformDirection direction = TransformForward) const;
 
 private:
-    SpatialReference from_, to_;
+    SpatialReference source_, target_;
     bool identity_;
 };
 
@@ -44,16 +44,16 @@ bool worksWithoutDatumShift(const SpatialReference& from, const SpatialReference
 class ReturnTest {
 public:
     explicit ReturnTest(const SpatialReference& map);
-    bool isNeeded() const { return needed_; }  // projections on an upright cylinder are always right
+    bool isNeeded() const { return isNeeded_; }  // projections on an upright cylinder are always right
 
-    // `places` in the map were projected to `there`, and from there back to `back`. Results that don't return become
+    // `places` in the map were projected to `results`, and from there back to `back`. Results that don't return become
     // not-a-number. A tolerance of some hundred metres allows for another datum transformation on the way back.
-    void apply(std::span<const Coord> places, std::span<const Coord> back, std::span<Coord> there) const;
+    void apply(std::span<const Coord> places, std::span<const Coord> back, std::span<Coord> results) const;
 
 private:
     // Degrees per unit in a geographic system; width of 360 degrees and tolerance in the map's units.
-    double unit_ = 0, turn_ = 0, most_ = 0;
-    bool needed_ = false;
+    double unit_ = 0, turn_ = 0, tolerance_ = 0;
+    bool isNeeded_ = false;
 };
 
 // Projects a shape as moved_shape.h describes.

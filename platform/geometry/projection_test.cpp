@@ -175,7 +175,7 @@ TEST(Projection, GoesOnWithoutAShiftWhereNoneCanBeHad) {
         const Coord place = Projection(SpatialReference::fromText(text), world).apply({110, 35});
         EXPECT_NEAR(place.x, 110, 1e-9) << text;
         EXPECT_NEAR(place.y, 35, 1e-9) << text;
-        EXPECT_TRUE(DatumTransformation::best(SpatialReference::fromText(text), world).from().isKnown()) << text;
+        EXPECT_TRUE(DatumTransformation::findBest(SpatialReference::fromText(text), world).source().isKnown()) << text;
     }
     const SpatialReference modis = SpatialReference::fromText("+proj=sinu +R=6371007.181 +units=m +type=crs");
     const Coord place = Projection(modis, world).apply({1111950.52, 5559752.598});  // the corner of a tile
@@ -465,7 +465,7 @@ TEST(Geodesy, GoesThereAndBack) {
     const double metres = geodesicBetween(here, there).distance;
     for (const int code : {4326, 3857, 32614, 2276}) {
         const Projection way(degrees, SpatialReference::fromCode(code));
-        EXPECT_NEAR(metresBetween(way.to(), way.apply(here), way.apply(there)), metres, 1e-3) << code;
+        EXPECT_NEAR(metresBetween(way.target(), way.apply(here), way.apply(there)), metres, 1e-3) << code;
     }
     for (const double latitude : {-90.0, -89.9999, -45.0, 0.0, 0.001, 60.0, 90.0})
         for (const double height : {-5000.0, 0.0, 8848.0, 700000.0, 3.6e7}) {

@@ -162,8 +162,8 @@ public:
                                IDatumTransformation** transformation) override {
         return guarded(transformation, [&] {
             const Ref<ISpatialReference> degrees = newReference(SpatialReference::fromCode(4326));
-            return give(transformation, newTransformation(DatumTransformation::best(systemOf(from), systemOf(to),
-                                                                                    boxIn(area, degrees.get()))));
+            return give(transformation, newTransformation(DatumTransformation::findBest(systemOf(from), systemOf(to),
+                                                                                        boxIn(area, degrees.get()))));
         });
     }
     HRESULT CreateTransformation(int32_t code, IDatumTransformation** transformation) override {

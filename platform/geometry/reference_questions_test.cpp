@@ -29,20 +29,20 @@ TEST(Horizon, EndsWhereProjectionsTear) {
     const Projection utm(SpatialReference::fromCode(4326), SpatialReference::fromCode(32633)),
         disc(SpatialReference::fromCode(4326), SpatialReference::fromCode(3035));
     const Box2 world{-180, -90, 180, 90};
-    EXPECT_EQ(horizonOf(utm.to()).left, -165);
+    EXPECT_EQ(horizonOf(utm.target()).left, -165);
     const SpatialReference shifted =
         SpatialReference::fromText("+proj=utm +zone=33 +ellps=bessel +towgs84=600,70,400 +type=crs");
     EXPECT_EQ(horizonOf(shifted).left, -165) << "a datum shift of its own doesn't hide the projection";
-    EXPECT_TRUE(containsPoint(horizonOf(utm.to()).degrees, {15, 50}));
+    EXPECT_TRUE(containsPoint(horizonOf(utm.target()).degrees, {15, 50}));
     // 90 degrees from the central meridian, the equator is infinitely far away.
-    EXPECT_FALSE(containsPoint(horizonOf(utm.to()).degrees, {105, 0.5}));
+    EXPECT_FALSE(containsPoint(horizonOf(utm.target()).degrees, {105, 0.5}));
     EXPECT_LT(projected(world, utm).width(), 4e7);
     EXPECT_NEAR(projected(world, disc).width(), 4 * 6371000, 1e5);  // the disc shows the whole earth
     // Small areas aren't clipped to the horizon, even outside the zone.
     EXPECT_EQ(projected(polygonOf({20, 50, 20.001, 50.001}), utm).points.size(), 5u);
 
     EXPECT_NEAR(turnOf(SpatialReference::fromCode(3857))->second, 20037508.34, 0.01);
-    EXPECT_FALSE(turnOf(utm.to()));
+    EXPECT_FALSE(turnOf(utm.target()));
     EXPECT_TRUE(wrapsAround(SpatialReference::fromCode(4326), 0, 360, 1));
     EXPECT_FALSE(wrapsAround(SpatialReference::fromCode(4326), 0, 350, 1));
 }

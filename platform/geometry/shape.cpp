@@ -26,7 +26,7 @@ void Box2::add(const Box2& other) {
     add(Coord{other.xMin, other.yMin});
     add(Coord{other.xMax, other.yMax});
 }
-Box2 Box2::common(const Box2& o) const {
+Box2 Box2::intersection(const Box2& o) const {
     if (isEmpty() || o.isEmpty() || !touches(o)) return {};
     return {std::max(xMin, o.xMin), std::max(yMin, o.yMin), std::min(xMax, o.xMax), std::min(yMax, o.yMax)};
 }
@@ -149,9 +149,9 @@ Coord placeWithin(std::span<const Coord> ring, const Box2& box) {
 class RingsAround {
 public:
     explicit RingsAround(const Shape& polygon) : polygon_(polygon), boxes_(boxesOf(polygon)) {
-        Box2 all;
+        Box2 extent;
         for (size_t ring = 0; ring < boxes_.size(); ++ring) {
-            all.add(boxes_[ring]);
+            extent.add(boxes_[ring]);
             places_.push_back(placeWithin(polygon.part(ring), boxes_[ring]));
             areas_.push_back(std::fabs(signedArea(polygon.part(ring))));
         }
@@ -159,40 +159,40 @@ public:
         for (size_t i = 1; i < polygon.points.size(); ++i)
             heights += std::fabs(polygon.points[i].y - polygon.points[i - 1].y);
         // Layers are as high as the average edge, so that an edge is in two layers on average.
-        const double layers = all.height() / heights * static_cast<double>(polygon.points.size());
+        const double layers = extent.height() / heights * static_cast<double>(polygon.points.size());
         const size_t count = layers >= 1 && std::isfinite(layers) ? static_cast<size_t>(layers) : 1;
-        bottom_ = all.yMin;
-        perHeight_ = count > 1 ? static_cast<double>(count) / all.height() : 0;
-        first_.resize(count + 1);
-        eachEdge([&](const Edge&, size_t layer) { ++first_[layer + 1]; });
-        for (size_t i = 1; i <= count; ++i) first_[i] += first_[i - 1];
-        edges_.resize(first_.back());
-        std::vector<size_t> next = first_;
+        bottom_ = extent.yMin;
+        perHeight_ = count > 1 ? static_cast<double>(count) / extent.height() : 0;
+        firstEdges_.resize(count + 1);
+        eachEdge([&](const Edge&, size_t layer) { ++firstEdges_[layer + 1]; });
+        for (size_t i = 1; i <= count; ++i) firstEdges_[i] += firstEdges_[i - 1];
+        edges_.resize(firstEdges_.back());
+        std::vector<size_t> next = firstEdges_;
         eachEdge([&](const Edge& edge, size_t layer) { edges_[next[layer]++] = edge; });
     }
 
     std::vector<size_t> operator()(size_t ring) const {
-        std::vector<size_t> found;
+        std::vector<size_t> result;
         const Box2& box = boxes_[ring];
         const Box2 heart = box.grown(-box.width() / 4, -box.height() / 4);
         const size_t layer = layerOf(places_[ring].y);
-        for (size_t e = first_[layer]; e < first_[layer + 1];) {
+        for (size_t e = firstEdges_[layer]; e < firstEdges_[layer + 1];) {
             const int32_t other = edges_[e].ring;
-            const auto at = static_cast<size_t>(other);
-            const bool isAsked = at != ring && boxes_[at].holds(heart);
+            const auto outerRing = static_cast<size_t>(other);
+            const bool isAsked = outerRing != ring && boxes_[outerRing].holds(heart);
             bool isInside = false;
-            for (; e < first_[layer + 1] && edges_[e].ring == other; ++e)
-                isInside ^= isAsked && passesRightOf(places_[ring], polygon_.points[edges_[e].from],
-                                                     polygon_.points[edges_[e].to]);
-            if (isInside && !isAround(ring, at)) found.push_back(at);
+            for (; e < firstEdges_[layer + 1] && edges_[e].ring == other; ++e)
+                isInside ^= isAsked && passesRightOf(places_[ring], polygon_.points[edges_[e].fromPoint],
+                                                     polygon_.points[edges_[e].toPoint]);
+            if (isInside && !isAround(ring, outerRing)) result.push_back(outerRing);
         }
-        return found;
+        return result;
     }
 
 private:
     struct Edge {
         int32_t ring;
-        uint32_t from, to;  // indices of its end points
+        uint32_t fromPoint, toPoint;  // indices of its end points
     };
     // When two rings contain each other's inner point, the larger one is the outer one.
     bool isAround(size_t ring, size_t other) const {
@@ -200,7 +200,7 @@ private:
     }
     size_t layerOf(double y) const {
         const double layer = (y - bottom_) * perHeight_;
-        return layer > 0 ? static_cast<size_t>(std::min(layer, static_cast<double>(first_.size() - 2))) : 0;
+        return layer > 0 ? static_cast<size_t>(std::min(layer, static_cast<double>(firstEdges_.size() - 2))) : 0;
     }
     template<class Function> void eachEdge(Function function) const {
         for (size_t ring = 0; ring < boxes_.size(); ++ring) {
@@ -221,7 +221,7 @@ private:
     std::vector<Coord> places_;  // a point inside each ring
     std::vector<double> areas_;
     double bottom_ = 0, perHeight_ = 0;
-    std::vector<size_t> first_;  // index of each layer's first edge; a layer's edges are sorted by ring
+    std::vector<size_t> firstEdges_;  // index of each layer's first edge; a layer's edges are sorted by ring
     std::vector<Edge> edges_;
 };
 
@@ -293,17 +293,17 @@ bool containsPoint(const Shape& polygon, Coord p) {
     return inside;
 }
 
-Shape densified(const Shape& shape, double most) {
-    if (!(most > 0)) fail(E_INVALIDARG, "The greatest length of a segment must be above 0.");
+Shape densified(const Shape& shape, double maxLength) {
+    if (!(maxLength > 0)) fail(E_INVALIDARG, "The greatest length of a segment must be above 0.");
     Shape dense{.kind = shape.kind};
     if (shape.partCount() == 0) return shape;
     for (size_t i = 0; i < shape.partCount(); ++i) {
         const auto line = shape.part(i);
-        const size_t first = static_cast<size_t>(shape.parts[i]);
+        const size_t firstPoint = static_cast<size_t>(shape.parts[i]);
         dense.parts.push_back(static_cast<int32_t>(dense.points.size()));
         for (size_t k = 0; k < line.size(); ++k) {
             const double length = k > 0 ? distance(line[k - 1], line[k]) : 0;
-            const double pieces = std::ceil(length / most);
+            const double pieces = std::ceil(length / maxLength);
             if (pieces > 1e8) fail(E_INVALIDARG, "The shape would get too many points.");
             for (double step = 1; step < pieces; ++step) {
                 const double t = step / pieces;
@@ -311,11 +311,11 @@ Shape densified(const Shape& shape, double most) {
                     {line[k - 1].x + t * (line[k].x - line[k - 1].x), line[k - 1].y + t * (line[k].y - line[k - 1].y)});
                 if (!shape.hasZ()) continue;
                 const double z =
-                    shape.z[first + k - 1];  // std::lerp would give the next height instead of not-a-number
-                dense.z.push_back(std::isnan(z) ? z : std::lerp(z, shape.z[first + k], t));
+                    shape.z[firstPoint + k - 1];  // std::lerp would give the next height instead of not-a-number
+                dense.z.push_back(std::isnan(z) ? z : std::lerp(z, shape.z[firstPoint + k], t));
             }
             dense.points.push_back(line[k]);
-            if (shape.hasZ()) dense.z.push_back(shape.z[first + k]);
+            if (shape.hasZ()) dense.z.push_back(shape.z[firstPoint + k]);
         }
     }
     return dense;
@@ -328,31 +328,31 @@ std::vector<char> neededPoints(std::span<const Coord> line, double tolerance) {
     if (std::isnan(line.front().x) || std::isnan(line.back().x))
         return std::vector<char>(line.size(), 1);  // without end points there is no line to measure from
     keep.front() = keep.back() = 1;
-    std::vector<std::pair<size_t, size_t>> open{{0, line.size() - 1}};
-    while (!open.empty()) {
-        const auto [first, last] = open.back();
-        open.pop_back();
-        size_t farthest = first;
+    std::vector<std::pair<size_t, size_t>> openRanges{{0, line.size() - 1}};
+    while (!openRanges.empty()) {
+        const auto [first, last] = openRanges.back();
+        openRanges.pop_back();
+        size_t farthestPoint = first;
         double most = tolerance;
         for (size_t i = first + 1; i < last; ++i)
             if (const double d = distanceToSegment(line[i], line[first], line[last]); d > most) {
                 most = d;
-                farthest = i;
+                farthestPoint = i;
             }
-        if (farthest == first) continue;
-        keep[farthest] = 1;
-        open.push_back({first, farthest});
-        open.push_back({farthest, last});
+        if (farthestPoint == first) continue;
+        keep[farthestPoint] = 1;
+        openRanges.push_back({first, farthestPoint});
+        openRanges.push_back({farthestPoint, last});
     }
     return keep;
 }
 
 Shape generalized(const Shape& shape, double tolerance) {
     if (shape.partCount() == 0) return shape;
-    Shape fewer{.kind = shape.kind};
+    Shape result{.kind = shape.kind};
     for (size_t i = 0; i < shape.partCount(); ++i) {
         const auto line = shape.part(i);
-        const size_t first = static_cast<size_t>(shape.parts[i]);
+        const size_t firstPoint = static_cast<size_t>(shape.parts[i]);
         std::vector<char> keep = neededPoints(line, tolerance);
         // A ring is split into two lines between points far apart, since it has no distance between its end points.
         if (shape.kind == ShapeKind::polygon) {
@@ -366,14 +366,14 @@ Shape generalized(const Shape& shape, double tolerance) {
             std::copy(after.begin(), after.end(), keep.begin() + static_cast<ptrdiff_t>(middle));
             if (std::accumulate(keep.begin(), keep.end(), 0) < 4) continue;  // the ring is smaller than the tolerance
         }
-        fewer.parts.push_back(static_cast<int32_t>(fewer.points.size()));
+        result.parts.push_back(static_cast<int32_t>(result.points.size()));
         for (size_t k = 0; k < line.size(); ++k) {
             if (!keep[k]) continue;
-            fewer.points.push_back(line[k]);
-            if (shape.hasZ()) fewer.z.push_back(shape.z[first + k]);
+            result.points.push_back(line[k]);
+            if (shape.hasZ()) result.z.push_back(shape.z[firstPoint + k]);
         }
     }
-    return fewer;
+    return result;
 }
 
 }  // namespace vexa

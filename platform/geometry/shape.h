@@ -34,8 +34,8 @@ struct Box2 {
     bool touches(const Box2& o) const { return xMin <= o.xMax && o.xMin <= xMax && yMin <= o.yMax && o.yMin <= yMax; }
     void add(Coord p);
     void add(const Box2& other);
-    Box2 common(const Box2& other) const;    // empty when the boxes don't overlap
-    Box2 grown(double dx, double dy) const;  // empty when it shrinks to nothing
+    Box2 intersection(const Box2& other) const;  // empty when the boxes don't overlap
+    Box2 grown(double dx, double dy) const;      // empty when it shrinks to nothing
 };
 
 enum class ShapeKind : int32_t { none = 0, point = 1, multipoint = 2, line = 3, polygon = 4 };
@@ -76,8 +76,8 @@ bool ringContains(std::span<const Coord> ring, Coord p);  // inside, by the even
 bool containsPoint(const Shape& polygon, Coord p);
 
 double distanceToSegment(Coord p, Coord a, Coord b);
-// Adds points so that no segment is longer than `most`.
-Shape densified(const Shape& shape, double most);
+// Adds points so that no segment is longer than `maxLength`.
+Shape densified(const Shape& shape, double maxLength);
 // The points that a line needs to stay within `tolerance` of all others (Douglas and Peucker 1973); 1 for those to
 // keep.
 std::vector<char> neededPoints(std::span<const Coord> line, double tolerance);

@@ -36,7 +36,7 @@ struct Destroy {
 using Geometry = std::unique_ptr<GEOSGeometry, Destroy>;
 
 [[noreturn]] void complain() { fail(E_FAIL, "The shapes can't be worked out: " + context().error); }
-GEOSGeometry* required(GEOSGeometry* geometry) { return geometry ? geometry : (complain(), nullptr); }
+GEOSGeometry* require(GEOSGeometry* geometry) { return geometry ? geometry : (complain(), nullptr); }
 bool answer(char result) {
     if (result == 2) complain();
     return result == 1;
@@ -48,23 +48,23 @@ GEOSCoordSequence* sequence(const Shape& shape, size_t i) {
     const std::span<const Coord> coords = shape.part(i);
     GEOSContextHandle_t geos = context().handle;
     const auto count = static_cast<unsigned>(coords.size());
-    GEOSCoordSequence* made = nullptr;
+    GEOSCoordSequence* coordSequence = nullptr;
     if (shape.hasZ()) {
         std::vector<double> triples;
         const double* z = shape.z.data() + shape.parts[i];
         for (const Coord p : coords) triples.insert(triples.end(), {p.x, p.y, *z++});
-        made = GEOSCoordSeq_copyFromBuffer_r(geos, triples.data(), count, 1, 0);
+        coordSequence = GEOSCoordSeq_copyFromBuffer_r(geos, triples.data(), count, 1, 0);
     } else {
-        made = GEOSCoordSeq_copyFromBuffer_r(geos, &coords.data()->x, count, 0, 0);
+        coordSequence = GEOSCoordSeq_copyFromBuffer_r(geos, &coords.data()->x, count, 0, 0);
     }
-    if (!made) complain();
-    return made;
+    if (!coordSequence) complain();
+    return coordSequence;
 }
 
 Geometry collect(int type, std::vector<Geometry> parts) {
     std::vector<GEOSGeometry*> plain;
     for (Geometry& part : parts) plain.push_back(part.release());
-    return Geometry(required(
+    return Geometry(require(
         GEOSGeom_createCollection_r(context().handle, type, plain.data(), static_cast<unsigned>(plain.size()))));
 }
 
@@ -82,13 +82,13 @@ double crossingsIn(const Shape& shape) {
         return isLeft(edge, other[-1]) != isLeft(edge, *other);
     };
     std::minstd_rand random;
-    int found = 0;
+    int crossingCount = 0;
     for (int i = 0; i < pairs; ++i) {
         const Coord *one = ends[random() % ends.size()], *other = ends[random() % ends.size()];
-        found += separates(one, other) && separates(other, one);
+        crossingCount += separates(one, other) && separates(other, one);
     }
     const auto count = static_cast<double>(ends.size());
-    return found < 10 ? 0 : count * count / 2 * found / pairs;  // fewer hits are too uncertain
+    return crossingCount < 10 ? 0 : count * count / 2 * crossingCount / pairs;  // fewer hits are too uncertain
 }
 
 // Repairs a self-intersecting polygon: divides the plane by all rings and keeps the faces that are inside by the
@@ -102,22 +102,22 @@ Geometry facesInside(const Shape& shape) {
     std::vector<Geometry> rings;
     for (size_t i = 0; i < shape.partCount(); ++i)
         if (shape.part(i).size() > 3)
-            rings.emplace_back(required(GEOSGeom_createLineString_r(geos, sequence(shape, i))));
-    const Geometry lines(required(GEOSUnaryUnion_r(geos, collect(GEOS_MULTILINESTRING, std::move(rings)).get())));
+            rings.emplace_back(require(GEOSGeom_createLineString_r(geos, sequence(shape, i))));
+    const Geometry lines(require(GEOSUnaryUnion_r(geos, collect(GEOS_MULTILINESTRING, std::move(rings)).get())));
     const GEOSGeometry* const all[] = {lines.get()};
-    const Geometry faces(required(GEOSPolygonize_r(geos, all, 1)));
-    std::vector<Geometry> inside;
+    const Geometry faces(require(GEOSPolygonize_r(geos, all, 1)));
+    std::vector<Geometry> innerFaces;
     for (int i = 0; i < GEOSGetNumGeometries_r(geos, faces.get()); ++i) {
         const GEOSGeometry* face = GEOSGetGeometryN_r(geos, faces.get(), i);
-        const Geometry point(required(GEOSPointOnSurface_r(geos, face)));
+        const Geometry point(require(GEOSPointOnSurface_r(geos, face)));
         Coord at;
         if (!GEOSGeomGetX_r(geos, point.get(), &at.x) || !GEOSGeomGetY_r(geos, point.get(), &at.y)) complain();
-        if (containsPoint(shape, at)) inside.emplace_back(required(GEOSGeom_clone_r(geos, face)));
+        if (containsPoint(shape, at)) innerFaces.emplace_back(require(GEOSGeom_clone_r(geos, face)));
     }
-    Geometry area = collect(GEOS_MULTIPOLYGON, std::move(inside));
+    Geometry area = collect(GEOS_MULTIPOLYGON, std::move(innerFaces));
     // Faces on both sides of coinciding edges are inside, and have to be merged.
     return answer(GEOSisValid_r(geos, area.get())) ? std::move(area)
-                                                   : Geometry(required(GEOSUnaryUnion_r(geos, area.get())));
+                                                   : Geometry(require(GEOSUnaryUnion_r(geos, area.get())));
 }
 
 // Repairs a polygon and caches the last result, as a repair may take seconds, and callers that work tile by tile ask
@@ -128,13 +128,13 @@ Geometry repaired(const Shape& shape) {
         Shape shape;
         Geometry geometry;
     };
-    static thread_local ThreadValue<Last> last;
-    if (!last->geometry || last->shape != shape) {
-        last->geometry.reset();
-        last->shape = shape;
-        last->geometry = facesInside(shape);
+    static thread_local ThreadValue<Last> lastRepair;
+    if (!lastRepair->geometry || lastRepair->shape != shape) {
+        lastRepair->geometry.reset();
+        lastRepair->shape = shape;
+        lastRepair->geometry = facesInside(shape);
     }
-    return Geometry(required(GEOSGeom_clone_r(context().handle, last->geometry.get())));
+    return Geometry(require(GEOSGeom_clone_r(context().handle, lastRepair->geometry.get())));
 }
 
 // Builds polygons from rings by the even-odd rule, whatever their order and orientation. It first assumes the usual
@@ -146,7 +146,7 @@ Geometry areaOfRings(const Shape& shape) {
     std::vector<GEOSGeometry*> rings;  // the outer ring and the holes of the next polygon
     const auto close = [&] {
         if (!rings.empty())
-            polygons.emplace_back(required(
+            polygons.emplace_back(require(
                 GEOSGeom_createPolygon_r(geos, rings[0], rings.data() + 1, static_cast<unsigned>(rings.size() - 1))));
         rings.clear();
     };
@@ -156,10 +156,10 @@ Geometry areaOfRings(const Shape& shape) {
         const bool isRingClockwise = signedArea(shape.part(i)) < 0;
         if (polygons.empty() && rings.empty()) isClockwise = isRingClockwise;
         if (isRingClockwise == isClockwise) close();
-        rings.push_back(required(GEOSGeom_createLinearRing_r(geos, sequence(shape, i))));
+        rings.push_back(require(GEOSGeom_createLinearRing_r(geos, sequence(shape, i))));
     }
     close();
-    if (polygons.empty()) return Geometry(required(GEOSGeom_createEmptyPolygon_r(geos)));
+    if (polygons.empty()) return Geometry(require(GEOSGeom_createEmptyPolygon_r(geos)));
     Geometry area = polygons.size() == 1 ? std::move(polygons[0]) : collect(GEOS_MULTIPOLYGON, std::move(polygons));
     return answer(GEOSisValid_r(geos, area.get())) ? std::move(area) : repaired(shape);
 }
@@ -168,23 +168,24 @@ bool isFinite(Coord p) { return std::isfinite(p.x) && std::isfinite(p.y); }
 
 // The shape without points whose coordinates are infinite or not-a-number.
 Shape finitePart(const Shape& shape) {
-    Shape kept{.kind = shape.kind};
+    Shape result{.kind = shape.kind};
     const auto keep = [&](size_t i) {
-        kept.points.push_back(shape.points[i]);
-        if (shape.hasZ()) kept.z.push_back(shape.z[i]);
+        result.points.push_back(shape.points[i]);
+        if (shape.hasZ()) result.z.push_back(shape.z[i]);
     };
-    for (size_t i = 0, part = 0, first = 0; i < shape.points.size(); ++i) {
+    for (size_t i = 0, part = 0, ringStart = 0; i < shape.points.size(); ++i) {
         if (part < shape.partCount() && static_cast<size_t>(shape.parts[part]) == i)
-            kept.parts.push_back(static_cast<int32_t>(first = kept.points.size())), ++part;
+            result.parts.push_back(static_cast<int32_t>(ringStart = result.points.size())), ++part;
         if (isFinite(shape.points[i])) keep(i);
         const bool isEnd = i + 1 == shape.points.size() ||
                            (part < shape.partCount() && static_cast<size_t>(shape.parts[part]) == i + 1);
-        if (shape.kind != ShapeKind::polygon || !isEnd || kept.points.size() == first) continue;
-        if (kept.points.back() == kept.points[first]) continue;
-        kept.points.push_back(kept.points[first]);  // closes the ring again if its first or last point was removed
-        if (shape.hasZ()) kept.z.push_back(kept.z[first]);
+        if (shape.kind != ShapeKind::polygon || !isEnd || result.points.size() == ringStart) continue;
+        if (result.points.back() == result.points[ringStart]) continue;
+        result.points.push_back(
+            result.points[ringStart]);  // closes the ring again if its first or last point was removed
+        if (shape.hasZ()) result.z.push_back(result.z[ringStart]);
     }
-    return kept;
+    return result;
 }
 
 // The extent of a point, or of a line along an axis, is a polygon without area. GEOS would take it for nothing.
@@ -208,19 +209,19 @@ Geometry toGeos(const Shape& shape) {
     if (shape.kind == ShapeKind::line) {
         for (size_t i = 0; i < shape.partCount(); ++i)
             if (const auto line = shape.part(i); line.size() > 1)
-                parts.emplace_back(required(GEOSGeom_createLineString_r(geos, sequence(shape, i))));
+                parts.emplace_back(require(GEOSGeom_createLineString_r(geos, sequence(shape, i))));
         return collect(GEOS_MULTILINESTRING, std::move(parts));
     }
     for (size_t i = 0; i < shape.points.size(); ++i) {
         const double xyz[] = {shape.points[i].x, shape.points[i].y, shape.hasZ() ? shape.z[i] : 0};
         parts.emplace_back(
-            required(GEOSGeom_createPoint_r(geos, GEOSCoordSeq_copyFromBuffer_r(geos, xyz, 1, shape.hasZ(), 0))));
+            require(GEOSGeom_createPoint_r(geos, GEOSCoordSeq_copyFromBuffer_r(geos, xyz, 1, shape.hasZ(), 0))));
     }
     return collect(GEOS_MULTIPOINT, std::move(parts));
 }
 
-// Appends the points of a line, a ring or a single point, in reverse order if `turned`.
-void addPoints(Shape& shape, const GEOSGeometry* geometry, bool turned = false) {
+// Appends the points of a line, a ring or a single point, in reverse order if `isReversed`.
+void addPoints(Shape& shape, const GEOSGeometry* geometry, bool isReversed = false) {
     GEOSContextHandle_t geos = context().handle;
     const GEOSCoordSequence* sequence = GEOSGeom_getCoordSeq_r(geos, geometry);
     unsigned count = 0;
@@ -231,7 +232,7 @@ void addPoints(Shape& shape, const GEOSGeometry* geometry, bool turned = false) 
     if (count > 0 && !GEOSCoordSeq_copyToBuffer_r(geos, sequence, numbers.data(), hasZ, 0)) complain();
     if (hasZ) shape.z.resize(shape.points.size(), std::numeric_limits<double>::quiet_NaN());
     for (unsigned i = 0; i < count; ++i) {
-        const double* p = &numbers[size_t{turned ? count - 1 - i : i} * width];
+        const double* p = &numbers[size_t{isReversed ? count - 1 - i : i} * width];
         shape.points.push_back({p[0], p[1]});
         if (hasZ) shape.z.push_back(p[2]);
     }
@@ -287,34 +288,35 @@ ShapeKind lowerDimension(ShapeKind a, ShapeKind b) {
 using Operation = GEOSGeometry* (*)(GEOSContextHandle_t, const GEOSGeometry*, const GEOSGeometry*);
 Shape combine(const Shape& a, const Shape& b, Operation operation, ShapeKind kind) {
     const Geometry first = toGeos(a), second = toGeos(b);
-    return fromGeos(Geometry(required(operation(context().handle, first.get(), second.get()))).get(), kind);
+    return fromGeos(Geometry(require(operation(context().handle, first.get(), second.get()))).get(), kind);
 }
 
 // Simplifies a polygon outside of a window without changing its area inside. This speeds up overlays, as a window
 // usually shows a small part of a large polygon.
 Shape simplifiedOutside(const Box2& window, const Shape& polygon) {
-    const auto beyond = [&](Coord p) {  // a bit for each side of the window that the point is beyond
+    const auto sidesBeyond = [&](Coord p) {  // a bit for each side of the window that the point is beyond
         return (p.x < window.xMin) | (p.x > window.xMax) << 1 | (p.y < window.yMin) << 2 | (p.y > window.yMax) << 3;
     };
-    Shape seen{.kind = polygon.kind};
+    Shape result{.kind = polygon.kind};
     for (size_t part = 0; part < polygon.partCount(); ++part) {
         const std::span<const Coord> ring = polygon.part(part);
-        const size_t start = seen.points.size();
+        const size_t start = result.points.size();
         for (size_t i = 0; i < ring.size(); ++i) {
             // A point can be dropped when it and both neighbours lie beyond the same side of the window.
             const bool isBetween = i > 0 && i + 1 < ring.size();
-            if (isBetween && beyond(seen.points.back()) & beyond(ring[i]) & beyond(ring[i + 1])) continue;
-            seen.points.push_back(ring[i]);
-            if (polygon.hasZ()) seen.z.push_back(polygon.z[static_cast<size_t>(polygon.parts[part]) + i]);
+            if (isBetween && sidesBeyond(result.points.back()) & sidesBeyond(ring[i]) & sidesBeyond(ring[i + 1]))
+                continue;
+            result.points.push_back(ring[i]);
+            if (polygon.hasZ()) result.z.push_back(polygon.z[static_cast<size_t>(polygon.parts[part]) + i]);
         }
-        if (seen.points.size() - start > 3) {
-            seen.parts.push_back(static_cast<int32_t>(start));
+        if (result.points.size() - start > 3) {
+            result.parts.push_back(static_cast<int32_t>(start));
         } else {
-            seen.points.resize(start);
-            if (polygon.hasZ()) seen.z.resize(start);
+            result.points.resize(start);
+            if (polygon.hasZ()) result.z.resize(start);
         }
     }
-    return seen;
+    return result;
 }
 
 }  // namespace
@@ -335,26 +337,26 @@ Shape symmetricDifferenceOf(const Shape& a, const Shape& b) {
 
 Shape unionOf(std::span<const Shape> shapes) {
     if (shapes.empty()) return {};
-    std::vector<Geometry> all;
+    std::vector<Geometry> geometries;
     ShapeKind kind = ShapeKind::none;
     for (const Shape& shape : shapes) {
-        all.push_back(toGeos(shape));
+        geometries.push_back(toGeos(shape));
         kind = std::max(kind, shape.kind);
     }
-    return fromGeos(
-        Geometry(required(GEOSUnaryUnion_r(context().handle, collect(GEOS_GEOMETRYCOLLECTION, std::move(all)).get())))
-            .get(),
-        kind);
+    return fromGeos(Geometry(require(GEOSUnaryUnion_r(context().handle,
+                                                      collect(GEOS_GEOMETRYCOLLECTION, std::move(geometries)).get())))
+                        .get(),
+                    kind);
 }
 
 Shape bufferOf(const Shape& shape, double distance) {
     if (!std::isfinite(distance)) fail(E_INVALIDARG, "A buffer needs a finite width.");  // GEOS would crash
-    return fromGeos(Geometry(required(GEOSBuffer_r(context().handle, toGeos(shape).get(), distance, 16))).get(),
+    return fromGeos(Geometry(require(GEOSBuffer_r(context().handle, toGeos(shape).get(), distance, 16))).get(),
                     ShapeKind::polygon);
 }
 
 Shape convexHullOf(const Shape& shape) {
-    const Geometry hull(required(GEOSConvexHull_r(context().handle, toGeos(shape).get())));
+    const Geometry hull(require(GEOSConvexHull_r(context().handle, toGeos(shape).get())));
     switch (GEOSGeomTypeId_r(context().handle, hull.get())) {
         case GEOS_POINT: return fromGeos(hull.get(), ShapeKind::point);
         case GEOS_LINESTRING: return fromGeos(hull.get(), ShapeKind::line);
@@ -374,8 +376,8 @@ bool isSimple(const Shape& shape) {
     for (size_t i = 0; i < shape.partCount(); ++i) {
         const auto ring = shape.part(i);
         if (ring.size() < 4) return false;
-        const Geometry polygon(required(GEOSGeom_createPolygon_r(
-            geos, required(GEOSGeom_createLinearRing_r(geos, sequence(shape, i))), nullptr, 0)));
+        const Geometry polygon(require(GEOSGeom_createPolygon_r(
+            geos, require(GEOSGeom_createLinearRing_r(geos, sequence(shape, i))), nullptr, 0)));
         if (!answer(GEOSisValid_r(geos, polygon.get()))) return false;
         area += -signedArea(ring);  // outer rings are clockwise, so their signed area is negative
     }
@@ -384,39 +386,40 @@ bool isSimple(const Shape& shape) {
 
 struct PreparedShape::State {
     explicit State(const Shape& shape)
-        : geometry(toGeos(shape)), prepared(GEOSPrepare_r(context().handle, geometry.get())) {
-        if (!prepared) complain();
+        : geometry(toGeos(shape)), preparedGeometry(GEOSPrepare_r(context().handle, geometry.get())) {
+        if (!preparedGeometry) complain();
     }
-    ~State() { GEOSPreparedGeom_destroy_r(context().handle, prepared); }
+    ~State() { GEOSPreparedGeom_destroy_r(context().handle, preparedGeometry); }
     const Geometry geometry;
-    const GEOSPreparedGeometry* const prepared;
+    const GEOSPreparedGeometry* const preparedGeometry;
 };
 PreparedShape::PreparedShape(const Shape& shape) : state_(new State(shape)) {}
 PreparedShape::~PreparedShape() = default;
 PreparedShape::PreparedShape(PreparedShape&&) noexcept = default;
-bool PreparedShape::related(Relation relation, const Shape& other) const {
+bool PreparedShape::isRelated(Relation relation, const Shape& other) const {
     using Question = char (*)(GEOSContextHandle_t, const GEOSPreparedGeometry*, const GEOSGeometry*);
     constexpr Question questions[] = {
         &GEOSPreparedContains_r, &GEOSPreparedWithin_r,  &GEOSPreparedCrosses_r,   &GEOSPreparedDisjoint_r, nullptr,
         &GEOSPreparedOverlaps_r, &GEOSPreparedTouches_r, &GEOSPreparedIntersects_r};
-    return answer(questions[static_cast<int>(relation)](context().handle, state_->prepared, toGeos(other).get()));
+    return answer(
+        questions[static_cast<int>(relation)](context().handle, state_->preparedGeometry, toGeos(other).get()));
 }
 
-bool related(const Shape& a, Relation relation, const Shape& b) {
+bool isRelated(const Shape& a, Relation relation, const Shape& b) {
     if (a.kind == ShapeKind::polygon && relation != Relation::equals) {
         // Callers often test many shapes against the same one. It is prepared when it comes for the second time.
         struct Last {
             Last() { context(); }  // creates the context first, so that it is destroyed after this object
             Shape shape;
-            std::optional<PreparedShape> prepared;
+            std::optional<PreparedShape> preparedShape;
         };
-        static thread_local ThreadValue<Last> last;
-        if (last->shape == a) {
-            if (!last->prepared) last->prepared.emplace(a);
-            return last->prepared->related(relation, b);
+        static thread_local ThreadValue<Last> lastTest;
+        if (lastTest->shape == a) {
+            if (!lastTest->preparedShape) lastTest->preparedShape.emplace(a);
+            return lastTest->preparedShape->isRelated(relation, b);
         }
-        last->prepared.reset();
-        last->shape = a;
+        lastTest->preparedShape.reset();
+        lastTest->shape = a;
     }
     using Predicate = char (*)(GEOSContextHandle_t, const GEOSGeometry*, const GEOSGeometry*);
     constexpr Predicate predicates[] = {&GEOSContains_r, &GEOSWithin_r,   &GEOSCrosses_r, &GEOSDisjoint_r,
@@ -425,7 +428,7 @@ bool related(const Shape& a, Relation relation, const Shape& b) {
     return answer(predicates[static_cast<int>(relation)](context().handle, first.get(), second.get()));
 }
 
-bool related(const Shape& a, std::string_view matrix, const Shape& b) {
+bool isRelated(const Shape& a, std::string_view matrix, const Shape& b) {
     constexpr std::string_view head = "RELATE(G1, G2, '", end = "')";
     if (matrix.starts_with(head) && matrix.ends_with(end))
         matrix = matrix.substr(head.size(), matrix.size() - head.size() - end.size());

@@ -21,10 +21,10 @@ Shape madeSimple(const Shape& shape);
 bool isSimple(const Shape& shape);
 
 enum class Relation { contains, within, crosses, disjoint, equals, overlaps, touches, intersects };
-bool related(const Shape& a, Relation relation, const Shape& b);
+bool isRelated(const Shape& a, Relation relation, const Shape& b);
 // Tests a DE-9IM pattern: nine characters such as "T*F**FFF*", or "RELATE(G1, G2, 'T*F**FFF*')". Other texts raise
 // E_INVALIDARG.
-bool related(const Shape& a, std::string_view matrix, const Shape& b);
+bool isRelated(const Shape& a, std::string_view matrix, const Shape& b);
 
 // A shape that is prepared for tests against many others.
 class PreparedShape {
@@ -32,7 +32,7 @@ public:
     explicit PreparedShape(const Shape& shape);
     ~PreparedShape();
     PreparedShape(PreparedShape&&) noexcept;
-    bool related(Relation relation, const Shape& other) const;  // not for `equals`
+    bool isRelated(Relation relation, const Shape& other) const;  // not for `equals`
 
 private:
     struct State;

@@ -56,19 +56,19 @@ Json toPlainJson(const Shape& shape) {
         if (shape.hasZ()) json["z"] = numberOrNull(shape.z[0]);
         return json;
     }
-    Json all = Json::array();
+    Json parts = Json::array();
     if (shape.kind == ShapeKind::multipoint) {
-        for (size_t i = 0; i < shape.points.size(); ++i) all.push_back(placeOf(shape, i));
+        for (size_t i = 0; i < shape.points.size(); ++i) parts.push_back(placeOf(shape, i));
     } else {
         for (size_t part = 0; part < shape.partCount(); ++part) {
             Json places = Json::array();
             const auto first = static_cast<size_t>(shape.parts[part]);
             for (size_t i = 0; i < shape.part(part).size(); ++i) places.push_back(placeOf(shape, first + i));
-            all.push_back(std::move(places));
+            parts.push_back(std::move(places));
         }
     }
     Json json = Json::object();
-    json[listNameOf(shape.kind)] = std::move(all);
+    json[listNameOf(shape.kind)] = std::move(parts);
     return json;
 }
 
@@ -95,16 +95,16 @@ Shape shapeFromPlainJson(const Json& json, ShapeKind kind) {
     if (found == json.end())
         fail(E_INVALIDARG,
              std::string("The JSON text has no \"") + listNameOf(kind) + "\", as this kind of shape does.");
-    for (const Json& one : checkedList(*found)) {
+    for (const Json& part : checkedList(*found)) {
         if (kind == ShapeKind::multipoint) {
-            addPlace(shape, one);
+            addPlace(shape, part);
             continue;
         }
-        if (checkedList(one).empty()) continue;
+        if (checkedList(part).empty()) continue;
         const size_t first = shape.points.size();
         shape.parts.push_back(static_cast<int32_t>(first));
-        for (const Json& place : one) addPlace(shape, place);
-        if (kind == ShapeKind::polygon && !(shape.points.back() == shape.points[first])) addPlace(shape, one.front());
+        for (const Json& place : part) addPlace(shape, place);
+        if (kind == ShapeKind::polygon && !(shape.points.back() == shape.points[first])) addPlace(shape, part.front());
     }
     return shape;
 }
@@ -145,15 +145,17 @@ public:
             const Json& source = jsonOf(json);
             Ref<IUnknown> own;
             if (!reference) JsonElement(jsonOf(json)).get(referenceName, own, "SpatialReference");
-            const Ref<ISpatialReference> used = reference ? Ref(reference) : own.query<ISpatialReference>();
-            if (type == GeometryEnvelope) return give(geometry, newEnvelope(boxFromPlainJson(source), used.get()));
+            const Ref<ISpatialReference> effectiveReference =
+                reference ? Ref(reference) : own.query<ISpatialReference>();
+            if (type == GeometryEnvelope)
+                return give(geometry, newEnvelope(boxFromPlainJson(source), effectiveReference.get()));
             const ShapeKind kind = type == GeometryPoint        ? ShapeKind::point
                                    : type == GeometryMultipoint ? ShapeKind::multipoint
                                    : type == GeometryPolyline   ? ShapeKind::line
                                    : type == GeometryPolygon    ? ShapeKind::polygon
                                                                 : ShapeKind::none;
             if (kind == ShapeKind::none) fail(E_INVALIDARG, "Shapes of this kind have no plain JSON form.");
-            return give(geometry, newGeometry(shapeFromPlainJson(source, kind), used.get()));
+            return give(geometry, newGeometry(shapeFromPlainJson(source, kind), effectiveReference.get()));
         });
     }
     HRESULT WriteSpatialReference(ISpatialReference* reference, IJSONObject* json) override {

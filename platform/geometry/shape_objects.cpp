@@ -91,7 +91,7 @@ struct PointsGeometry : BasicGeometry<Self, First, type>,
     HRESULT get_Point(int32_t index, IPoint** point) override {
         if (!has(index, 1)) return E_INVALIDARG;
         return guarded([&] {
-            const Ref<IPoint> made = newPoint(at(index), zAt(index), state.reference.get());
+            const Ref<IPoint> made = newPoint(pointAt(index), zAt(index), state.reference.get());
             if (isZAware()) check(made.query<IZAware>()->put_ZAware(VARIANT_TRUE));
             return give(point, made);
         });
@@ -116,7 +116,7 @@ struct PointsGeometry : BasicGeometry<Self, First, type>,
     HRESULT QueryPoints(int32_t first, int32_t count, WKSPointZ* points) override {
         if (!points) return E_POINTER;
         if (!has(first, count)) return E_INVALIDARG;
-        for (int32_t i = 0; i < count; ++i) points[i] = {at(first + i).x, at(first + i).y, zAt(first + i)};
+        for (int32_t i = 0; i < count; ++i) points[i] = {pointAt(first + i).x, pointAt(first + i).y, zAt(first + i)};
         return S_OK;
     }
     HRESULT get_ZAware(VARIANT_BOOL* aware) override { return give(aware, isZAware()); }
@@ -139,7 +139,7 @@ struct PointsGeometry : BasicGeometry<Self, First, type>,
         return guarded([&] {
             if constexpr (kind == ShapeKind::multipoint) {
                 if (!has(index, 1)) return E_INVALIDARG;
-                return give(geometry, newPoint(at(index), zAt(index), state.reference.get()));
+                return give(geometry, newPoint(pointAt(index), zAt(index), state.reference.get()));
             } else {
                 const auto part = static_cast<size_t>(index);
                 if (index < 0 || part >= state.shape.partCount()) return E_INVALIDARG;
@@ -151,13 +151,13 @@ struct PointsGeometry : BasicGeometry<Self, First, type>,
     HRESULT AddGeometry(IGeometry* geometry) override {
         if (!geometry) return E_POINTER;
         return guarded([&] {
-            const Shape added = shapeIn(geometry, state.reference.get());
-            if (kind != ShapeKind::multipoint && added.kind != kind)
+            const Shape newPart = shapeIn(geometry, state.reference.get());
+            if (kind != ShapeKind::multipoint && newPart.kind != kind)
                 fail(E_INVALIDARG, "A shape is put together of parts of its own kind.");
             if constexpr (kind != ShapeKind::multipoint)
-                for (const int32_t part : added.parts)
+                for (const int32_t part : newPart.parts)
                     state.shape.parts.push_back(part + static_cast<int32_t>(state.shape.points.size()));
-            append(added.points, added.z);
+            append(newPart.points, newPart.z);
         });
     }
     HRESULT RemoveAll() override { return Lead::SetEmpty(); }
@@ -168,7 +168,7 @@ struct PointsGeometry : BasicGeometry<Self, First, type>,
     }
 
 private:
-    const Coord& at(int32_t i) const { return state.shape.points[static_cast<size_t>(i)]; }
+    const Coord& pointAt(int32_t i) const { return state.shape.points[static_cast<size_t>(i)]; }
     double zAt(int32_t i) const { return state.shape.hasZ() ? state.shape.z[static_cast<size_t>(i)] : nan; }
     bool isZAware() const { return state.zAware || state.shape.hasZ(); }
     bool has(int32_t first, int32_t count) const {
@@ -334,14 +334,14 @@ public:
                       IDatumTransformation* transformation) override {
         if (!target) return E_POINTER;
         return guarded([&] {
-            std::vector<Ref<IGeometry>> moved;
+            std::vector<Ref<IGeometry>> projectedItems;
             for (const auto& item : state.items) {
                 const Shape shape = shapeIn(item.get(), state.reference.get());
                 if (shape.isEmpty()) continue;
-                moved.push_back(newGeometry(shape, state.reference.get()));
-                check(moved.back().query<IGeometryEx>()->ProjectEx(target, direction, transformation));
+                projectedItems.push_back(newGeometry(shape, state.reference.get()));
+                check(projectedItems.back().query<IGeometryEx>()->ProjectEx(target, direction, transformation));
             }
-            state.items = std::move(moved);
+            state.items = std::move(projectedItems);
             state.reference = Ref(target);
         });
     }
@@ -358,7 +358,7 @@ public:
 };
 REGISTER_CLASS(GeometryArray);
 
-template<class Class> Ref<IGeometry> filled(const Shape& shape, ISpatialReference* reference) {
+template<class Class> Ref<IGeometry> newObjectOf(const Shape& shape, ISpatialReference* reference) {
     const Ref<Class> made = make<Class>();
     made->state.fromShape(shape);
     made->state.reference = Ref(reference);
@@ -374,8 +374,8 @@ Ref<IGeometry> newPart(const Shape& shape, size_t index, bool isHole, ISpatialRe
         part.z.assign(first, first + static_cast<ptrdiff_t>(points.size()));
         part.z.resize(part.points.size(), *first);  // a ring that was closed automatically has one point more
     }
-    if (shape.kind == ShapeKind::line) return filled<Polyline>(part, reference);
-    const Ref<IGeometry> ring = filled<Ring>(part, reference);
+    if (shape.kind == ShapeKind::line) return newObjectOf<Polyline>(part, reference);
+    const Ref<IGeometry> ring = newObjectOf<Ring>(part, reference);
     implementation<Ring>(ring.get())->state.hole = isHole;
     return ring;
 }
@@ -390,15 +390,15 @@ Shape shapeOf(IGeometry* geometry) {
 }
 
 Shape shapeIn(IGeometry* geometry, ISpatialReference* reference) {
-    Ref<ISpatialReference> own;
-    if (geometry) check(geometry->get_SpatialReference(own.out()));
-    if (!own || !reference || sameObject(own.get(), reference)) return shapeOf(geometry);
-    if (queryAs<ILocalCoordinateSystem>(own.get()) || queryAs<ILocalCoordinateSystem>(reference)) {
+    Ref<ISpatialReference> geometryReference;
+    if (geometry) check(geometry->get_SpatialReference(geometryReference.out()));
+    if (!geometryReference || !reference || sameObject(geometryReference.get(), reference)) return shapeOf(geometry);
+    if (queryAs<ILocalCoordinateSystem>(geometryReference.get()) || queryAs<ILocalCoordinateSystem>(reference)) {
         const Ref<IGeometry> copy = copyOf(Ref(geometry));
         check(copy->Project(reference));
         return shapeOf(copy.get());
     }
-    const ReferenceState from = referenceOf(own.get()), to = referenceOf(reference);
+    const ReferenceState from = referenceOf(geometryReference.get()), to = referenceOf(reference);
     if (!from.system.isKnown() || !to.system.isKnown()) return shapeOf(geometry);
     return projected(shapeOf(geometry), Projection(from.system, to.system), to.leftLongitude);
 }
@@ -433,9 +433,9 @@ Ref<IGeometry> newGeometry(const Shape& shape, ISpatialReference* reference) {
         case ShapeKind::point:
             return shape.isEmpty() ? newPoint({nan, nan}, reference)
                                    : newPoint(shape.points[0], shape.hasZ() ? shape.z[0] : nan, reference);
-        case ShapeKind::multipoint: return filled<Multipoint>(shape, reference);
-        case ShapeKind::line: return filled<Polyline>(shape, reference);
-        case ShapeKind::polygon: return filled<Polygon>(shape, reference);
+        case ShapeKind::multipoint: return newObjectOf<Multipoint>(shape, reference);
+        case ShapeKind::line: return newObjectOf<Polyline>(shape, reference);
+        case ShapeKind::polygon: return newObjectOf<Polygon>(shape, reference);
         case ShapeKind::none: break;
     }
     return nullptr;

@@ -65,27 +65,27 @@ TEST(Shape, RelatesAndCombinesAsGeosDoes) {
                              areaOfGeos(GEOSIntersection_r(geos, first, second)));
             EXPECT_DOUBLE_EQ(areaOf(unionOf(a.shape, b.shape)), areaOfGeos(GEOSUnion_r(geos, first, second)));
             EXPECT_DOUBLE_EQ(areaOf(differenceOf(a.shape, b.shape)), areaOfGeos(GEOSDifference_r(geos, first, second)));
-            EXPECT_EQ(related(a.shape, Relation::contains, b.shape), GEOSContains_r(geos, first, second) == 1);
-            EXPECT_EQ(related(a.shape, Relation::touches, b.shape), GEOSTouches_r(geos, first, second) == 1);
-            EXPECT_EQ(related(a.shape, Relation::within, b.shape), GEOSWithin_r(geos, first, second) == 1);
-            EXPECT_EQ(related(a.shape, Relation::crosses, b.shape), GEOSCrosses_r(geos, first, second) == 1);
-            EXPECT_EQ(related(a.shape, Relation::overlaps, b.shape), GEOSOverlaps_r(geos, first, second) == 1);
-            EXPECT_EQ(related(a.shape, Relation::disjoint, b.shape), GEOSDisjoint_r(geos, first, second) == 1);
-            EXPECT_EQ(related(a.shape, "T*T***T**", b.shape),
+            EXPECT_EQ(isRelated(a.shape, Relation::contains, b.shape), GEOSContains_r(geos, first, second) == 1);
+            EXPECT_EQ(isRelated(a.shape, Relation::touches, b.shape), GEOSTouches_r(geos, first, second) == 1);
+            EXPECT_EQ(isRelated(a.shape, Relation::within, b.shape), GEOSWithin_r(geos, first, second) == 1);
+            EXPECT_EQ(isRelated(a.shape, Relation::crosses, b.shape), GEOSCrosses_r(geos, first, second) == 1);
+            EXPECT_EQ(isRelated(a.shape, Relation::overlaps, b.shape), GEOSOverlaps_r(geos, first, second) == 1);
+            EXPECT_EQ(isRelated(a.shape, Relation::disjoint, b.shape), GEOSDisjoint_r(geos, first, second) == 1);
+            EXPECT_EQ(isRelated(a.shape, "T*T***T**", b.shape),
                       GEOSRelatePattern_r(geos, first, second, "T*T***T**") == 1);
-            EXPECT_EQ(related(a.shape, "RELATE(G1, G2, 'FF*FF****')", b.shape),
+            EXPECT_EQ(isRelated(a.shape, "RELATE(G1, G2, 'FF*FF****')", b.shape),
                       GEOSDisjoint_r(geos, first, second) == 1);
-            EXPECT_EQ(PreparedShape(a.shape).related(Relation::intersects, b.shape),
+            EXPECT_EQ(PreparedShape(a.shape).isRelated(Relation::intersects, b.shape),
                       GEOSIntersects_r(geos, first, second) == 1);
             GEOSGeom_destroy_r(geos, first);
             GEOSGeom_destroy_r(geos, second);
         }
     GEOSWKTReader_destroy_r(geos, reader);
     GEOS_finish_r(geos);
-    EXPECT_THROW(related(nasty[0].shape, "T*T***T*; DROP", nasty[1].shape), Failure);
+    EXPECT_THROW(isRelated(nasty[0].shape, "T*T***T*; DROP", nasty[1].shape), Failure);
     // The extents of a point and of two lines.
     for (const Box2& flat : {Box2{5, 5, 5, 5}, {2, 5, 8, 5}, {5, 2, 5, 8}})
-        EXPECT_TRUE(related(polygonOf({0, 0, 10, 10}), Relation::contains, polygonOf(flat)));
+        EXPECT_TRUE(isRelated(polygonOf({0, 0, 10, 10}), Relation::contains, polygonOf(flat)));
 }
 
 TEST(Shape, MeasuresWithHoles) {
@@ -156,7 +156,7 @@ TEST(Shape, LeavesEndlessPointsOut) {
     for (const double wrong : {endless, -endless, nan}) {
         const Shape ring = polygon({{{wrong, 0}, {0, 0}, {0, 10}, {10, 10}, {10, wrong}, {10, 0}}});
         EXPECT_DOUBLE_EQ(areaOf(intersectionOf(ring, box)), 9);
-        EXPECT_TRUE(related(ring, Relation::contains, box));
+        EXPECT_TRUE(isRelated(ring, Relation::contains, box));
         EXPECT_EQ(intersectionOf({.kind = ShapeKind::multipoint, .points = {{3, 3}, {wrong, 3}}}, box).points,
                   (std::vector<Coord>{{3, 3}}));
         EXPECT_TRUE(isSimple(polygonOf({0, 0, 1, 1})) && !isSimple(ring));

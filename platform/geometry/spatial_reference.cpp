@@ -70,14 +70,14 @@ Context& context() {
 int codeOf(const PJ* object) {
     if (const char* code = proj_get_id_code(object, 0)) return std::atoi(code);
     int* confidences = nullptr;
-    PJ_OBJ_LIST* found = proj_identify(context().handle, object, "EPSG", nullptr, &confidences);
+    PJ_OBJ_LIST* candidates = proj_identify(context().handle, object, "EPSG", nullptr, &confidences);
     int code = 0;
-    if (found && proj_list_get_count(found) > 0 && confidences[0] >= 90) {
-        const PjPtr first(proj_list_get(context().handle, found, 0));
+    if (candidates && proj_list_get_count(candidates) > 0 && confidences[0] >= 90) {
+        const PjPtr first(proj_list_get(context().handle, candidates, 0));
         code = std::atoi(proj_get_id_code(first.get(), 0));
     }
     proj_int_list_destroy(confidences);
-    proj_list_destroy(found);
+    proj_list_destroy(candidates);
     return code;
 }
 
@@ -281,16 +281,16 @@ SpatialReference SpatialReference::withVertical(int verticalCode) const {
         if (PJ* two = proj_crs_demote_to_2D(proj, nullptr, flat.get())) flat.reset(two);
         if (verticalCode == 0) return describe(flat.release(), 0);
         if (verticalCode == unnamedHeights) fail(E_INVALIDARG, "Heights without a code can't be asked for by one.");
-        PjPtr whole;
+        PjPtr compound;
         if (verticalCode == ellipsoidalHeights) {
-            whole.reset(proj_crs_promote_to_3D(proj, nullptr, flat.get()));
+            compound.reset(proj_crs_promote_to_3D(proj, nullptr, flat.get()));
         } else {
             const PjPtr vertical = fromAuthority(verticalCode);
             const std::string name = std::string(proj_get_name(flat.get())) + " + " + proj_get_name(vertical.get());
-            whole.reset(proj_create_compound_crs(proj, name.c_str(), flat.get(), vertical.get()));
+            compound.reset(proj_create_compound_crs(proj, name.c_str(), flat.get(), vertical.get()));
         }
-        if (!whole) fail(E_INVALIDARG, "These heights don't go with " + definition_->name + ".");
-        return describe(whole.release(), verticalCode);
+        if (!compound) fail(E_INVALIDARG, "These heights don't go with " + definition_->name + ".");
+        return describe(compound.release(), verticalCode);
     });
 }
 

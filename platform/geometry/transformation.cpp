@@ -69,24 +69,26 @@ std::vector<PjPtr> operationsBetween(const SpatialReference& from, const Spatial
 
 DatumTransformation::DatumTransformation(std::string name, SpatialReference from, SpatialReference to,
                                          std::vector<std::string> steps)
-    : name_(std::move(name)), from_(std::move(from)), to_(std::move(to)), steps_(std::move(steps)) {
+    : name_(std::move(name)), source_(std::move(from)), target_(std::move(to)), steps_(std::move(steps)) {
     for (const std::string& step : steps_) operationOf(step.starts_with('-') ? step.substr(1) : step);
 }
 
-DatumTransformation DatumTransformation::best(const SpatialReference& from, const SpatialReference& to,
-                                              const Box2& area) {
+DatumTransformation DatumTransformation::findBest(const SpatialReference& from, const SpatialReference& to,
+                                                  const Box2& area) {
     if (area.isEmpty()) {
         const Projection best(from, to);
-        return {
-            from.name() + " to " + to.name(), from, to, {best.from().text() + std::string(bestTo) + best.to().text()}};
+        return {from.name() + " to " + to.name(),
+                from,
+                to,
+                {best.source().text() + std::string(bestTo) + best.target().text()}};
     }
-    std::vector<PjPtr> found = operationsBetween(from, to, area);
-    if (found.empty() && worksWithoutDatumShift(from, to))
-        found = operationsBetween(from.withVertical(0), to.withVertical(0), area, true);
-    if (found.empty())
+    std::vector<PjPtr> operations = operationsBetween(from, to, area);
+    if (operations.empty() && worksWithoutDatumShift(from, to))
+        operations = operationsBetween(from.withVertical(0), to.withVertical(0), area, true);
+    if (operations.empty())
         fail(E_FAIL, "There is no transformation from " + from.name() + " to " + to.name() +
                          " with the grids that are installed.");
-    return {proj_get_name(found[0].get()), from, to, {pipelineOf(found[0].get())}};
+    return {proj_get_name(operations[0].get()), from, to, {pipelineOf(operations[0].get())}};
 }
 
 bool isBestEverywhere(const DatumTransformation& transformation) {
@@ -115,13 +117,13 @@ DatumTransformation DatumTransformation::followedBy(const DatumTransformation& n
     const DatumTransformation second = direction == TransformForward ? next : next.inverse();
     std::vector<std::string> steps = steps_;
     steps.insert(steps.end(), second.steps_.begin(), second.steps_.end());
-    return {std::move(name), steps_.empty() ? second.from_ : from_, second.to_, std::move(steps)};
+    return {std::move(name), steps_.empty() ? second.source_ : source_, second.target_, std::move(steps)};
 }
 
 DatumTransformation DatumTransformation::inverse() const {
     std::vector<std::string> steps(steps_.rbegin(), steps_.rend());
     std::transform(steps.begin(), steps.end(), steps.begin(), reversedStep);
-    return {name_, to_, from_, std::move(steps)};
+    return {name_, target_, source_, std::move(steps)};
 }
 
 void DatumTransformation::apply(std::span<Coord> points, double* z, vexaTransformDirection direction) const {
@@ -136,8 +138,8 @@ void DatumTransformation::apply(std::span<Coord> points, double* z, vexaTransfor
 Shape projected(const Shape& shape, const SpatialReference& from, const DatumTransformation& datums,
                 vexaTransformDirection direction, const SpatialReference& to) {
     const bool forward = direction == TransformForward;
-    const Projection before(from, forward ? datums.from() : datums.to()),
-        after(forward ? datums.to() : datums.from(), to.inDegrees());
+    const Projection before(from, forward ? datums.source() : datums.target()),
+        after(forward ? datums.target() : datums.source(), to.inDegrees());
     Shape result = moved(
         shape,
         [&](std::span<Coord> points, double* z) {

@@ -12,7 +12,8 @@ public:
     // The most accurate transformation whose grids are installed; ballpark operations, which ignore the datum
     // difference, don't count. `area` in degrees is where it must be valid. Without an area, it is the best one at each
     // place, as no single one is good in all countries of a datum. Raises E_FAIL when there is none.
-    static DatumTransformation best(const SpatialReference& from, const SpatialReference& to, const Box2& area = {});
+    static DatumTransformation findBest(const SpatialReference& from, const SpatialReference& to,
+                                        const Box2& area = {});
     static DatumTransformation fromCode(int code);  // the code of an EPSG operation; raises E_INVALIDARG
 
     // Concatenates two transformations. `next` must begin at the system where this one ends.
@@ -21,8 +22,8 @@ public:
     DatumTransformation inverse() const;
 
     const std::string& name() const { return name_; }
-    const SpatialReference& from() const { return from_; }
-    const SpatialReference& to() const { return to_; }
+    const SpatialReference& source() const { return source_; }
+    const SpatialReference& target() const { return target_; }
     // The stored form: PROJ pipelines in the order x, y, z, or pairs of references, between which each place gets its
     // best transformation. A minus in front of a step means that it is applied in reverse.
     const std::vector<std::string>& steps() const { return steps_; }
@@ -33,7 +34,7 @@ public:
 
 private:
     std::string name_;
-    SpatialReference from_, to_;
+    SpatialReference source_, target_;
     std::vector<std::string> steps_;
 };
 

@@ -20,7 +20,8 @@ public:
         DatumTransformation transformation;
         void fields(auto& a) {
             std::string name = transformation.name();
-            Ref<ISpatialReference> from = newReference(transformation.from()), to = newReference(transformation.to());
+            Ref<ISpatialReference> from = newReference(transformation.source()),
+                                   to = newReference(transformation.target());
             std::vector<std::string> steps = transformation.steps();
             a("Name", name);
             a("From", from);
@@ -58,13 +59,13 @@ public:
     HRESULT GetSpatialReferences(ISpatialReference** from, ISpatialReference** to) override {
         if (!from || !to) return E_POINTER;
         return guarded([&] {
-            give(from, newReference(state.transformation.from()));
-            give(to, newReference(state.transformation.to()));
+            give(from, newReference(state.transformation.source()));
+            give(to, newReference(state.transformation.target()));
         });
     }
     HRESULT put_Name(BSTR name) override {
         return guarded([&] {
-            state.transformation = {bstrToUtf8(name), state.transformation.from(), state.transformation.to(),
+            state.transformation = {bstrToUtf8(name), state.transformation.source(), state.transformation.target(),
                                     state.transformation.steps()};
         });
     }
@@ -101,8 +102,8 @@ public:
 
     HRESULT Set(vexaTransformDirection direction, IDatumTransformation* transformation) override {
         if (!transformation) return E_POINTER;
-        return locked([&] {
-            if (indexOf(direction, transformation) != none) return;
+        return runLocked([&] {
+            if (indexOf(direction, transformation) != notFound) return;
             state.directions.push_back(direction);
             state.transformations.push_back(Ref(transformation));
             afterStateChange();
@@ -112,14 +113,14 @@ public:
                  IDatumTransformation** transformation) override {
         if (!direction || !transformation) return E_POINTER;
         *transformation = nullptr;
-        return locked([&] {
+        return runLocked([&] {
             if (state.transformations.empty()) return;
             const SpatialReference source = systemOf(from), target = systemOf(to);
             const std::pair key(source.id(), target.id());
-            auto known = found_.find(key);
-            if (known == found_.end())
-                known = found_.emplace(key, between(source.geographic(), target.geographic())).first;
-            if (known->second.index == none) return;
+            auto known = matches_.find(key);
+            if (known == matches_.end())
+                known = matches_.emplace(key, findBetween(source.geographic(), target.geographic())).first;
+            if (known->second.index == notFound) return;
             *direction = known->second.direction;
             give(transformation, state.transformations[static_cast<size_t>(known->second.index)]);
         });
@@ -127,16 +128,16 @@ public:
     HRESULT Contains(vexaTransformDirection direction, IDatumTransformation* transformation,
                      VARIANT_BOOL* contained) override {
         if (!transformation) return E_POINTER;
-        return locked([&] { return give(contained, indexOf(direction, transformation) != none); });
+        return runLocked([&] { return give(contained, indexOf(direction, transformation) != notFound); });
     }
     HRESULT Remove(vexaTransformDirection direction, IDatumTransformation* transformation) override {
         if (!transformation) return E_POINTER;
-        return locked([&] {
+        return runLocked([&] {
             const ptrdiff_t index = indexOf(direction, transformation);
-            if (index == none) return S_FALSE;
+            if (index == notFound) return S_FALSE;
             state.directions.erase(state.directions.begin() + index);
             state.transformations.erase(state.transformations.begin() + index);
-            if (static_cast<ptrdiff_t>(next_) > index) --next_;
+            if (static_cast<ptrdiff_t>(nextIndex_) > index) --nextIndex_;
             afterStateChange();
             return S_OK;
         });
@@ -144,54 +145,54 @@ public:
     HRESULT Next(vexaTransformDirection* direction, IDatumTransformation** transformation) override {
         if (!direction || !transformation) return E_POINTER;
         *transformation = nullptr;
-        return locked([&] {
-            if (next_ >= state.transformations.size()) return S_FALSE;
-            *direction = static_cast<vexaTransformDirection>(state.directions[next_]);
-            return give(transformation, state.transformations[next_++]);
+        return runLocked([&] {
+            if (nextIndex_ >= state.transformations.size()) return S_FALSE;
+            *direction = static_cast<vexaTransformDirection>(state.directions[nextIndex_]);
+            return give(transformation, state.transformations[nextIndex_++]);
         });
     }
     HRESULT Reset() override {
-        return locked([&] { next_ = 0; });
+        return runLocked([&] { nextIndex_ = 0; });
     }
     HRESULT get_Count(int32_t* count) override {
-        return locked([&] { return give(count, state.transformations.size()); });
+        return runLocked([&] { return give(count, state.transformations.size()); });
     }
     void afterStateChange() {
-        found_.clear();
-        present_ = nullptr;
+        matches_.clear();
+        snapshot_ = nullptr;
     }
     // The set as it is now; shared by all who ask until it changes.
-    Ref<IGeoTransformationOperationSet> present() {
+    Ref<IGeoTransformationOperationSet> snapshot() {
         const std::lock_guard guard(lock_);
-        if (!present_) {
+        if (!snapshot_) {
             const Ref<TransformationSet> copy = make<TransformationSet>();
             copy->state = state;
-            present_ = copy;
+            snapshot_ = copy;
         }
-        return present_;
+        return snapshot_;
     }
 
 private:
-    static constexpr ptrdiff_t none = -1;
+    static constexpr ptrdiff_t notFound = -1;
     struct Found {
-        ptrdiff_t index = none;
+        ptrdiff_t index = notFound;
         vexaTransformDirection direction = TransformForward;
     };
     // Comparing datums is slow, so what this finds is kept. A transformation that somebody chose comes before one that
     // leaves the choice to each place, and nothing leads from a system to itself.
-    Found between(const SpatialReference& source, const SpatialReference& target) const {
-        Found best;
-        if (source == target) return best;
+    Found findBetween(const SpatialReference& source, const SpatialReference& target) const {
+        Found bestMatch;
+        if (source == target) return bestMatch;
         for (size_t i = 0; i < state.transformations.size(); ++i) {
             const DatumTransformation candidate = transformationOf(state.transformations[i].get());
-            if (best.index != none && isBestEverywhere(candidate)) continue;
-            const SpatialReference a = candidate.from().geographic(), b = candidate.to().geographic();
+            if (bestMatch.index != notFound && isBestEverywhere(candidate)) continue;
+            const SpatialReference a = candidate.source().geographic(), b = candidate.target().geographic();
             const bool forward = a == source && b == target;
             if (!forward && !(b == source && a == target)) continue;
-            best = {static_cast<ptrdiff_t>(i), forward ? TransformForward : TransformReverse};
+            bestMatch = {static_cast<ptrdiff_t>(i), forward ? TransformForward : TransformReverse};
             if (!isBestEverywhere(candidate)) break;
         }
-        return best;
+        return bestMatch;
     }
     // Compares by value, since a stored transformation is loaded as another object.
     ptrdiff_t indexOf(vexaTransformDirection direction, IDatumTransformation* transformation) const {
@@ -201,16 +202,16 @@ private:
             if (state.directions[i] == direction && own.name() == wanted.name() && own.steps() == wanted.steps())
                 return static_cast<ptrdiff_t>(i);
         }
-        return none;
+        return notFound;
     }
-    template<class Body> HRESULT locked(Body&& body) {
+    template<class Body> HRESULT runLocked(Body&& body) {
         const std::lock_guard guard(lock_);
         return guarded(std::forward<Body>(body));
     }
     std::mutex lock_;
-    size_t next_ = 0;
-    std::map<std::pair<uint64_t, uint64_t>, Found> found_;  // by the ids of two references
-    Ref<IGeoTransformationOperationSet> present_;
+    size_t nextIndex_ = 0;
+    std::map<std::pair<uint64_t, uint64_t>, Found> matches_;  // by the ids of two references
+    Ref<IGeoTransformationOperationSet> snapshot_;
 };
 REGISTER_CLASS(TransformationSet);
 
@@ -232,7 +233,7 @@ Ref<IGeoTransformationOperationSet> presentTransformations(const Ref<IGeoTransfo
         check(create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory)
                   ->get_DefaultTransformations(asked.out()));
     const Ref<TransformationSet> own = implementation<TransformationSet>(asked.get());
-    return own ? own->present() : asked;
+    return own ? own->snapshot() : asked;
 }
 
 }  // namespace vexa

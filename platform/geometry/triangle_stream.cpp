@@ -5,13 +5,13 @@ namespace vexa {
 void TriangleStream::add(const WKSPointZ& point) {
     const Coord place{point.x, point.y};
     if (!net_.points.empty() && net_.points.back() == place) return;
-    if (net_.corners.size() > most_) {
+    if (net_.corners.size() > searchSize_) {
         const std::vector<int32_t> former =
             sweep_.release(point.x, [&](std::span<const int32_t, 3> corners) { hand(corners); });
         for (size_t i = 0; i < former.size(); ++i) heights_[i] = heights_[former[i]];
         heights_.resize(former.size());
         constexpr size_t few = 3000;
-        most_ = 2 * net_.corners.size() + few;
+        searchSize_ = 2 * net_.corners.size() + few;
     }
     net_.points.push_back(place);
     heights_.push_back(point.z);

@@ -28,7 +28,7 @@ private:
     TriangleNet net_;
     std::vector<double> heights_;
     TriangulationSweep sweep_{net_};
-    size_t most_ = 0;  // the net is searched for finished triangles whenever it has as many sides
+    size_t searchSize_ = 0;  // the net is searched for finished triangles whenever it has as many sides
 };
 
 }  // namespace vexa

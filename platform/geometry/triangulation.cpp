@@ -9,25 +9,25 @@ namespace vexa {
 namespace {
 
 double cross(Coord a, Coord b) { return a.x * b.y - a.y * b.x; }
-int32_t next(int32_t side) { return TriangleNet::next(side); }
-int32_t previous(int32_t side) { return TriangleNet::previous(side); }
+int32_t nextSide(int32_t side) { return TriangleNet::nextSide(side); }
+int32_t previousSide(int32_t side) { return TriangleNet::previousSide(side); }
 
 std::vector<int32_t> fromLeftToRight(const std::vector<Coord>& points) {
     struct Placed {  // coordinates beside the index make sorting three times as fast
         double x, y;
         int32_t index;
     };
-    std::vector<Placed> placed;
-    placed.reserve(points.size());
+    std::vector<Placed> placedPoints;
+    placedPoints.reserve(points.size());
     for (size_t i = 0; i < points.size(); ++i)
         if (std::isfinite(points[i].x) && std::isfinite(points[i].y))
-            placed.push_back({points[i].x, points[i].y, static_cast<int32_t>(i)});
-    std::ranges::sort(placed, [](const Placed& a, const Placed& b) {
+            placedPoints.push_back({points[i].x, points[i].y, static_cast<int32_t>(i)});
+    std::ranges::sort(placedPoints, [](const Placed& a, const Placed& b) {
         return a.x != b.x ? a.x < b.x : a.y != b.y ? a.y < b.y : a.index < b.index;
     });
     std::vector<int32_t> order;
-    order.reserve(placed.size());
-    for (const Placed& point : placed)
+    order.reserve(placedPoints.size());
+    for (const Placed& point : placedPoints)
         if (order.empty() || points[order.back()] != Coord{point.x, point.y}) order.push_back(point.index);
     return order;
 }
@@ -58,25 +58,25 @@ void Triangulation::indexTriangles() {
     if (net_.corners.empty()) return;
     for (const int32_t corner : net_.corners) box_.add(net_.points[corner]);
     columns_ = rows_ = std::max(1, static_cast<int32_t>(std::sqrt(static_cast<double>(net_.corners.size()) / 12)));
-    near_.assign(static_cast<size_t>(columns_) * static_cast<size_t>(rows_), -1);
+    cellTriangles_.assign(static_cast<size_t>(columns_) * static_cast<size_t>(rows_), -1);
     for (size_t side = 0; side < net_.corners.size(); side += 3)
-        near_[cellOf(net_.points[net_.corners[side]])] = static_cast<int32_t>(side / 3);
+        cellTriangles_[cellOf(net_.points[net_.corners[side]])] = static_cast<int32_t>(side / 3);
     // Cells without a triangle use that of the previous cell.
     int32_t last = 0;
-    for (int32_t& cell : near_) last = cell = cell < 0 ? last : cell;
+    for (int32_t& cell : cellTriangles_) last = cell = cell < 0 ? last : cell;
 }
 
 int32_t Triangulation::triangleAt(Coord place) const {
     if (net_.corners.empty() || !box_.contains(place)) return -1;
-    int32_t side = near_[cellOf(place)] * 3, sidesInOrder = 0;
+    int32_t side = cellTriangles_[cellOf(place)] * 3, sidesInOrder = 0;
     while (sidesInOrder < 3) {
-        if (turn(net_.points[net_.corners[side]], net_.points[net_.corners[next(side)]], place) >= 0) {
-            side = next(side);
+        if (turn(net_.points[net_.corners[side]], net_.points[net_.corners[nextSide(side)]], place) >= 0) {
+            side = nextSide(side);
             ++sidesInOrder;
         } else {
             side = net_.twins[side];
             if (side < 0) return -1;
-            side = next(side);
+            side = nextSide(side);
             sidesInOrder = 1;  // the place is on the inner side of the edge that was crossed
         }
     }
@@ -89,9 +89,9 @@ void Triangulation::linear(Coord place, Shares& shares) const {
     if (triangle < 0) return;
     double sum = 0;
     for (int32_t side = triangle * 3; side < triangle * 3 + 3; ++side) {
-        const int32_t from = next(side);
-        shares.push_back(
-            {net_.corners[side], turn(net_.points[net_.corners[from]], net_.points[net_.corners[next(from)]], place)});
+        const int32_t from = nextSide(side);
+        shares.push_back({net_.corners[side],
+                          turn(net_.points[net_.corners[from]], net_.points[net_.corners[nextSide(from)]], place)});
         sum += shares.back().weight;
     }
     for (Share& share : shares) share.weight /= sum;
@@ -100,57 +100,58 @@ void Triangulation::linear(Coord place, Shares& shares) const {
 void Triangulation::natural(Coord place, Shares& shares) const {
     linear(place, shares);  // the result for places on a point or on the hull
     if (shares.empty()) return;
-    const int32_t first = triangleAt(place) * 3;
-    for (int32_t side = first; side < first + 3; ++side)
+    const int32_t firstSide = triangleAt(place) * 3;
+    for (int32_t side = firstSide; side < firstSide + 3; ++side)
         if (net_.points[net_.corners[side]] == place ||
             (net_.twins[side] < 0 &&
-             turn(net_.points[net_.corners[side]], net_.points[net_.corners[next(side)]], place) == 0))
+             turn(net_.points[net_.corners[side]], net_.points[net_.corners[nextSide(side)]], place) == 0))
             return;
 
     // The boundary of the cavity, which consists of all triangles whose circumcircle contains the place;
     // counterclockwise.
-    std::vector<int32_t> outline, open{first + 2, first + 1, first};
-    while (!open.empty()) {
-        const int32_t side = open.back(), twin = net_.twins[side];
-        open.pop_back();
-        if (twin >= 0 && inCircle(net_.points[net_.corners[twin]], net_.points[net_.corners[next(twin)]],
-                                  net_.points[net_.corners[previous(twin)]], place)) {
-            open.push_back(previous(twin));
-            open.push_back(next(twin));
+    std::vector<int32_t> outline, openSides{firstSide + 2, firstSide + 1, firstSide};
+    while (!openSides.empty()) {
+        const int32_t side = openSides.back(), twin = net_.twins[side];
+        openSides.pop_back();
+        if (twin >= 0 && inCircle(net_.points[net_.corners[twin]], net_.points[net_.corners[nextSide(twin)]],
+                                  net_.points[net_.corners[previousSide(twin)]], place)) {
+            openSides.push_back(previousSide(twin));
+            openSides.push_back(nextSide(twin));
         } else {
             outline.push_back(side);
         }
     }
 
-    const auto from = [&](int32_t side) {  // coordinates relative to the place, which keeps precision
+    const auto offsetOf = [&](int32_t side) {  // coordinates relative to the place, which keeps precision
         const Coord p = net_.points[net_.corners[side]];
         return Coord{p.x - place.x, p.y - place.y};
     };
     // The area that the place takes from a point's Voronoi cell. Its corners are the centres of the new circumcircles
     // on both sides of the point, and those of the cavity's old circumcircles around the point.
-    Shares taken;
+    Shares newShares;
     double sum = 0;
-    int32_t before = outline.back();
-    Coord centreBefore = centreOfCircle({}, from(before), from(next(before)));
+    int32_t lastSide = outline.back();
+    Coord centreBefore = centreOfCircle({}, offsetOf(lastSide), offsetOf(nextSide(lastSide)));
     for (const int32_t side : outline) {
-        const Coord centre = centreOfCircle({}, from(side), from(next(side)));
+        const Coord centre = centreOfCircle({}, offsetOf(side), offsetOf(nextSide(side)));
         double twice = cross(centreBefore, centre);
         Coord corner = centre;
-        for (int32_t around = side;; around = net_.twins[previous(around)]) {
-            const Coord old = centreOfCircle(from(around), from(next(around)), from(previous(around)));
+        for (int32_t around = side;; around = net_.twins[previousSide(around)]) {
+            const Coord old =
+                centreOfCircle(offsetOf(around), offsetOf(nextSide(around)), offsetOf(previousSide(around)));
             twice += cross(corner, old);
             corner = old;
-            if (previous(around) == before) break;
+            if (previousSide(around) == lastSide) break;
         }
         twice += cross(corner, centreBefore);
-        taken.push_back({net_.corners[side], twice});
+        newShares.push_back({net_.corners[side], twice});
         sum += twice;
-        before = side;
+        lastSide = side;
         centreBefore = centre;
     }
     if (!std::isfinite(sum) || sum == 0) return;
-    for (Share& share : taken) share.weight /= sum;
-    shares = std::move(taken);
+    for (Share& share : newShares) share.weight /= sum;
+    shares = std::move(newShares);
 }
 
 double valueOf(std::span<const Triangulation::Share> shares, std::span<const double> values) {

@@ -36,7 +36,7 @@ private:
     // A grid over the triangulation, which gives a triangle near a place to start the search from.
     Box2 box_;
     int32_t columns_ = 0, rows_ = 0;
-    std::vector<int32_t> near_;
+    std::vector<int32_t> cellTriangles_;
     size_t cellOf(Coord place) const;
 };
 

@@ -24,8 +24,8 @@ int32_t TriangulationSweep::addTriangle(int32_t a, int32_t b, int32_t c) {
 }
 
 void TriangulationSweep::follow(int32_t a, int32_t b) {
-    outline_[a].next = b;
-    outline_[b].previous = a;
+    outline_[a].nextPoint = b;
+    outline_[b].previousPoint = a;
 }
 
 void TriangulationSweep::add(int32_t point) {
@@ -33,18 +33,18 @@ void TriangulationSweep::add(int32_t point) {
     if (!net_.corners.empty()) connect(point);
     else if (line_.size() > 1 && turnOf(line_[0], line_[1], point) != 0) begin(point);
     else line_.push_back(point);
-    last_ = point;
+    lastPoint_ = point;
 }
 
 void TriangulationSweep::begin(int32_t top) {
     if (turnOf(line_[0], line_[1], top) < 0) std::ranges::reverse(line_);
-    int32_t before = TriangleNet::hull;
+    int32_t lastSide = TriangleNet::hull;
     for (size_t i = 0; i + 1 < line_.size(); ++i) {
         const int32_t side = addTriangle(line_[i], line_[i + 1], top);
         join(side, TriangleNet::hull);
-        join(side + 2, before);
+        join(side + 2, lastSide);
         join(side + 1, TriangleNet::hull);
-        before = side + 1;
+        lastSide = side + 1;
         follow(line_[i], line_[i + 1]);
     }
     follow(line_.back(), top);
@@ -54,23 +54,23 @@ void TriangulationSweep::begin(int32_t top) {
 // Connects the visible hull edges, first counterclockwise from the last point, then clockwise. Each triangle shares an
 // edge with the one before.
 void TriangulationSweep::connect(int32_t point) {
-    int32_t right = last_, left = last_, open = TriangleNet::hull;
-    for (int32_t a = last_, b; turnOf(a, b = outline_[a].next, point) < 0; a = left = b) {
+    int32_t right = lastPoint_, left = lastPoint_, openSide = TriangleNet::hull;
+    for (int32_t a = lastPoint_, b; turnOf(a, b = outline_[a].nextPoint, point) < 0; a = left = b) {
         const int32_t side = addTriangle(b, a, point);
         join(side, outline_[a].side);
-        join(side + 1, open);
+        join(side + 1, openSide);
         join(side + 2, TriangleNet::hull);
-        open = side + 2;
-        unsettled_.push_back(side);
+        openSide = side + 2;
+        openEdges_.push_back(side);
     }
-    open = left == last_ ? TriangleNet::hull : outline_[last_].side;
-    for (int32_t b = last_, a; turnOf(a = outline_[b].previous, b, point) < 0; b = right = a) {
+    openSide = left == lastPoint_ ? TriangleNet::hull : outline_[lastPoint_].side;
+    for (int32_t b = lastPoint_, a; turnOf(a = outline_[b].previousPoint, b, point) < 0; b = right = a) {
         const int32_t side = addTriangle(b, a, point);
         join(side, outline_[a].side);
-        join(side + 2, open);
+        join(side + 2, openSide);
         join(side + 1, TriangleNet::hull);
-        open = side + 1;
-        unsettled_.push_back(side);
+        openSide = side + 1;
+        openEdges_.push_back(side);
     }
     follow(right, point);
     follow(point, left);
@@ -79,21 +79,21 @@ void TriangulationSweep::connect(int32_t point) {
 
 void TriangulationSweep::flipEdges() {
     auto& [points, corners, twins] = net_;
-    while (!unsettled_.empty()) {
-        const int32_t side = unsettled_.back(), twin = twins[side];  // the new point is opposite this edge
-        unsettled_.pop_back();
+    while (!openEdges_.empty()) {
+        const int32_t side = openEdges_.back(), twin = twins[side];  // the new point is opposite this edge
+        openEdges_.pop_back();
         if (twin < 0) continue;
-        const int32_t before = TriangleNet::previous(side), beyond = TriangleNet::previous(twin);
-        const int32_t point = corners[before], other = corners[beyond];
+        const int32_t sidePrevious = TriangleNet::previousSide(side), twinPrevious = TriangleNet::previousSide(twin);
+        const int32_t point = corners[sidePrevious], other = corners[twinPrevious];
         if (!inCircle(points[corners[side]], points[corners[twin]], points[point], points[other])) continue;
-        const int32_t outer = twins[beyond], inner = twins[before];
+        const int32_t outer = twins[twinPrevious], inner = twins[sidePrevious];
         corners[side] = other;
         corners[twin] = point;
         join(side, outer);
         join(twin, inner);
-        join(before, beyond);
-        unsettled_.push_back(side);
-        unsettled_.push_back(TriangleNet::next(twin));
+        join(sidePrevious, twinPrevious);
+        openEdges_.push_back(side);
+        openEdges_.push_back(TriangleNet::nextSide(twin));
     }
 }
 
@@ -115,49 +115,50 @@ bool TriangulationSweep::isSettled(int32_t triangle, double x) const {
 std::vector<int32_t> TriangulationSweep::release(double x,
                                                  const std::function<void(std::span<const int32_t, 3> corners)>& use) {
     auto& [points, corners, twins] = net_;
-    std::vector<int32_t> remaining;  // triangles
-    std::vector<int32_t> newTriangle(corners.size() / 3, TriangleNet::released), newPoint(points.size(), -1), former;
+    std::vector<int32_t> remainingTriangles;  // triangles
+    std::vector<int32_t> newTriangle(corners.size() / 3, TriangleNet::released), newPoint(points.size(), -1),
+        oldIndices;
     for (int32_t triangle = 0; triangle < static_cast<int32_t>(newTriangle.size()); ++triangle) {
-        const std::span<const int32_t, 3> own(corners.data() + 3 * triangle, 3);
+        const std::span<const int32_t, 3> triangleCorners(corners.data() + 3 * triangle, 3);
         if (isSettled(triangle, x)) {
-            use(own);
+            use(triangleCorners);
             continue;
         }
-        newTriangle[triangle] = static_cast<int32_t>(remaining.size());
-        remaining.push_back(triangle);
-        for (const int32_t corner : own) newPoint[corner] = 0;
+        newTriangle[triangle] = static_cast<int32_t>(remainingTriangles.size());
+        remainingTriangles.push_back(triangle);
+        for (const int32_t corner : triangleCorners) newPoint[corner] = 0;
     }
     for (size_t point = 0; point < points.size(); ++point)
         if (newPoint[point] == 0) {
-            newPoint[point] = static_cast<int32_t>(former.size());
-            former.push_back(static_cast<int32_t>(point));
+            newPoint[point] = static_cast<int32_t>(oldIndices.size());
+            oldIndices.push_back(static_cast<int32_t>(point));
         }
 
     const auto newSide = [&](int32_t side) {
         const int32_t triangle = side < 0 ? side : newTriangle[side / 3];
         return triangle < 0 ? triangle : 3 * triangle + side % 3;
     };
-    std::vector<Hull> outline(former.size());
-    int32_t a = last_;
+    std::vector<Hull> outline(oldIndices.size());
+    int32_t a = lastPoint_;
     do {
         const Hull& own = outline_[a];
-        outline[newPoint[a]] = {newPoint[own.next], newPoint[own.previous], newSide(own.side)};
-        a = own.next;
-    } while (a != last_);
+        outline[newPoint[a]] = {newPoint[own.nextPoint], newPoint[own.previousPoint], newSide(own.side)};
+        a = own.nextPoint;
+    } while (a != lastPoint_);
     outline_ = std::move(outline);
-    last_ = newPoint[last_];
+    lastPoint_ = newPoint[lastPoint_];
 
     int32_t side = 0;
-    for (const int32_t triangle : remaining)
+    for (const int32_t triangle : remainingTriangles)
         for (int32_t i = 3 * triangle; i < 3 * triangle + 3; ++i, ++side) {
             corners[side] = newPoint[corners[i]];
             twins[side] = newSide(twins[i]);
         }
     corners.resize(side);
     twins.resize(side);
-    for (size_t point = 0; point < former.size(); ++point) points[point] = points[former[point]];
-    points.resize(former.size());
-    return former;
+    for (size_t point = 0; point < oldIndices.size(); ++point) points[point] = points[oldIndices[point]];
+    points.resize(oldIndices.size());
+    return oldIndices;
 }
 
 }  // namespace vexa

@@ -17,8 +17,8 @@ struct TriangleNet {
     std::vector<int32_t> corners, twins;
 
     static constexpr int32_t hull = -1, released = -2;  // twins of edges that have no triangle on their other side
-    static int32_t next(int32_t side) { return side % 3 == 2 ? side - 2 : side + 1; }
-    static int32_t previous(int32_t side) { return side % 3 == 0 ? side + 2 : side - 1; }
+    static int32_t nextSide(int32_t side) { return side % 3 == 2 ? side - 2 : side + 1; }
+    static int32_t previousSide(int32_t side) { return side % 3 == 0 ? side + 2 : side - 1; }
 };
 
 class TriangulationSweep {
@@ -34,7 +34,7 @@ public:
 
 private:
     struct Hull {  // the convex hull, counterclockwise
-        int32_t next, previous, side;
+        int32_t nextPoint, previousPoint, side;
     };
 
     double turnOf(int32_t a, int32_t b, int32_t c) const;
@@ -49,8 +49,8 @@ private:
     TriangleNet& net_;
     std::vector<Hull> outline_;       // by point; only valid for those on the hull
     std::vector<int32_t> line_;       // the first points, as long as all of them are collinear
-    std::vector<int32_t> unsettled_;  // edges that may have to be flipped
-    int32_t last_ = -1;
+    std::vector<int32_t> openEdges_;  // edges that may have to be flipped
+    int32_t lastPoint_ = -1;
 };
 
 }  // namespace vexa

@@ -27,13 +27,13 @@ public:
         if (shape_.kind == ShapeKind::point) {
             head(point);
             if (shape_.isEmpty()) coords(Coord{std::nan(""), std::nan("")}, std::nan(""));
-            else at(0);
+            else pointAt(0);
         } else if (shape_.kind == ShapeKind::multipoint) {
             head(multipoint);
             count(shape_.points.size());
             for (size_t i = 0; i < shape_.points.size(); ++i) {
                 head(point);
-                at(i);
+                pointAt(i);
             }
         } else if (shape_.kind == ShapeKind::line) {
             head(multiline);
@@ -51,17 +51,17 @@ public:
 private:
     // Writes each hole after the innermost ring that contains it.
     void polygons() {
-        const auto around = ringsAround(shape_);
+        const auto outerRings = ringsAround(shape_);
         std::vector<std::vector<size_t>> groups;
-        std::vector<size_t> groupOf(around.size());
-        for (size_t i = 0; i < around.size(); ++i)
-            if (around[i].size() % 2 == 0) {
+        std::vector<size_t> groupOf(outerRings.size());
+        for (size_t i = 0; i < outerRings.size(); ++i)
+            if (outerRings[i].size() % 2 == 0) {
                 groupOf[i] = groups.size();
                 groups.push_back({i});
             }
-        for (size_t i = 0; i < around.size(); ++i)
-            for (const size_t k : around[i])
-                if (around[i].size() % 2 == 1 && around[k].size() + 1 == around[i].size()) {
+        for (size_t i = 0; i < outerRings.size(); ++i)
+            for (const size_t k : outerRings[i])
+                if (outerRings[i].size() % 2 == 1 && outerRings[k].size() + 1 == outerRings[i].size()) {
                     groups[groupOf[k]].push_back(i);
                     break;
                 }
@@ -85,11 +85,11 @@ private:
         put(p.y);
         if (shape_.hasZ()) put(z);
     }
-    void at(size_t i) { coords(shape_.points[i], shape_.hasZ() ? shape_.z[i] : 0); }
+    void pointAt(size_t i) { coords(shape_.points[i], shape_.hasZ() ? shape_.z[i] : 0); }
     void part(size_t i) {
         const size_t first = static_cast<size_t>(shape_.parts[i]), size = shape_.part(i).size();
         count(size);
-        for (size_t k = first; k < first + size; ++k) at(k);
+        for (size_t k = first; k < first + size; ++k) pointAt(k);
     }
 
     const Shape& shape_;
@@ -98,14 +98,14 @@ private:
 
 class Reader {
 public:
-    explicit Reader(std::span<const uint8_t> bytes) : rest_(bytes) {}
+    explicit Reader(std::span<const uint8_t> bytes) : remainder_(bytes) {}
 
     uint32_t type() {
         const bool swap = take<uint8_t>(false) == 0;
         return (take<uint32_t>(swap) & 0x0FFFFFFFu) % 1000;
     }
-    // `within` is the type of the surrounding collection, or 0.
-    void read(Shape& shape, uint32_t within = 0) {
+    // `outerType` is the type of the surrounding collection, or 0.
+    void read(Shape& shape, uint32_t outerType = 0) {
         const bool swap = take<uint8_t>(false) == 0;
         uint32_t type = take<uint32_t>(swap);
         // Flags of the extended format (EWKB); ISO uses other type numbers.
@@ -116,12 +116,12 @@ public:
         type %= 1000;
         constexpr ShapeKind kinds[] = {ShapeKind::none,       ShapeKind::point, ShapeKind::line,   ShapeKind::polygon,
                                        ShapeKind::multipoint, ShapeKind::line,  ShapeKind::polygon};
-        if (type == 0 || type >= std::size(kinds) || (within != 0 && type + 3 != within))
+        if (type == 0 || type >= std::size(kinds) || (outerType != 0 && type + 3 != outerType))
             fail(E_FAIL, "The stored shape is damaged or of an unknown kind.");
-        if (within == 0) shape.kind = kinds[type];
+        if (outerType == 0) shape.kind = kinds[type];
         const auto coords = [&](size_t count) {
             const size_t each = 8 * (2 + hasZ + hasM);
-            if (count > rest_.size() / each) fail(E_FAIL, "The stored shape is damaged.");
+            if (count > remainder_.size() / each) fail(E_FAIL, "The stored shape is damaged.");
             for (; count > 0; --count) {
                 Coord p;
                 p.x = take<double>(swap);
@@ -145,16 +145,16 @@ public:
 
 private:
     template<class T> T take(bool swap) {
-        if (rest_.size() < sizeof(T)) fail(E_FAIL, "The stored shape ends too early.");
+        if (remainder_.size() < sizeof(T)) fail(E_FAIL, "The stored shape ends too early.");
         uint8_t bytes[sizeof(T)];
-        std::copy_n(rest_.begin(), sizeof(T), bytes);
+        std::copy_n(remainder_.begin(), sizeof(T), bytes);
         if (swap) std::reverse(std::begin(bytes), std::end(bytes));
-        rest_ = rest_.subspan(sizeof(T));
+        remainder_ = remainder_.subspan(sizeof(T));
         T value;
         std::memcpy(&value, bytes, sizeof value);
         return value;
     }
-    std::span<const uint8_t> rest_;
+    std::span<const uint8_t> remainder_;
 };
 
 }  // namespace

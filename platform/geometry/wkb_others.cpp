@@ -16,31 +16,33 @@ struct Destroy {
 };
 using Geometry = std::unique_ptr<std::remove_pointer_t<OGRGeometryH>, Destroy>;
 
-void add(Shape& whole, const Shape& part) {
+void add(Shape& collection, const Shape& part) {
     const auto dimension = [](ShapeKind kind) { return kind == ShapeKind::multipoint ? ShapeKind::point : kind; };
-    if (part.isEmpty() || dimension(part.kind) < dimension(whole.kind)) return;
-    if (dimension(part.kind) > dimension(whole.kind)) {
-        whole = part;
+    if (part.isEmpty() || dimension(part.kind) < dimension(collection.kind)) return;
+    if (dimension(part.kind) > dimension(collection.kind)) {
+        collection = part;
         return;
     }
-    if (whole.kind == ShapeKind::point) whole.kind = ShapeKind::multipoint;
-    if (whole.hasZ() != part.hasZ()) whole.z.clear();
-    else whole.z.insert(whole.z.end(), part.z.begin(), part.z.end());
-    for (const int32_t begin : part.parts) whole.parts.push_back(static_cast<int32_t>(whole.points.size()) + begin);
-    whole.points.insert(whole.points.end(), part.points.begin(), part.points.end());
+    if (collection.kind == ShapeKind::point) collection.kind = ShapeKind::multipoint;
+    if (collection.hasZ() != part.hasZ()) collection.z.clear();
+    else collection.z.insert(collection.z.end(), part.z.begin(), part.z.end());
+    for (const int32_t begin : part.parts)
+        collection.parts.push_back(static_cast<int32_t>(collection.points.size()) + begin);
+    collection.points.insert(collection.points.end(), part.points.begin(), part.points.end());
 }
 
-void gather(OGRGeometryH geometry, Shape& whole) {
+void gather(OGRGeometryH geometry, Shape& collection) {
     const OGRwkbGeometryType type = wkbFlatten(OGR_G_GetGeometryType(geometry));
     if (type == wkbGeometryCollection || type == wkbPolyhedralSurface || type == wkbTIN) {
-        for (int i = 0; i < OGR_G_GetGeometryCount(geometry); ++i) gather(OGR_G_GetGeometryRef(geometry, i), whole);
+        for (int i = 0; i < OGR_G_GetGeometryCount(geometry); ++i)
+            gather(OGR_G_GetGeometryRef(geometry, i), collection);
         return;
     }
     const Geometry plain(OGR_G_ForceTo(OGR_G_Clone(geometry), type == wkbTriangle ? wkbPolygon : type, nullptr));
     std::vector<uint8_t> bytes(static_cast<size_t>(OGR_G_WkbSize(plain.get())));
     if (OGR_G_ExportToIsoWkb(plain.get(), wkbNDR, bytes.data()) != OGRERR_NONE)
         fail(E_FAIL, "A stored shape is damaged.");
-    add(whole, fromWkb(bytes));
+    add(collection, fromWkb(bytes));
 }
 
 }  // namespace

@@ -58,13 +58,13 @@ ItemRecord asShown(ItemRecord item, const std::string& catalog) {
     if (item.showsImageItself()) return item;
     item.findFrom(catalog);
     try {
-        const SourceBands shown = pixelsOf(newItemDataset(item, {}).get());
-        item.raster.bands.resize(static_cast<size_t>(shown.count));
-        item.colors = shown.count == 1 ? colorsOf(*shown.source, 1) : Colors();
-        item.descriptions = descriptionsOf(*shown.source);
-        for (int32_t band = 1; band <= shown.count; ++band) {
+        const SourceBands imageBands = pixelsOf(newItemDataset(item, {}).get());
+        item.raster.bands.resize(static_cast<size_t>(imageBands.count));
+        item.colors = imageBands.count == 1 ? colorsOf(*imageBands.source, 1) : Colors();
+        item.descriptions = descriptionsOf(*imageBands.source);
+        for (int32_t band = 1; band <= imageBands.count; ++band) {
             BandInfo& told = item.raster.bands[static_cast<size_t>(band - 1)];
-            told.colorRole = colorRoleOf(*shown.source, band);
+            told.colorRole = colorRoleOf(*imageBands.source, band);
             told.hasColors = !item.colors.empty();
         }
     } catch (const Failure& failure) {  // reading the image will report the failure
@@ -79,14 +79,14 @@ struct Survey {
         const TableSchema& schema = catalog.schema();
         const std::string home = catalog.database().path();
         const auto raster = static_cast<size_t>(schema.findRaster());
-        const int lowest = schema.find("LowPS"), ordering = schema.find(order.field);
+        const int lowestField = schema.find("LowPS"), ordering = schema.find(order.field);
         std::string fields = "Raster, LowPS";
         if (ordering >= 0) fields += ", " + order.field;
         std::vector<Variant> places;
         std::vector<int64_t> ids;
         std::vector<double> sizes;
         Cursor rows = catalog.search({.fields = fields, .where = shownImages, .orderBy = schema.idName});
-        for (Row row; rows.next(row);) {
+        for (Row row; rows.readNext(row);) {
             const auto* bytes = std::get_if<Blob>(&row.values.at(raster));
             if (!bytes) continue;
             const ItemRecord item = asShown(ItemRecord::unpack(*bytes), home);
@@ -99,9 +99,9 @@ struct Survey {
             for (const BandInfo& band : item.raster.bands) roles.push_back(band.colorRole);
             const BandCount bands(static_cast<int32_t>(roles.size()), roles);
             kinds.push_back({bands, hasPalette, item.raster.path});
-            described[bands].add(item.descriptions);
-            const double size = lowest < 0 ? 0 : numberOf(row.values.at(static_cast<size_t>(lowest)));
-            if (size > 0) finest = finest > 0 ? std::min(finest, size) : size;
+            commonDescriptions[bands].add(item.descriptions);
+            const double size = lowestField < 0 ? 0 : numberOf(row.values.at(static_cast<size_t>(lowestField)));
+            if (size > 0) finestCellSize = finestCellSize > 0 ? std::min(finestCellSize, size) : size;
             sizes.push_back(size);
             ids.push_back(row.id);
             places.push_back(ordering >= 0 ? variantOf(row.values[static_cast<size_t>(ordering)],
@@ -110,8 +110,8 @@ struct Survey {
         }
         count = ids.size();
         if (count == 0) return;
-        const size_t top = order.sorted(places).front();
-        first = sizes[top];
+        const size_t top = order.sortedIndices(places).front();
+        firstCellSize = sizes[top];
         const auto record = std::get<Blob>(catalog.get(ids[top]).value().values.at(raster));
         for (const BandInfo& band : asShown(ItemRecord::unpack(record), home).raster.bands)
             colorRoles.push_back(band.colorRole);
@@ -126,16 +126,16 @@ struct Survey {
     }
     std::vector<Description> descriptions(bool keepsCodes) const {
         CommonDescriptions ofShown;
-        for (const auto& [bands, ofThese] : described)
+        for (const auto& [bands, ofThese] : commonDescriptions)
             if (bands.isCompatibleWith(bandsOfFirst())) ofShown.add(ofThese);
         return ofShown.descriptions(keepsCodes);
     }
     size_t count = 0;
-    double first = 0, finest = 0;     // cell sizes of the topmost image and of the finest
-    bool colorsAreTold = true;        // rows of older catalogs have no colours
-    CommonColors colors;              // of the images with a palette
-    std::vector<int32_t> colorRoles;  // of the topmost image's bands
-    std::map<BandCount, CommonDescriptions> described;
+    double firstCellSize = 0, finestCellSize = 0;  // cell sizes of the topmost image and of the finest
+    bool colorsAreTold = true;                     // rows of older catalogs have no colours
+    CommonColors colors;                           // of the images with a palette
+    std::vector<int32_t> colorRoles;               // of the topmost image's bands
+    std::map<BandCount, CommonDescriptions> commonDescriptions;
     struct Kind {
         BandCount bands;
         bool hasPalette;
@@ -161,9 +161,9 @@ public:
     std::vector<Description> descriptions() const override { return descriptions_; }
 
 private:
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
-        pixels_->read(first, area, planes, resampling);
+        pixels_->read(firstBand, area, planes, resampling);
     }
     const std::shared_ptr<const PixelSource> pixels_;
     const Colors colors_;
@@ -182,7 +182,7 @@ void correctColors(const Ref<IRaster>& mosaic, const MosaicStore& store) {
 
 }  // namespace
 
-BandCount::BandCount(int32_t bands, std::span<const int32_t> colorRoles) : all(bands), colors(bands) {
+BandCount::BandCount(int32_t bands, std::span<const int32_t> colorRoles) : total(bands), colors(bands) {
     const bool isTold = bands > 1 && colorRoles.size() == static_cast<size_t>(bands);
     if (isTold && colorRoles.back() == GCI_AlphaBand) --colors;
 }
@@ -191,27 +191,29 @@ std::vector<MosaicStore::Refused> imagesOfOtherKinds(const MosaicStore& store) {
     const Table catalog = store.catalog();
     const Survey images(catalog, orderOf(store, catalog.schema()));
     const auto count = [](int32_t bands) { return std::to_string(bands) + (bands == 1 ? " band" : " bands"); };
-    std::vector<MosaicStore::Refused> others;
-    const BandCount first = images.bandsOfFirst();
+    std::vector<MosaicStore::Refused> otherImages;
+    const BandCount firstBands = images.bandsOfFirst();
     const bool showsPalette = std::ranges::any_of(
-        images.kinds, [&](const auto& one) { return one.hasPalette && one.bands.isCompatibleWith(first); });
-    const bool showsLast = first.colors == first.all || std::ranges::none_of(images.kinds, [&](const auto& one) {
-                               return one.bands.all == first.colors;
-                           });
+        images.kinds, [&](const auto& one) { return one.hasPalette && one.bands.isCompatibleWith(firstBands); });
+    const bool showsLast =
+        firstBands.colors == firstBands.total ||
+        std::ranges::none_of(images.kinds, [&](const auto& one) { return one.bands.total == firstBands.colors; });
     for (const auto& [bands, hasPalette, image] : images.kinds)
-        if (bands.differsInOpacityFrom(first) && showsLast)
-            others.push_back({image, std::string("has ") + (bands.colors < bands.all ? "opacity" : "a colour") +
-                                         " as its last band, and the first image has " +
-                                         (bands.colors < bands.all ? "a colour" : "opacity") +
-                                         " there: the mosaic shows both as a colour. A catalog of its own keeps it."});
-        else if (bands.isCompatibleWith(first) && showsPalette && !hasPalette)
-            others.push_back(
+        if (bands.differsInOpacityFrom(firstBands) && showsLast)
+            otherImages.push_back(
+                {image, std::string("has ") + (bands.colors < bands.total ? "opacity" : "a colour") +
+                            " as its last band, and the first image has " +
+                            (bands.colors < bands.total ? "a colour" : "opacity") +
+                            " there: the mosaic shows both as a colour. A catalog of its own keeps it."});
+        else if (bands.isCompatibleWith(firstBands) && showsPalette && !hasPalette)
+            otherImages.push_back(
                 {image, "has no colours of its own: its values are shown in those that they stand for in others."});
-        else if (!bands.isCompatibleWith(first))
-            others.push_back({image, "has " + count(bands.colors) + ", and the mosaic shows images with " +
-                                         std::to_string(first.colors) +
-                                         ". It stays in the catalog, but isn't shown; a catalog of its own shows it."});
-    return others;
+        else if (!bands.isCompatibleWith(firstBands))
+            otherImages.push_back(
+                {image, "has " + count(bands.colors) + ", and the mosaic shows images with " +
+                            std::to_string(firstBands.colors) +
+                            ". It stays in the catalog, but isn't shown; a catalog of its own shows it."});
+    return otherImages;
 }
 
 std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
@@ -220,29 +222,32 @@ std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
     const bool clips = definition::number(store, definition::clipToFootprint) != 0;
     const ImageOrder order = orderOf(store, catalog.schema());
 
-    const auto whole = create<IRaster>(classes::MosaicRaster);
-    const auto mosaic = whole.query<IMosaicRaster>();
+    const auto mosaicRaster = create<IRaster>(classes::MosaicRaster);
+    const auto mosaic = mosaicRaster.query<IMosaicRaster>();
     Survey images(catalog, order);
     if (images.count == 0) fail(E_FAIL, "The mosaic dataset " + store.name() + " has no image to show.");
     check(mosaic->putref_Catalog(newTable(catalog).get()));
     check(mosaic->put_WhereClause(Bstr(shownImages)));
-    check(whole.query<ICatalogRules>()->PutCatalogRules(order, clips));
+    check(mosaicRaster.query<ICatalogRules>()->PutCatalogRules(order, clips));
     const bool keepsCodes = images.colorsAreTold && images.colors.agree();
     if (!keepsCodes) check(mosaic->put_ColormapMode(3));  // each image keeps its own colours, under new codes
-    if (catalog.schema().reference.isKnown()) check(whole.query<IRasterProps>()->put_SpatialReference(reference.get()));
+    if (catalog.schema().reference.isKnown())
+        check(mosaicRaster.query<IRasterProps>()->put_SpatialReference(reference.get()));
     // The cells have the size of the first image's cells, unless another image is clearly finer. Differences below 10 %
     // come from the references alone, and resampling for them would only blur. DeriveCellSize answers E_FAIL where the
     // finest cells would be too many, as over the whole earth.
-    if (images.finest < images.first * 0.9)
-        if (const HRESULT finer = whole.query<IMosaicRaster2>()->DeriveCellSize(1); finer != E_FAIL) check(finer);
+    if (images.finestCellSize < images.firstCellSize * 0.9)
+        if (const HRESULT finer = mosaicRaster.query<IMosaicRaster2>()->DeriveCellSize(1); finer != E_FAIL)
+            check(finer);
     check(mosaic->put_MosaicOperatorType(
         static_cast<rstMosaicOperatorType>(definition::number(store, definition::mosaicOperator, 1))));
-    if (definition::number(store, definition::applyColorCorrection) != 0) correctColors(whole, store);
+    if (definition::number(store, definition::applyColorCorrection) != 0) correctColors(mosaicRaster, store);
     const bool isCut = definition::number(store, definition::clipToBoundary) != 0;
     const auto pixels =
-        pixelsOf((isCut ? clipped(whole, newGeometry(store.boundary(), reference.get())) : whole).get()).source;
+        pixelsOf((isCut ? clipped(mosaicRaster, newGeometry(store.boundary(), reference.get())) : mosaicRaster).get())
+            .source;
     std::vector<Description> descriptions = images.descriptions(keepsCodes);
-    return std::make_shared<ColoredWhole>(pixels, keepsCodes ? images.colors.colors() : colorsOf(whole),
+    return std::make_shared<ColoredWhole>(pixels, keepsCodes ? images.colors.colors() : colorsOf(mosaicRaster),
                                           images.rolesOfAll(), std::move(descriptions));
 }
 

@@ -16,9 +16,9 @@ std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store);
 // whatever their last band is called.
 struct BandCount {
     BandCount(int32_t bands, std::span<const int32_t> colorRoles);
-    int32_t all, colors;
-    bool isCompatibleWith(const BandCount& other) const { return all == other.all || colors == other.colors; }
-    bool differsInOpacityFrom(const BandCount& other) const { return all == other.all && colors != other.colors; }
+    int32_t total, colors;
+    bool isCompatibleWith(const BandCount& other) const { return total == other.total || colors == other.colors; }
+    bool differsInOpacityFrom(const BandCount& other) const { return total == other.total && colors != other.colors; }
     auto operator<=>(const BandCount&) const = default;
 };
 

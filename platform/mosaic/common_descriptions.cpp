@@ -45,19 +45,20 @@ bool addNames(std::vector<std::string>& all, const std::vector<std::string>& nam
 }
 
 // Adds the rows of an attribute table by their "Value". False when two tables contradict each other.
-bool addRows(AttributeTable& all, const AttributeTable& rows) {
+bool addRows(AttributeTable& commonTable, const AttributeTable& rows) {
     if (rows.empty()) return true;
-    if (all.empty()) return all = rows, true;
-    const bool sameFields = std::ranges::equal(all, rows, [](const AttributeColumn& a, const AttributeColumn& b) {
-        return a.name == b.name && a.cells.index() == b.cells.index();
-    });
-    const auto *there = valuesOf(all), *values = valuesOf(rows);
+    if (commonTable.empty()) return commonTable = rows, true;
+    const bool sameFields =
+        std::ranges::equal(commonTable, rows, [](const AttributeColumn& a, const AttributeColumn& b) {
+            return a.name == b.name && a.cells.index() == b.cells.index();
+        });
+    const auto *there = valuesOf(commonTable), *values = valuesOf(rows);
     if (!sameFields || !there || !values) return false;
     std::map<int64_t, size_t> places;
     for (size_t row = 0; row < there->size(); ++row) places.emplace((*there)[row], row);
     for (size_t row = 0; row < rowsOf(rows); ++row) {
         const auto known = places.find((*values)[row]);
-        for (size_t i = 0; i < all.size(); ++i) {
+        for (size_t i = 0; i < commonTable.size(); ++i) {
             const bool agrees = std::visit(
                 [&](auto& cells) {
                     const auto& cell = std::get<std::decay_t<decltype(cells)>>(rows[i].cells)[row];
@@ -65,7 +66,7 @@ bool addRows(AttributeTable& all, const AttributeTable& rows) {
                     cells.push_back(cell);
                     return true;
                 },
-                all[i].cells);
+                commonTable[i].cells);
             if (!agrees) return false;
         }
     }
@@ -101,49 +102,49 @@ void CommonDescriptions::add(const std::vector<Description>& image) {
 }
 
 void CommonDescriptions::add(const std::vector<Description>& image, const std::vector<Codes>& codes) {
-    if (!common_) {
-        common_ = image;
+    if (!descriptions_) {
+        descriptions_ = image;
         codes_ = codes;
-        for (Description& one : *common_) one.table = classesIn(std::move(one.table));
+        for (Description& one : *descriptions_) one.table = classesIn(std::move(one.table));
         return;
     }
-    common_->resize(std::min(common_->size(), image.size()));
-    for (size_t i = 0; i < common_->size(); ++i) {
-        Description& all = (*common_)[i];
-        const Description& one = image[i];
-        keepCommon(all.items, one.items);
-        if (all.name != one.name) all.name.clear();
-        if (all.unit != one.unit) all.unit.clear();
-        scalesAgree_ = scalesAgree_ && all.scale == one.scale && all.offset == one.offset;
-        namesAgree_ = namesAgree_ && addNames(all.classNames, one.classNames);
-        tablesAgree_ = tablesAgree_ && addRows(all.table, classesIn(one.table));
-        codes_[i].listed.insert(codes[i].listed.begin(), codes[i].listed.end());
+    descriptions_->resize(std::min(descriptions_->size(), image.size()));
+    for (size_t i = 0; i < descriptions_->size(); ++i) {
+        Description& commonBand = (*descriptions_)[i];
+        const Description& imageBand = image[i];
+        keepCommon(commonBand.items, imageBand.items);
+        if (commonBand.name != imageBand.name) commonBand.name.clear();
+        if (commonBand.unit != imageBand.unit) commonBand.unit.clear();
+        scalesAgree_ = scalesAgree_ && commonBand.scale == imageBand.scale && commonBand.offset == imageBand.offset;
+        namesAgree_ = namesAgree_ && addNames(commonBand.classNames, imageBand.classNames);
+        tablesAgree_ = tablesAgree_ && addRows(commonBand.table, classesIn(imageBand.table));
+        codes_[i].listedCodes.insert(codes[i].listedCodes.begin(), codes[i].listedCodes.end());
         codes_[i].areAll = codes_[i].areAll && codes[i].areAll;
     }
 }
 
 void CommonDescriptions::add(const CommonDescriptions& others) {
-    if (!others.common_) return;
-    add(*others.common_, others.codes_);
+    if (!others.descriptions_) return;
+    add(*others.descriptions_, others.codes_);
     namesAgree_ = namesAgree_ && others.namesAgree_;
     tablesAgree_ = tablesAgree_ && others.tablesAgree_;
     scalesAgree_ = scalesAgree_ && others.scalesAgree_;
 }
 
 std::vector<Description> CommonDescriptions::descriptions(bool keepsCodes) const {
-    std::vector<Description> all = common_.value_or(std::vector<Description>());
-    for (size_t i = 0; i < all.size(); ++i) {
-        Description& one = all[i];
+    std::vector<Description> result = descriptions_.value_or(std::vector<Description>());
+    for (size_t i = 0; i < result.size(); ++i) {
+        Description& description = result[i];
         if (!scalesAgree_) {
-            one.scale = 1;
-            one.offset = 0;
+            description.scale = 1;
+            description.offset = 0;
         }
-        if (!keepsCodes || !namesAgree_) one.classNames.clear();
-        if (!keepsCodes || !tablesAgree_) one.table.clear();
+        if (!keepsCodes || !namesAgree_) description.classNames.clear();
+        if (!keepsCodes || !tablesAgree_) description.table.clear();
         // A list of the codes of only some images would hide others. Without a table, the whole is counted.
-        else if (!one.table.empty() || codes_[i].areAll) addCodes(one.table, codes_[i].listed);
+        else if (!description.table.empty() || codes_[i].areAll) addCodes(description.table, codes_[i].listedCodes);
     }
-    return all;
+    return result;
 }
 
 }  // namespace vexa

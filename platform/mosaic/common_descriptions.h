@@ -18,13 +18,13 @@ public:
 
 private:
     struct Codes {
-        std::set<int64_t> listed;  // in the attribute tables
-        bool areAll;               // false when an image has no table, or an old one
+        std::set<int64_t> listedCodes;  // in the attribute tables
+        bool areAll;                    // false when an image has no table, or an old one
     };
     void add(const std::vector<Description>& image, const std::vector<Codes>& codes);
 
-    std::optional<std::vector<Description>> common_;  // tables of codes and counts alone are left out
-    std::vector<Codes> codes_;                        // one for each description
+    std::optional<std::vector<Description>> descriptions_;  // tables of codes and counts alone are left out
+    std::vector<Codes> codes_;                              // one for each description
     bool namesAgree_ = true, tablesAgree_ = true, scalesAgree_ = true;
 };
 

@@ -25,7 +25,7 @@ struct ImageOrder {
 
     // Sorts rows, given the field's value for each in the order of their ids. Returns their indices; rows with equal
     // values keep their order.
-    std::vector<size_t> sorted(std::span<const Variant> values) const {
+    std::vector<size_t> sortedIndices(std::span<const Variant> values) const {
         std::vector<size_t> places(values.size());
         std::iota(places.begin(), places.end(), 0);
         if (field.empty()) return places;

@@ -33,13 +33,13 @@ std::vector<Ref<IRasterDataset>> datasetsBelow(IUnknown* item) {
     struct Ends final : ForeachOperator {
         HRESULT Operate(IUnknown* node) override {
             const auto dataset = queryAs<IRasterDataset>(node);
-            if (dataset && !functionOf(node).function) found.push_back(dataset);
+            if (dataset && !functionOf(node).function) datasets.push_back(dataset);
             return S_OK;
         }
-        std::vector<Ref<IRasterDataset>> found;
+        std::vector<Ref<IRasterDataset>> datasets;
     } ends;
     check(ForeachDataset(item, ends));
-    return std::move(ends.found);
+    return std::move(ends.datasets);
 }
 
 class MosaicItem final
@@ -50,7 +50,7 @@ public:
     static constexpr Guid clsid = classes::MosaicItem;
     static constexpr auto className = "MosaicItem";
     static constexpr bool raisesErrors = true;
-    MosaicItem() { inside_.be(classes::FunctionRasterDataset); }
+    MosaicItem() { innerDataset_.be(classes::FunctionRasterDataset); }
 
     void take(ItemRecord record, ItemPlace place) {
         record_ = std::move(record);
@@ -64,39 +64,39 @@ public:
         if (!members) return E_POINTER;
         return guarded([&] {
             std::vector<Ref<IDataset>> all;
-            for (const auto& dataset : datasetsBelow(whole())) all.push_back(dataset.query<IDataset>());
+            for (const auto& dataset : datasetsBelow(wholeObject())) all.push_back(dataset.query<IDataset>());
             return give(members, enumerate<IEnumDataset>(std::move(all)));
         });
     }
     HRESULT Save() override {
         return guarded([&] {
-            ready();
-            const auto inside = within<IFunctionRasterDataset>();
+            prepare();
+            const auto functionDataset = innerAs<IFunctionRasterDataset>();
             FunctionChain chain;
             Ref<IRasterFunctionArguments> arguments;
             Ref<IPropertySet> properties;
-            check(inside->get_Function(chain.function.out()));
-            check(inside->get_FunctionArguments(arguments.out()));
-            check(inside->get_Properties(properties.out()));
+            check(functionDataset->get_Function(chain.function.out()));
+            check(functionDataset->get_FunctionArguments(arguments.out()));
+            check(functionDataset->get_Properties(properties.out()));
             chain.arguments = withoutImage(arguments);
 
-            ItemRecord changed = record_;
+            ItemRecord newRecord = record_;
             Ref<IGeodataXform> xform;
-            check(within<IGeoDataset2>()->get_GeodataXform(xform.out()));
+            check(innerAs<IGeoDataset2>()->get_GeodataXform(xform.out()));
             Variant ground;
             if (chain.arguments->GetValue(Bstr("DEM"), ground.out()) != S_OK || lostGroundOf(ground).empty())
                 // Without its elevation model the image would get a worse place, so the row keeps the present one.
-                changed.xform = PackObject(xform.get());
-            changed.function = PackObject(newTemplate(chain).get());
-            changed.storeGroundPath(place_.catalog);
-            changed.properties.clear();
+                newRecord.xform = PackObject(xform.get());
+            newRecord.function = PackObject(newTemplate(chain).get());
+            newRecord.storeGroundPath(place_.catalog);
+            newRecord.properties.clear();
             Variant names, values;
             check(properties->GetAllProperties(names.out(), values.out()));
             for (size_t i = 0; i < countOf(names); ++i)
-                changed.properties.emplace(elementOf(names, i).text(), elementOf(values, i));
-            takeMeasured(changed);
-            place_.store(changed, changed.xform != record_.xform);
-            record_ = std::move(changed);
+                newRecord.properties.emplace(elementOf(names, i).text(), elementOf(values, i));
+            takeMeasured(newRecord);
+            place_.store(newRecord, newRecord.xform != record_.xform);
+            record_ = std::move(newRecord);
             showMeasured();
         });
     }
@@ -105,17 +105,17 @@ public:
     HRESULT Finish() override {
         return guarded([&] {
             if (place_.id == 0) return;  // the row isn't stored yet
-            ready();
-            const std::lock_guard turn(measured_);
+            prepare();
+            const std::lock_guard turn(measuredMutex_);
             const bool isInFile = fileExists(place_.catalog);  // tables in memory have a name, too
-            ItemPlace here{place_.catalog, place_.table, place_.id, isInFile ? nullptr : place_.rows};
-            if (isInFile) here.rows = newTable(Database::ofThread(here.catalog).table(here.table));
-            if (!isInFile || here.path().empty()) return storeMeasured(here);
+            ItemPlace itemPlace{place_.catalog, place_.table, place_.id, isInFile ? nullptr : place_.rows};
+            if (isInFile) itemPlace.rows = newTable(Database::ofThread(itemPlace.catalog).table(itemPlace.table));
+            if (!isInFile || itemPlace.path().empty()) return storeMeasured(itemPlace);
             // Changes of rows empty the statistics of the whole catalog. These say nothing new of its pixels.
-            MosaicStore city = MosaicStore::open(here.catalog);
+            MosaicStore city = MosaicStore::open(itemPlace.catalog);
             Transaction all(city.database());
             const std::optional<std::string> ofAll = city.statistics();
-            storeMeasured(here);
+            storeMeasured(itemPlace);
             city.setStatistics(ofAll);
             all.commit();
         });
@@ -123,14 +123,14 @@ public:
     HRESULT get_Files(IStringArray** paths) override {
         if (!paths) return E_POINTER;
         return guarded([&] {
-            std::vector<std::string> all;
-            for (const auto& dataset : datasetsBelow(whole())) {
+            std::vector<std::string> files;
+            for (const auto& dataset : datasetsBelow(wholeObject())) {
                 Ref<IStringArray> own;
                 if (const auto storage = dataset.query<IRasterStorage>()) check(storage->get_Files(own.out()));
                 for (const std::string& file : valuesOf(own.get()))
-                    if (std::ranges::find(all, file) == all.end()) all.push_back(file);
+                    if (std::ranges::find(files, file) == files.end()) files.push_back(file);
             }
-            return give(paths, newStringArray(all));
+            return give(paths, newStringArray(files));
         });
     }
 
@@ -143,9 +143,9 @@ public:
     HRESULT AlterSpatialReference(ISpatialReference* reference) override {
         if (!reference) return E_POINTER;
         return guarded([&] {
-            ready();
+            prepare();
             Ref<IGeodataXform> xform;
-            check(within<IGeoDataset2>()->get_GeodataXform(xform.out()));
+            check(innerAs<IGeoDataset2>()->get_GeodataXform(xform.out()));
             xform = xform ? copyOf(xform) : create<IGeodataXform>(classes::IdentityXform);
             check(xform->putref_SpatialReference(reference));
             return AlterGeodataXform(xform.get());
@@ -198,20 +198,20 @@ protected:
         void* const own = Object::answer(id);
         return own ? own : answerInside(id);
     }
-    void lastRelease() override { inside_.end(); }
-    IUnknown* whole() const override { return outer(); }
+    void lastRelease() override { innerDataset_.end(); }
+    IUnknown* wholeObject() const override { return outerObject(); }
 
     // Key properties that hosts set on the item are stored in the row at once.
     Ref<IPropertySet> ownProperties() override {
         Ref<IPropertySet> properties;
-        ready();
-        check(within<IFunctionRasterDataset>()->get_Properties(properties.out()));
+        prepare();
+        check(innerAs<IFunctionRasterDataset>()->get_Properties(properties.out()));
         return properties;
     }
     Ref<IRasterKeyProperties> propertiesBelow() override { return bandProperties(); }
     Ref<IRasterKeyProperties> bandProperties() override {
-        ready();
-        return within<IRasterKeyProperties>();
+        prepare();
+        return innerAs<IRasterKeyProperties>();
     }
     void propertiesChanged() override { check(Save()); }
 
@@ -242,7 +242,7 @@ protected:
             check(chain.arguments->PutValue(Bstr("Raster"), Variant(image_)));
         chain.properties = newPropertySet();
         for (const auto& [name, value] : record_.properties) setProperty(chain.properties.get(), name, value);
-        check(within<IFunctionRasterDataset>()->Init(newTemplate(chain).get(), nullptr));
+        check(innerAs<IFunctionRasterDataset>()->Init(newTemplate(chain).get(), nullptr));
         record_.loadNewerStatistics();
         showMeasured();
     }
@@ -253,33 +253,33 @@ private:
     std::shared_ptr<RasterSource> bandsOfRow() {
         Ref<IRasterFunctionArguments> arguments;
         Bstr name;
-        check(within<IFunctionRasterDataset>()->get_FunctionArguments(arguments.out()));
+        check(innerAs<IFunctionRasterDataset>()->get_FunctionArguments(arguments.out()));
         if (!arguments.query<IGeometricFunctionArguments>()) return nullptr;
-        check(within<IRasterDataset2>()->get_CompleteName(name.out()));
+        check(innerAs<IRasterDataset2>()->get_CompleteName(name.out()));
         const auto shown = isComputedRaster(name.str()) ? RasterSource::open(name.str()) : nullptr;
         return shown && shown->info()->bands.size() == record_.raster.bands.size() ? shown : nullptr;
     }
     // Shows the statistics and attribute tables that the row has of the image. A table in the image's own file takes
     // precedence.
     void showMeasured() {
-        const auto shown = bandsOfRow();
-        if (!shown) return;
+        const auto rowBands = bandsOfRow();
+        if (!rowBands) return;
         std::vector<StatisticsOfBand> known;
         for (size_t i = 0; i < record_.raster.bands.size(); ++i)
             if (const auto& statistics = record_.raster.bands[i].statistics)
                 known.push_back({static_cast<int32_t>(i) + 1, *statistics,
                                  i < record_.histograms.size() ? record_.histograms[i] : std::nullopt});
-        if (!known.empty()) shown->setStatistics(known);
-        for (size_t band = 1; band < record_.descriptions.size() && band <= shown->info()->bands.size(); ++band)
+        if (!known.empty()) rowBands->setStatistics(known);
+        for (size_t band = 1; band < record_.descriptions.size() && band <= rowBands->info()->bands.size(); ++band)
             if (const AttributeTable& table = record_.descriptions[band].table;
-                !table.empty() && !shown->info()->bands[band - 1].hasTable)
-                shown->setTable(static_cast<int32_t>(band), table);
+                !table.empty() && !rowBands->info()->bands[band - 1].hasTable)
+                rowBands->setTable(static_cast<int32_t>(band), table);
     }
     // Takes what was measured in these bands since.
     void takeMeasured(ItemRecord& record) {
-        const auto shown = bandsOfRow();
-        if (!shown) return;
-        const std::vector<BandInfo> bands = shown->info()->bands;
+        const auto rowBands = bandsOfRow();
+        if (!rowBands) return;
+        const std::vector<BandInfo> bands = rowBands->info()->bands;
         if (std::ranges::any_of(bands, &BandInfo::hasTable))  // rows of older versions have no descriptions
             record.descriptions.resize(std::max(record.descriptions.size(), bands.size() + 1));
         record.histograms.resize(bands.size());
@@ -287,10 +287,10 @@ private:
             const auto number = static_cast<int32_t>(i) + 1;
             BandInfo& band = record.raster.bands[i];
             if (bands[i].statistics) band.statistics = bands[i].statistics;
-            if (bands[i].hasHistogram) record.histograms[i] = shown->histogram(number);
+            if (bands[i].hasHistogram) record.histograms[i] = rowBands->histogram(number);
             band.hasHistogram = record.histograms[i].has_value();
             if (i + 1 < record.descriptions.size())
-                record.descriptions[i + 1].table = bands[i].hasTable ? shown->table(number) : AttributeTable();
+                record.descriptions[i + 1].table = bands[i].hasTable ? rowBands->table(number) : AttributeTable();
         }
     }
     void storeMeasured(ItemPlace& place) {
@@ -301,9 +301,9 @@ private:
     }
 
     Ref<IGeometricFunctionArguments> geometry() {
-        ready();
+        prepare();
         Ref<IRasterFunctionArguments> arguments;
-        check(within<IFunctionRasterDataset>()->get_FunctionArguments(arguments.out()));
+        check(innerAs<IFunctionRasterDataset>()->get_FunctionArguments(arguments.out()));
         return arguments.query<IGeometricFunctionArguments>();
     }
 
@@ -325,7 +325,7 @@ private:
     ItemRecord record_;
     ItemPlace place_;
     Ref<IUnknown> image_;
-    std::mutex measured_;
+    std::mutex measuredMutex_;
 };
 REGISTER_CLASS(MosaicItem);
 

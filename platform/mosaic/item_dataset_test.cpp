@@ -120,7 +120,7 @@ TEST_F(ItemDatasetTest, IsAFunctionRaster) {
     };
     const auto file = create<IRasterDataset>(classes::RasterDataset);
     check(file->OpenFromFile(Bstr(b)));
-    ASSERT_TRUE(MosaicStore::create(path("City.qmd"), utm33).add({a, save("b.qfr", file)}).refused.empty());
+    ASSERT_TRUE(MosaicStore::create(path("City.qmd"), utm33).add({a, save("b.qfr", file)}).refusedImages.empty());
     EXPECT_EQ(valueAt(open(), 25, 5), 9);
     EXPECT_EQ(openImage(path("b.qfr"))->shape()->levels, std::vector<double>{2});
     Ref<IRasterDataset> item;
@@ -377,7 +377,7 @@ TEST_F(ItemDatasetTest, TellsStatisticsOfItsRow) {
     const std::vector<std::string> images{image("a.tif", 500000, 7), image("b.tif", 500200, 9),
                                           image("c.tif", 500400, 5)};
     compute(file("a.tif"));
-    ASSERT_TRUE(MosaicStore::create(path("City.qmd"), utm33).add(images).refused.empty());
+    ASSERT_TRUE(MosaicStore::create(path("City.qmd"), utm33).add(images).refusedImages.empty());
     compute(file("b.tif"));
     const auto item = [&](int64_t id) {
         Ref<IRasterDataset> dataset;

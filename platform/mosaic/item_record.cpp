@@ -47,7 +47,7 @@ constexpr size_t mostBins = 256;
 template<class A, class T, class Each> void passList(A& a, std::vector<T>& items, Each&& each) {
     auto count = static_cast<int32_t>(items.size());
     a("Count", count);
-    if constexpr (A::reading) items.assign(a.in.checked(count, 1), T());
+    if constexpr (A::reading) items.assign(a.in.checkedCount(count, 1), T());
     for (T& item : items) each(item);
 }
 template<class A, class T, class Each> void passOptional(A& a, std::optional<T>& value, Each&& each) {
@@ -130,19 +130,19 @@ void passColors(auto& a, Colors& colors) {
         colors.push_back({bytes[i], bytes[i + 1], bytes[i + 2], bytes[i + 3]});
 }
 
-void passDescription(auto& a, Description& one) {
-    std::vector<std::pair<std::string, std::string>> items(one.items.begin(), one.items.end());
+void passDescription(auto& a, Description& description) {
+    std::vector<std::pair<std::string, std::string>> items(description.items.begin(), description.items.end());
     passList(a, items, [&](auto& item) {
         a("Name", item.first);
         a("Value", item.second);
     });
-    if (a.reading) one.items.insert(items.begin(), items.end());
-    a("Name", one.name);
-    a("Unit", one.unit);
-    a("Scale", one.scale);
-    a("Offset", one.offset);
-    passList(a, one.classNames, [&](std::string& name) { a("Class", name); });
-    passList(a, one.table, [&](AttributeColumn& column) {
+    if (a.reading) description.items.insert(items.begin(), items.end());
+    a("Name", description.name);
+    a("Unit", description.unit);
+    a("Scale", description.scale);
+    a("Offset", description.offset);
+    passList(a, description.classNames, [&](std::string& name) { a("Class", name); });
+    passList(a, description.table, [&](AttributeColumn& column) {
         a("Name", column.name);
         auto kind = static_cast<int32_t>(column.cells.index());
         a("Kind", kind);
@@ -198,7 +198,7 @@ std::vector<uint8_t> smallFile(const PixelSource& source) {
     if (!colorsOf(source, 1).empty() || !std::ranges::all_of(descriptionsOf(source), isSilent)) return {};
     const OwnedPlanes planes(grid.columns, grid.rows, shape->bands);
     source.read(1, {0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)}, planes);
-    if (!std::ranges::all_of(planes, [](const Plane& plane) { return plane.valid.allValid(); })) return {};
+    if (!std::ranges::all_of(planes, [](const Plane& plane) { return plane.mask.allValid(); })) return {};
     const std::string bytes =
         SmallTiffs(SpatialReference()).bytes({grid.left, grid.cellWidth, 0, grid.top, 0, -grid.cellHeight}, planes);
     return {bytes.begin(), bytes.end()};
@@ -229,18 +229,18 @@ std::string nameInRow(const std::string& image) {
 }
 
 // Updates the paths in a stored function or transform, above all that of the elevation model, after a folder has moved.
-void updatePaths(Variant& stored, const std::string& from, const std::string& to) {
-    const std::vector<uint8_t> bytes = stored.empty() ? std::vector<uint8_t>() : stored.list<uint8_t>();
-    const std::u16string wide = toUtf16(from), within = toUtf16(splitPath(from).name + "/");  // "proj/ground.tif"
+void updatePaths(Variant& packedObject, const std::string& from, const std::string& to) {
+    const std::vector<uint8_t> bytes = packedObject.empty() ? std::vector<uint8_t>() : packedObject.list<uint8_t>();
+    const std::u16string wide = toUtf16(from), folderInHome = toUtf16(splitPath(from).name + "/");  // "proj/ground.tif"
     const auto mentions = [&](const void* text, size_t size) {
         const auto* first = static_cast<const uint8_t*>(text);
         return std::search(bytes.begin(), bytes.end(), first, first + size) != bytes.end();
     };
     if (!mentions(from.data(), from.size()) && !mentions(wide.data(), 2 * wide.size()) &&
-        !mentions(within.data(), 2 * within.size()))
+        !mentions(folderInHome.data(), 2 * folderInHome.size()))
         return;
     const MovedFolder moved(from, to);
-    stored = PackObject(UnpackObject(stored).get());
+    packedObject = PackObject(UnpackObject(packedObject).get());
 }
 
 // True for a file, and for a part of a file or product that is named by a path.
@@ -314,7 +314,7 @@ ItemRecord ItemRecord::of(const std::string& image) {
 }
 
 ItemRecord ItemRecord::holding(const SourceBands& pixels) {
-    if (pixels.first != 1 || pixels.count != static_cast<int32_t>(pixels.source->shape()->bands.size()))
+    if (pixels.firstBand != 1 || pixels.count != static_cast<int32_t>(pixels.source->shape()->bands.size()))
         fail(E_INVALIDARG, "A row holds all bands of a raster or none.");
     if (ItemRecord record{.file = smallFile(*pixels.source)}; !record.file.empty()) {
         record.raster = *openImage(record.file)->info();
@@ -329,8 +329,8 @@ ItemRecord ItemRecord::holding(const SourceBands& pixels) {
     // Blocks without valid pixels take no room in a sparse file. Tiles are larger than a small raster.
     const GridGeometry grid = pixels.source->shape()->grid;
     const bool isSmall = grid.columns <= 512 || grid.rows <= 512;
-    const auto saved = saveRaster(*RasterSource::open(nameOf(pixels.source)), path, formatNamed("TIFF"),
-                                  {.options = {"SPARSE_OK=TRUE", isSmall ? "TILED=NO" : "TILED=YES"}});
+    const auto savedRaster = saveRaster(*RasterSource::open(nameOf(pixels.source)), path, formatNamed("TIFF"),
+                                        {.options = {"SPARSE_OK=TRUE", isSmall ? "TILED=NO" : "TILED=YES"}});
     ItemRecord record = of(path);
     record.raster.path.clear();
     // The format would need a second file for attribute tables, and the row holds only one. So the record keeps the
@@ -341,7 +341,7 @@ ItemRecord ItemRecord::holding(const SourceBands& pixels) {
     const std::string bytes = files::read(path);
     record.file.assign(bytes.begin(), bytes.end());
     // NoData values that the format can't hold went into a second file, which the row can't keep.
-    if (openImage(record.file)->shape()->bands != saved->shape()->bands)
+    if (openImage(record.file)->shape()->bands != savedRaster->shape()->bands)
         fail(E_FAIL, "A row can't hold rasters whose bands have different NoData values.");
     return record;
 }
@@ -378,13 +378,13 @@ void ItemRecord::loadNewerStatistics() {
     }
     if (hasStatistics()) return;
     const auto source = openWithStatistics(raster.path);
-    const auto now = source->info();
-    if (now->bands.size() != raster.bands.size()) return;
+    const auto newInfo = source->info();
+    if (newInfo->bands.size() != raster.bands.size()) return;
     histograms.resize(raster.bands.size());
     for (size_t i = 0; i < raster.bands.size(); ++i) {
         BandInfo& band = raster.bands[i];
-        if (!band.statistics) band.statistics = now->bands[i].statistics;
-        if (!histograms[i] && now->bands[i].hasHistogram) histograms[i] = histogramOf(*source, i);
+        if (!band.statistics) band.statistics = newInfo->bands[i].statistics;
+        if (!histograms[i] && newInfo->bands[i].hasHistogram) histograms[i] = histogramOf(*source, i);
         band.hasHistogram = histograms[i].has_value();
     }
 }
@@ -446,14 +446,14 @@ std::vector<uint8_t> ItemRecord::pack() const {
     // those versions read fields that are no longer used, so these are still written. The first is a number that
     // identifies the image; for 0 that version uses the stamp. The others are a list and a number behind the time.
     const bool leavesOut = std::ranges::any_of(
-        raster.bands, [](const BandInfo& band) { return band.statistics && !band.statistics->excluded.empty(); });
+        raster.bands, [](const BandInfo& band) { return band.statistics && !band.statistics->excludedValues.empty(); });
     if (time != 0 || !groundFrom.empty() || leavesOut) {
         for (const int64_t number : {int64_t{0}, content, time}) out.put(number);
         out.count(0);
         out.put(int64_t{0});
         if (!groundFrom.empty() || leavesOut) out.text(groundFrom);
         for (const BandInfo& band : raster.bands)
-            if (leavesOut) out.text(band.statistics ? band.statistics->excluded : "");
+            if (leavesOut) out.text(band.statistics ? band.statistics->excludedValues : "");
     }
     const std::span<const uint8_t> bytes = bytesIn(*stream);
     return {bytes.begin(), bytes.end()};
@@ -483,7 +483,7 @@ ItemRecord ItemRecord::unpack(std::span<const uint8_t> bytes) {
     if (hasMore()) record.groundFrom = in.text();
     for (BandInfo& band : record.raster.bands) {
         const std::string excluded = hasMore() ? in.text() : "";
-        if (band.statistics) band.statistics->excluded = excluded;
+        if (band.statistics) band.statistics->excludedValues = excluded;
     }
     return record;
 }

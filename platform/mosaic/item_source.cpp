@@ -30,7 +30,7 @@ bool isComputedPath(const std::string& path) { return datasetClass(path) != clas
 constexpr size_t mostOpen = 500;  // more files than this are closed once they are idle
 
 struct OpenFile {
-    std::thread::id by;
+    std::thread::id threadId;
     std::shared_ptr<RasterSource> file;
 };
 // Open files of all catalogs, the oldest first. Never destroyed: sources may outlive main.
@@ -38,18 +38,18 @@ std::mutex& recentMutex = *new std::mutex;
 auto& recent = *new std::deque<OpenFile>;
 
 void keepOpen(const std::shared_ptr<RasterSource>& file) {
-    std::vector<std::shared_ptr<RasterSource>> closed;  // destroyed after the lock is released
+    std::vector<std::shared_ptr<RasterSource>> closedFiles;  // destroyed after the lock is released
     const std::lock_guard lock(recentMutex);
     const auto here = std::this_thread::get_id();
     recent.push_back({here, file});
     // Each thread closes the files that it has opened itself, unless there are more than 100 too many. Memory that is
     // freed by another thread than its own makes both threads wait for the allocator.
     for (size_t i = 0; i + mostOpen < recent.size();) {
-        if (recent[i].by != here && recent.size() <= mostOpen + 100) {
+        if (recent[i].threadId != here && recent.size() <= mostOpen + 100) {
             ++i;
             continue;
         }
-        closed.push_back(std::move(recent[i].file));
+        closedFiles.push_back(std::move(recent[i].file));
         recent.erase(recent.begin() + static_cast<ptrdiff_t>(i));
     }
 }
@@ -67,7 +67,7 @@ std::atomic<uint64_t> movedImages = 0;
 // The shared sources, by the hashes of the image's path and of the packed row. Never destroyed, like `recent`.
 using SharedBy = std::pair<size_t, size_t>;
 std::mutex& sharedMutex = *new std::mutex;
-auto& shared = *new std::map<SharedBy, std::weak_ptr<const ItemSource>>;
+auto& sharedSources = *new std::map<SharedBy, std::weak_ptr<const ItemSource>>;
 
 class ItemSource final : public ColoredSource {
 public:
@@ -82,7 +82,8 @@ public:
     ~ItemSource() override {
         if (!key_) return;
         const std::lock_guard lock(sharedMutex);
-        if (const auto own = shared.find(*key_); own != shared.end() && own->second.expired()) shared.erase(own);
+        if (const auto own = sharedSources.find(*key_); own != sharedSources.end() && own->second.expired())
+            sharedSources.erase(own);
     }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     bool isSerial() const override {
@@ -101,11 +102,11 @@ public:
 
 private:
     bool isComputed() const { return isComputedPath(item_.raster.path); }
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         const DepthGuard here;  // a function raster can show the very catalog that it is an image of
         const std::shared_ptr<RasterSource> file = open();
-        file->read(first, area, planes, resampling);
+        file->read(firstBand, area, planes, resampling);
         // A file that was georeferenced anew is still shown at the place in the row, because the catalog may be
         // read-only.
         if (!isWhereItWas(*file)) noteAsMoved();
@@ -118,7 +119,8 @@ private:
         if (moves == movesSeen_) return true;
         const std::lock_guard lock(mutex_);
         const auto now = file.shape();
-        if (!opened_ || !(now->grid == opened_->grid && now->reference == opened_->reference)) return false;
+        if (!openedShape_ || !(now->grid == openedShape_->grid && now->reference == openedShape_->reference))
+            return false;
         movesSeen_ = moves;
         return true;
     }
@@ -143,15 +145,15 @@ private:
                                      " It is an image of a mosaic dataset: add the folder where its images lie now, or "
                                      "remove those that are gone by `vexa mosaic CATALOG.qmd --prune`.");
         }
-        const auto now = file->shape();
-        if (now->grid != shape_->grid || now->bands != shape_->bands) {
+        const auto fileShape = file->shape();
+        if (fileShape->grid != shape_->grid || fileShape->bands != shape_->bands) {
             noteAsMoved();
             fail(E_FAIL, item_.raster.path + " has changed since it came into its catalog.");
         }
         keepOpen(file);
         file_ = file;
-        if (opened_ && !(now->reference == opened_->reference)) noteAsMoved();
-        opened_ = now;
+        if (openedShape_ && !(fileShape->reference == openedShape_->reference)) noteAsMoved();
+        openedShape_ = fileShape;
         return file;
     }
 
@@ -160,8 +162,8 @@ private:
     const std::optional<SharedBy> key_;
     mutable std::mutex mutex_;
     mutable std::weak_ptr<RasterSource> file_;
-    mutable std::shared_ptr<const SourceShape> opened_;  // the file's shape when it was opened
-    mutable std::atomic<uint64_t> movesSeen_ = 0;        // the count of moves of any raster at the last look
+    mutable std::shared_ptr<const SourceShape> openedShape_;  // the file's shape when it was opened
+    mutable std::atomic<uint64_t> movesSeen_ = 0;             // the count of moves of any raster at the last look
     mutable std::atomic<bool> isMoved_ = false;
 };
 
@@ -198,11 +200,11 @@ std::shared_ptr<const PixelSource> sharedItemSource(ItemRecord item, std::span<c
                        hashOf({reinterpret_cast<const char*>(packed.data()), packed.size()})};
     {
         const std::lock_guard lock(sharedMutex);
-        if (auto known = shared[key].lock()) return known;
+        if (auto known = sharedSources[key].lock()) return known;
     }
     const auto made = std::make_shared<const ItemSource>(std::move(item), key);
     const std::lock_guard lock(sharedMutex);
-    auto& place = shared[key];
+    auto& place = sharedSources[key];
     if (auto sooner = place.lock()) return sooner;  // another thread was faster
     place = made;
     return made;

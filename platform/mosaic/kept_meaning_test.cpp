@@ -58,7 +58,7 @@ protected:
                              .colorRoles = roles});
         const OwnedPlane pixels(10, 10, PT_U8);
         std::fill_n(static_cast<uint8_t*>(pixels.plane().pixels), 100, uint8_t{255});
-        pixels.plane().valid.setAll();
+        pixels.plane().mask.setAll();
         writer.write(0, 0, std::vector<Plane>(roles.size(), pixels.plane()));
         writer.finish();
         return path(name);
@@ -261,7 +261,7 @@ TEST_F(KeptMeaning, OtherValuesAreVisibleAndWithoutScale) {
         const auto made = RasterSource::open(saved(rasters[i], "a.tif"));
         const OwnedPlane pixel(1, 1, PT_F64);
         made->read(1, {5, 5, 1, 1}, pixel.plane());
-        EXPECT_TRUE(pixel.plane().valid.isValid(0)) << i;
+        EXPECT_TRUE(pixel.plane().mask.isValid(0)) << i;
         EXPECT_NE(made->info()->bands.back().colorRole, 6) << i;
         EXPECT_FALSE(descriptionsOf(*made).at(1).hasScale()) << i;
         std::filesystem::remove(path("a.tif"));
@@ -387,7 +387,7 @@ TEST_F(KeptMeaning, ValuesOfHolesThatAreGivenOn) {
             else check(to.query<IRasterDatasetEdit>()->Mosaic(full(zeros).get(), 0));
             const OwnedPlane pixel(1, 1, PT_F64);
             RasterSource::open(target)->read(1, {5, 5, 1, 1}, pixel.plane());
-            EXPECT_NEAR(pixel.plane().valid.isValid(0) ? *static_cast<const double*>(pixel.plane().pixels) : -1,
+            EXPECT_NEAR(pixel.plane().mask.isValid(0) ? *static_cast<const double*>(pixel.plane().pixels) : -1,
                         expected, 1e-9)
                 << isFilled << type << bands;
             for (const std::string& file : {zeros, target}) std::filesystem::remove(file);
@@ -439,7 +439,7 @@ TEST_F(KeptMeaning, StrongColorsAreNoHoles) {
     const OwnedPlane none(2, 1, PT_U8), half(2, 1, PT_U8);
     for (const Plane& plane : {none.plane(), half.plane()}) {
         std::fill_n(static_cast<uint8_t*>(plane.pixels), 2, uint8_t{0});
-        plane.valid.setAll();
+        plane.mask.setAll();
     }
     static_cast<uint8_t*>(half.plane().pixels)[0] = 9;
     writer.write(0, 0, std::vector{none.plane(), half.plane(), half.plane()});
@@ -448,7 +448,7 @@ TEST_F(KeptMeaning, StrongColorsAreNoHoles) {
         pixelsOf(full(mosaicOf("City.qmd", {path("a.tif"), picture("b.tif", 100, {3, 4, 5})})).get());
     const OwnedPlane red(2, 1, PT_U8);
     shown.source->read(1, {0, 0, 2, 1}, red.plane());
-    EXPECT_EQ(std::pair(red.plane().valid.isValid(0), red.plane().valid.isValid(1)), std::pair(true, false));
+    EXPECT_EQ(std::pair(red.plane().mask.isValid(0), red.plane().mask.isValid(1)), std::pair(true, false));
 }
 
 TEST_F(KeptMeaning, ImagesThatAreMovedLater) {

@@ -138,7 +138,7 @@ TEST_F(LivingHost, ShowsWhatOthersHaveMadeOfAFile) {
     const auto valueIn = [&](const Ref<IUnknown>& object, double cells) {
         const OwnedPlane read(1, 1, PT_U8);
         pixelsOf(rasterOf(object).get()).read({0, 0, cells, cells}, {&read.plane(), 1});
-        return read.plane().valid.isValid(0) ? int{read.plane().as<uint8_t>().at(0, 0)} : -1;
+        return read.plane().mask.isValid(0) ? int{read.plane().as<uint8_t>().at(0, 0)} : -1;
     };
     const std::pair<const char*, std::function<int(const Ref<IUnknown>&)>> questions[] = {
         {"extent", [](const auto& object) { return static_cast<int>(extentOfDataset(object).xMin); }},

@@ -92,11 +92,12 @@ public:
         });
     }
     HRESULT get_Catalog(IFeatureClass** catalog) override {
-        return guarded(catalog,
-                       [&] { return give(catalog, newTable(store().catalog(), here().home).query<IFeatureClass>()); });
+        return guarded(catalog, [&] {
+            return give(catalog, newTable(store().catalog(), ofThisThread().home).query<IFeatureClass>());
+        });
     }
     HRESULT get_StereoTable(ITable** pairs) override {
-        return guarded(pairs, [&] { return give(pairs, newTable(store().stereoPairs(), here().home)); });
+        return guarded(pairs, [&] { return give(pairs, newTable(store().stereoPairs(), ofThisThread().home)); });
     }
     HRESULT get_Boundary(IGeometry** boundary) override {
         return guarded(boundary, [&] {
@@ -107,7 +108,7 @@ public:
     HRESULT get_ColorCorrectionTable(ITable** table) override {
         return guarded(table, [&] {
             const auto found = store().colorCorrection();
-            return give(table, found ? newTable(*found, here().home) : nullptr);
+            return give(table, found ? newTable(*found, ofThisThread().home) : nullptr);
         });
     }
     HRESULT get_Definition(IMosaicDefinition** definition) override {
@@ -122,8 +123,9 @@ public:
         });
     }
     HRESULT get_Members(IEnumDataset** members) override {
-        return guarded(members,
-                       [&] { return give(members, make<ItemEnumerator>(newTable(store().catalog(), here().home))); });
+        return guarded(members, [&] {
+            return give(members, make<ItemEnumerator>(newTable(store().catalog(), ofThisThread().home)));
+        });
     }
     // Stores the statistics of the whole mosaic. Changes of the catalog are stored when they are made, and each image
     // saves itself.
@@ -150,7 +152,7 @@ public:
     }
     HRESULT get_RasterInfo(IRasterInfo** info) override {
         return guarded(info, [&] {
-            ready();
+            prepare();
             return give(info, newRasterInfo(*pixels_->shape()));
         });
     }
@@ -218,7 +220,7 @@ public:
     HRESULT get_Category(BSTR* category) override { return give(category, messageText(message::mosaicDataset)); }
     // The catalog's own database, in which callers create tables.
     HRESULT get_Workspace(IWorkspace** workspace) override {
-        return guarded([&] { return give(workspace, here().home.query<IWorkspace>()); });
+        return guarded([&] { return give(workspace, ofThisThread().home.query<IWorkspace>()); });
     }
     HRESULT get_PropertySet(IPropertySet** properties) override { return give(properties, Ref<IPropertySet>()); }
 
@@ -232,33 +234,33 @@ protected:
         void* const own = Object::answer(id);
         return own ? own : answerInside(id);
     }
-    void lastRelease() override { inside_.end(); }
-    IUnknown* whole() const override { return outer(); }
+    void lastRelease() override { innerDataset_.end(); }
+    IUnknown* wholeObject() const override { return outerObject(); }
     // Updates the pixels after changes of the catalog. Rows may also be hidden, changed or deleted through the table
     // itself, by this process or another one.
-    void ready() override {
-        if (shownFiles_ != 0 && (followed_ != imagesFoundElsewhere() || hundredthsOfSecond() >= nextLook_)) {
-            const std::lock_guard turn(inside_.filling());
-            if (followed_ != imagesFoundElsewhere() || hundredthsOfSecond() >= nextLook_)
+    void prepare() override {
+        if (shownFiles_ != 0 && (checkedMoves_ != imagesFoundElsewhere() || hundredthsOfSecond() >= nextLook_)) {
+            const std::lock_guard turn(innerDataset_.filling());
+            if (checkedMoves_ != imagesFoundElsewhere() || hundredthsOfSecond() >= nextLook_)
                 withImagesUpdated(store(), false);
         }
         if (shownFiles_ != 0 && stateOfFiles() != shownFiles_) {
-            const std::lock_guard turn(inside_.filling());
+            const std::lock_guard turn(innerDataset_.filling());
             const int64_t files = stateOfFiles();
             if (store().stateOfShown() != shownRows_) fillAnew();
             else shownFiles_ = files;
         }
-        DatasetOfImages::ready();
+        DatasetOfImages::prepare();
     }
     // Creates the pixels from the images that the catalog has now.
     void fill() override {
         const int64_t files = stateOfFiles();
         const uint64_t rows = store().stateOfShown();
         pixels_ = newCatalogSource(store());
-        check(within<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
+        check(innerAs<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
         shownAs_ = nameOf(pixels_);
         if (const auto known = store().statistics()) files::write(auxFileInMemory(shownAs_), *known);
-        check(within<IRasterDataset2>()->OpenFromFile(Bstr(shownAs_)));
+        check(innerAs<IRasterDataset2>()->OpenFromFile(Bstr(shownAs_)));
         shownFiles_ = files;
         shownRows_ = rows;
     }
@@ -271,7 +273,7 @@ protected:
     // All properties are stored as one text, which keeps their types and letter case.
     static constexpr auto propertiesName = "Properties";
     Ref<IPropertySet> ownProperties() override {
-        const std::lock_guard turn(inside_.filling());
+        const std::lock_guard turn(innerDataset_.filling());
         if (!properties_) {
             const auto stored = store().value(propertiesName);
             properties_ = stored ? fromJson(*stored).query<IPropertySet>() : newPropertySet();
@@ -282,35 +284,35 @@ protected:
     void propertiesChanged() override { store().setValue(propertiesName, toJson(properties_.get())); }
     Ref<IRasterKeyProperties> propertiesBelow() override { return nullptr; }
     Ref<IRasterKeyProperties> bandProperties() override {
-        ready();
-        return within<IRasterKeyProperties>();
+        prepare();
+        return innerAs<IRasterKeyProperties>();
     }
 
 private:
     template<class Add>
-    HRESULT tellRefused(IStringArray* images, ITrackCancel* cancel, IStringArray** refused, IStringArray** reasons,
-                        const Add& add) {
-        if (refused) *refused = nullptr;
+    HRESULT tellRefused(IStringArray* images, ITrackCancel* cancel, IStringArray** refusedImages,
+                        IStringArray** reasons, const Add& add) {
+        if (refusedImages) *refusedImages = nullptr;
         if (reasons) *reasons = nullptr;
         if (!images) return E_POINTER;
         return guarded([&] {
             std::vector<std::string> names, texts;
-            MosaicStore::Added added = add(valuesOf(images));
-            for (MosaicStore::Refused& one : added.refused) {
+            MosaicStore::Added result = add(valuesOf(images));
+            for (MosaicStore::Refused& one : result.refusedImages) {
                 names.push_back(std::move(one.image));
                 texts.push_back(std::move(one.reason));
             }
-            for (std::string& image : store().dropOldCorrections(added.ids))
-                added.changed.push_back(
+            for (std::string& image : store().dropOldCorrections(result.ids))
+                result.changedImages.push_back(
                     {std::move(image),
                      "is younger than the correction of its colors, which is gone until new images get theirs."});
             if (const auto log = queryAs<ILog>(cancel)) {
-                for (const MosaicStore::Refused& one : added.changed)
+                for (const MosaicStore::Refused& one : result.changedImages)
                     check(log->AddMessage(3, 0, Bstr(one.image + " " + one.reason)));
                 for (const MosaicStore::Refused& one : imagesOfOtherKinds(store()))
                     check(log->AddMessage(2, 0, Bstr(one.image + " " + one.reason)));
             }
-            if (refused) give(refused, newStringArray(names));
+            if (refusedImages) give(refusedImages, newStringArray(names));
             if (reasons) give(reasons, newStringArray(texts));
         });
     }
@@ -320,7 +322,7 @@ private:
     MosaicStore withImagesUpdated(MosaicStore store, bool waits = true) {
         const int64_t start = hundredthsOfSecond();
         nextLook_ = std::numeric_limits<int64_t>::max();
-        followed_ = imagesFoundElsewhere();
+        checkedMoves_ = imagesFoundElsewhere();
         try {
             const bool isDone = store.followImages(waits);
             const int64_t images = store.catalog().count();
@@ -338,20 +340,20 @@ private:
 
         explicit Opened(MosaicStore opened) : store(std::move(opened)), home(newWorkspace(store.database())) {}
     };
-    Opened here() const {
+    Opened ofThisThread() const {
         const std::lock_guard turn(opening_);
-        if (opened_.empty()) fail(E_PENDING, "The mosaic dataset isn't open yet.");
+        if (openedStores_.empty()) fail(E_PENDING, "The mosaic dataset isn't open yet.");
         const auto id = std::this_thread::get_id();
-        const auto found = opened_.find(id);
-        if (found != opened_.end() && found->second.store.database().isThere()) return found->second;
-        return opened_.insert_or_assign(id, Opened(MosaicStore::open(state.path))).first->second;
+        const auto found = openedStores_.find(id);
+        if (found != openedStores_.end() && found->second.store.database().isThere()) return found->second;
+        return openedStores_.insert_or_assign(id, Opened(MosaicStore::open(state.path))).first->second;
     }
-    MosaicStore store() override { return here().store; }
+    MosaicStore store() override { return ofThisThread().store; }
     void take(MosaicStore store, const std::string& path) {
         {
             const std::lock_guard turn(opening_);
-            opened_.clear();
-            opened_.emplace(std::this_thread::get_id(), std::move(store));
+            openedStores_.clear();
+            openedStores_.emplace(std::this_thread::get_id(), std::move(store));
             state.path = path;
         }
         properties_ = nullptr;
@@ -359,14 +361,14 @@ private:
     }
 
     mutable std::mutex opening_;
-    mutable std::map<std::thread::id, Opened> opened_;
+    mutable std::map<std::thread::id, Opened> openedStores_;
     // Changes with each write into the catalog's file, or into SQLite's log beside it.
     int64_t stateOfFiles() const { return stampOfAll({stampOf(state.path), stampOf(state.path + "-wal")}); }
 
-    std::atomic<int64_t> shownFiles_ = 0;  // their state when the images were last read; 0: never
-    std::atomic<uint64_t> followed_ = 0;   // imagesFoundElsewhere() at the last check of the images' files
-    std::atomic<int64_t> nextLook_ = 0;    // time of the next check of the images' files
-    uint64_t shownRows_ = 0;               // this and all members below are guarded by inside_.filling()
+    std::atomic<int64_t> shownFiles_ = 0;     // their state when the images were last read; 0: never
+    std::atomic<uint64_t> checkedMoves_ = 0;  // imagesFoundElsewhere() at the last check of the images' files
+    std::atomic<int64_t> nextLook_ = 0;       // time of the next check of the images' files
+    uint64_t shownRows_ = 0;                  // this and all members below are guarded by inside_.filling()
     std::shared_ptr<const PixelSource> pixels_;
     std::string shownAs_;  // the name by which the dataset inside opens `pixels_`
     Ref<IPropertySet> properties_;

@@ -108,7 +108,7 @@ TEST_F(MosaicDatasetTest, ReadsAsOneRaster) {
                 for (int32_t x = 0; x < 40; ++x) {
                     const int value = (x * 7 + y * 3) % 11 == 0 ? 0 : i * 25 + (x + y) % 20 + 1;
                     view.at(x, y) = static_cast<std::remove_reference_t<decltype(view.at(x, y))>>(value);
-                    view.valid.put(view.index(x, y), value != 0);
+                    view.mask.put(view.index(x, y), value != 0);
                 }
         });
         const Plane one = plane.plane();
@@ -150,7 +150,7 @@ TEST_F(MosaicDatasetTest, ReadsAsOneRaster) {
             const auto* got = static_cast<const uint8_t*>(plane.pixels);
             int wrong = 0;
             for (size_t i = 0; i < wanted.size(); ++i)
-                wrong += plane.valid.isValid(i) != (wanted[i] != 0) || (wanted[i] != 0 && got[i] != wanted[i]);
+                wrong += plane.mask.isValid(i) != (wanted[i] != 0) || (wanted[i] != 0 && got[i] != wanted[i]);
             EXPECT_EQ(wrong, 0) << rule << " at " << x << ", " << y;
         }
         Ref<IRasterBand> band;  // the mosaic has no file of pixels

@@ -63,7 +63,7 @@ struct MosaicDefinition : IMosaicDefinition {
     HRESULT get_Ascending(VARIANT_BOOL* ascending) override { return flag(definition::ascending, ascending, true); }
     HRESULT put_Ascending(VARIANT_BOOL ascending) override { return putFlag(definition::ascending, ascending); }
     HRESULT get_MosaicOperatorType(rstMosaicOperatorType* type) override {
-        return whole(definition::mosaicOperator, type, MosaicFirst);
+        return integerOf(definition::mosaicOperator, type, MosaicFirst);
     }
     HRESULT put_MosaicOperatorType(rstMosaicOperatorType type) override {
         if (type < MosaicFirst || type > MosaicSum) return E_INVALIDARG;
@@ -73,7 +73,7 @@ struct MosaicDefinition : IMosaicDefinition {
     HRESULT put_ClipToFootprint(VARIANT_BOOL clip) override { return putFlag(definition::clipToFootprint, clip); }
     HRESULT get_ClipToBoundary(VARIANT_BOOL* clip) override { return flag(definition::clipToBoundary, clip); }
     HRESULT put_ClipToBoundary(VARIANT_BOOL clip) override { return putFlag(definition::clipToBoundary, clip); }
-    HRESULT get_MaxRasterCount(int32_t* count) override { return whole(definition::maxRasterCount, count, 20); }
+    HRESULT get_MaxRasterCount(int32_t* count) override { return integerOf(definition::maxRasterCount, count, 20); }
     HRESULT put_MaxRasterCount(int32_t count) override {
         return count > 0 ? put(definition::maxRasterCount, std::to_string(count)) : E_INVALIDARG;
     }
@@ -101,7 +101,7 @@ private:
         const Table images = store.catalog();
         const auto place = static_cast<size_t>(images.schema().find("MaxPS"));
         Cursor rows = images.search({.fields = "MaxPS", .where = shownImages});
-        for (Row row; rows.next(row);)
+        for (Row row; rows.readNext(row);)
             if (const double most = numberOf(row.values.at(place)); coarsest == 0 || most < coarsest) coarsest = most;
         return coarsest;
     }
@@ -116,7 +116,7 @@ private:
     HRESULT flag(const char* name, VARIANT_BOOL* value, bool otherwise = false) {
         return guarded([&] { return give(value, definition::number(store(), name, otherwise) != 0); });
     }
-    HRESULT whole(const char* name, int32_t* value, int32_t otherwise) {
+    HRESULT integerOf(const char* name, int32_t* value, int32_t otherwise) {
         return guarded([&] { return give(value, static_cast<int32_t>(definition::number(store(), name, otherwise))); });
     }
     HRESULT text(const char* name, BSTR* value) {

@@ -149,9 +149,9 @@ TEST_F(MosaicDefinitionTest, HoldsPixelsInItsTables) {
             const Plane plane = all.emplace_back(owned.plane());
             for (int i = 0; i < 6; ++i)
                 static_cast<double*>(plane.pixels)[i] = values[i] * static_cast<double>(all.size());
-            plane.valid.fill(0, 6, true);
+            plane.mask.fill(0, 6, true);
         }
-        all[1].valid.fill(3, 1, false);
+        all[1].mask.fill(3, 1, false);
         writer.write(0, 0, all);
         writer.finish();
 
@@ -194,8 +194,8 @@ TEST_F(MosaicDefinitionTest, HoldsPixelsInItsTables) {
     pixelsOf(raster.get()).read({0, 0, 3, 2}, all);
     for (size_t band = 0; band < 3; ++band)
         for (size_t i = 0; i < 6; ++i) {
-            ASSERT_EQ(all[band].valid.isValid(i), band != 1 || i != 3) << band << i;
-            if (!all[band].valid.isValid(i)) continue;
+            ASSERT_EQ(all[band].mask.isValid(i), band != 1 || i != 3) << band << i;
+            if (!all[band].mask.isValid(i)) continue;
             EXPECT_EQ(static_cast<double*>(all[band].pixels)[i], values[i] * static_cast<double>(band + 1));
         }
 }
@@ -236,7 +236,7 @@ TEST_F(MosaicDefinitionTest, TakesRastersFromALoader) {
         const OwnedPlane planes[] = {{4, 3, PT_F64}, {4, 3, PT_F64}};
         pixelsOf(raster.get()).read({0, 0, 4, 3}, std::vector{planes[0].plane(), planes[1].plane()});
         for (const OwnedPlane& plane : planes) {
-            EXPECT_EQ(plane.plane().valid.countValid(), isFilled ? 12u : 0u);
+            EXPECT_EQ(plane.plane().mask.countValid(), isFilled ? 12u : 0u);
             if (isFilled) {
                 EXPECT_EQ(static_cast<double*>(plane.plane().pixels)[11], 11 / 7.0);
             }
@@ -303,7 +303,7 @@ TEST_F(MosaicDefinitionTest, ShowsImagesWhereTheyAre) {
     }
     MosaicStore city = MosaicStore::create(path("Town.qmd"), utm33);
     const auto added = city.add({turned, points, codes});
-    ASSERT_EQ(added.ids.size(), 3u) << added.refused.at(0).reason;
+    ASSERT_EQ(added.ids.size(), 3u) << added.refusedImages.at(0).reason;
     const Shape footprint = city.catalog().get(added.ids[0])->shape;
     EXPECT_NEAR(areaOf(footprint), 20000, 1);
     const Box2 extent = extentOf(footprint), ofPoints = extentOf(city.catalog().get(added.ids[1])->shape);

@@ -67,7 +67,7 @@ TableSchema stereoSchema(const SpatialReference& reference) {
 
 struct Place {
     Shape footprint;
-    double finest = 0, coarsest = 0;  // cell sizes
+    double finestCell = 0, coarsestCell = 0;  // cell sizes
 };
 
 // Moves the footprint through the image's transform, which may bend straight edges. Returns the reference of the
@@ -125,9 +125,9 @@ Place placeOf(const ItemRecord& item, const SpatialReference& catalog) {
         if (!isMeasured || place.footprint.isEmpty())
             fail(E_FAIL, "The image lies where the catalog's reference doesn't reach.");
     }
-    place.finest = place.coarsest = (width + height) / 2;
+    place.finestCell = place.coarsestCell = (width + height) / 2;
     if (!raster.bands.empty() && !raster.bands.front().pyramids.empty())
-        place.coarsest *= double(raster.columns) / raster.bands.front().pyramids.back().first;
+        place.coarsestCell *= double(raster.columns) / raster.bands.front().pyramids.back().first;
     return place;
 }
 
@@ -157,11 +157,12 @@ bool hasOtherExtent(const RasterInfo& before, const RasterInfo& now) {
 // Tells whether an image still has the pixels and the description that its row had, whatever became of its statistics
 // and pyramids. False when in doubt: in most formats, pixels in other files may have changed alone, as may a mask, and a
 // function may use the statistics.
-bool showsTheSame(ItemRecord before, ItemRecord now) {
+bool showsTheSame(ItemRecord oldRecord, ItemRecord newRecord) {
     constexpr std::string_view singleFiles[] = {"GTiff", "JP2OpenJPEG", "JPEG", "PNG"};
-    if (std::ranges::find(singleFiles, now.raster.driver) == std::end(singleFiles)) return false;
-    if (now.content == 0 || fileExists(now.raster.path + ".msk") || !now.showsImageItself()) return false;
-    for (ItemRecord* const one : {&before, &now}) {
+    if (std::ranges::find(singleFiles, newRecord.raster.driver) == std::end(singleFiles)) return false;
+    if (newRecord.content == 0 || fileExists(newRecord.raster.path + ".msk") || !newRecord.showsImageItself())
+        return false;
+    for (ItemRecord* const one : {&oldRecord, &newRecord}) {
         one->stamp = 0;
         one->histograms.clear();
         for (BandInfo& band : one->raster.bands) {
@@ -170,7 +171,7 @@ bool showsTheSame(ItemRecord before, ItemRecord now) {
             band.pyramids.clear();
         }
     }
-    return before.pack() == now.pack();
+    return oldRecord.pack() == newRecord.pack();
 }
 
 // Tells whether one raster is a part of the other in the same grid.
@@ -199,38 +200,41 @@ Variant functionWithoutCorrection(const ItemRecord& image) {
 // Applies the correction of an image's place in the catalog to its new file, and returns the place. A correction leads
 // from the file's former place to the map. If the file was georeferenced anew, the correction would misplace it: then
 // the result is empty.
-std::optional<Place> correctAsBefore(ItemRecord& now, const ItemRecord& before, const SpatialReference& catalog) {
-    ItemRecord corrected = now;
-    corrected.function = before.function;
-    corrected.groundFrom = before.groundFrom;
+std::optional<Place> correctAsBefore(ItemRecord& newRecord, const ItemRecord& oldRecord,
+                                     const SpatialReference& catalog) {
+    ItemRecord correctedRecord = newRecord;
+    correctedRecord.function = oldRecord.function;
+    correctedRecord.groundFrom = oldRecord.groundFrom;
     Ref<IGeodataXform> xform;
-    check(newItemDataset(corrected, {}).query<IGeoDataset2>()->get_GeodataXform(xform.out()));
-    corrected.xform = PackObject(xform.get());
-    const Place place = placeOf(corrected, catalog);
+    check(newItemDataset(correctedRecord, {}).query<IGeoDataset2>()->get_GeodataXform(xform.out()));
+    correctedRecord.xform = PackObject(xform.get());
+    const Place place = placeOf(correctedRecord, catalog);
     // A transform that only sets the reference is no correction, and other functions than GeometricFunction may do more
     // than place the image.
-    if (before.showsImageItself() && !xform.query<IIdentityXform>() &&
-        !(now.xform.empty() && isClipOf(before.raster, now.raster))) {
+    if (oldRecord.showsImageItself() && !xform.query<IIdentityXform>() &&
+        !(newRecord.xform.empty() && isClipOf(oldRecord.raster, newRecord.raster))) {
         try {
-            if (!isNear(extentOf(placeOf(before, catalog).footprint), extentOf(place.footprint), place.finest))
+            if (!isNear(extentOf(placeOf(oldRecord, catalog).footprint), extentOf(place.footprint), place.finestCell))
                 return {};
         } catch (const Failure&) {
             return {};  // the image had no place
         }
     }
-    now = std::move(corrected);
+    newRecord = std::move(correctedRecord);
     return place;
 }
 
 // Tells whether a dataset shows the catalog, directly or through other catalogs. Reading a catalog that shows itself
 // would never end.
-bool showsCatalog(const std::string& image, const std::string& catalog, std::set<std::string>& seen) {
+bool showsCatalog(const std::string& image, const std::string& catalog, std::set<std::string>& visitedCatalogs) {
     std::error_code none;
     if (std::filesystem::equivalent(absolutePath(image), absolutePath(catalog), none)) return true;
-    if (!IsMosaicDataset(image) || !fileExists(image) || !seen.insert(absolutePath(image)).second) return false;
+    if (!IsMosaicDataset(image) || !fileExists(image) || !visitedCatalogs.insert(absolutePath(image)).second)
+        return false;
     try {
         const std::vector<std::string> images = MosaicStore::open(image, Database::read).images();
-        return std::ranges::any_of(images, [&](const std::string& one) { return showsCatalog(one, catalog, seen); });
+        return std::ranges::any_of(images,
+                                   [&](const std::string& one) { return showsCatalog(one, catalog, visitedCatalogs); });
     } catch (const Failure&) {
         return false;  // a catalog that can't be read shows nothing
     }
@@ -293,7 +297,7 @@ bool isYounger(int64_t secondsOfFile, const Value& correction) {
 template<class Work> void forEachImage(const Table& rows, Work&& work) {
     const auto raster = static_cast<size_t>(rows.schema().findRaster());
     Cursor images = rows.search({.fields = "Raster"});
-    for (Row row; images.next(row);)
+    for (Row row; images.readNext(row);)
         if (const auto* bytes = std::get_if<Blob>(&row.values.at(raster))) work(row.id, *bytes);
 }
 
@@ -377,7 +381,7 @@ public:
         : name_(stemOf(path)), target_(path), draft_((checkName(path), Draft::folderFor(path))) {
         Database base = Database::open(file(), Database::create);
         {
-            Transaction all(base);
+            Transaction transaction(base);
             const Table catalog = base.createTable("QMD_" + name_ + "_CAT", catalogSchema(reference));
             base.createTable("QMD_" + name_ + "_STR", stereoSchema(reference));
             Table values =
@@ -387,7 +391,7 @@ public:
             boundary.emptyOnChangeOf(catalog, {catalog.schema().shapeName, "Category"});
             for (const auto& [name, value] : {std::pair("Operator", "1"), {"OrderField", "MinPS"}, {"Ascending", "1"}})
                 values.insert({0, {name, value}, {}});
-            all.commit();
+            transaction.commit();
         }
         base.flush();  // writes SQLite's log into the file that will be moved; a full disk raises an error here
     }
@@ -422,15 +426,15 @@ MosaicStore MosaicStore::create(const std::string& path, const SpatialReference&
 MosaicStore::Added MosaicStore::createOf(const std::string& path, const SpatialReference& reference,
                                          const std::vector<std::string>& images, ITrackCancel* cancel) {
     if (fileExists(path)) return open(path).add(images, cancel);
-    const NewDataset made(path, reference);
-    Added added;
+    const NewDataset newDataset(path, reference);
+    Added result;
     {
-        MosaicStore store = open(made.file());
+        MosaicStore store = open(newDataset.file());
         store.path_ = path;  // relative paths of images start from here
-        added = store.add(images, cancel);
+        result = store.add(images, cancel);
         store.base_.flush();
     }
-    return made.publish() ? added : open(path).add(images, cancel);
+    return newDataset.publish() ? result : open(path).add(images, cancel);
 }
 
 MosaicStore MosaicStore::open(const std::string& path, Database::Mode mode) {
@@ -477,7 +481,7 @@ public:
             [&](size_t i, InspectedImage found) {
                 status.FireSteps();
                 if (found.refusal.empty()) prepareRow(images[i], std::move(found));
-                else added_.refused.push_back({images[i], std::move(found.refusal)});
+                else result_.refusedImages.push_back({images[i], std::move(found.refusal)});
             });
         if (rows_.schema().find("Alignment") < 0)
             return;  // without this field no image of the catalog has been adjusted
@@ -490,15 +494,15 @@ public:
 
     // Writes all rows in one transaction. With `forgets`, rows of missing files in the same folders are removed.
     Added write(bool forgets) {
-        Transaction all(store_.base_);
+        Transaction transaction(store_.base_);
         statistics_ = store_.statistics();
         if (!images_.empty()) readCatalog();
         if (!reference_.isKnown()) placeFirstTiles();
-        for (NewImage& image : images_) added_.ids.push_back(writeRow(image));
+        for (NewImage& image : images_) result_.ids.push_back(writeRow(image));
         if (forgets) removeMissing();
         store_.setStatistics(statistics_);  // the changes of rows have deleted them
-        all.commit();
-        return std::move(added_);
+        transaction.commit();
+        return std::move(result_);
     }
 
 private:
@@ -517,29 +521,30 @@ private:
     void setRecord(Row& row, const ItemRecord& image) const { row.values[raster_] = image.pack(); }
     void setPlace(Row& row, Place place) const {
         row.shape = std::move(place.footprint);
-        row.values[lowest_] = place.finest;
-        row.values[highest_] = place.coarsest;
-        row.values[from_] = 0.0;
-        row.values[to_] = place.coarsest * 10;
+        row.values[lowestField_] = place.finestCell;
+        row.values[highestField_] = place.coarsestCell;
+        row.values[minField_] = 0.0;
+        row.values[maxField_] = place.coarsestCell * 10;
     }
-    void prepareRow(const std::string& image, InspectedImage found) {
-        Row& row = images_.emplace_back(NewImage{std::move(found.path), std::move(found.mark), rows_.newRow()}).row;
-        setPlace(row, std::move(found.place));
-        row.values[raster_] = std::move(found.record);
+    void prepareRow(const std::string& image, InspectedImage inspection) {
+        Row& row =
+            images_.emplace_back(NewImage{std::move(inspection.path), std::move(inspection.mark), rows_.newRow()}).row;
+        setPlace(row, std::move(inspection.place));
+        row.values[raster_] = std::move(inspection.record);
         row.values[name_] = nameOfImage(image);
         row.values[category_] = static_cast<int64_t>(ItemCategory::image);
-        if (taken_ >= 0 && found.date) row.values[static_cast<size_t>(taken_)] = *found.date;
+        if (dateField_ >= 0 && inspection.date) row.values[static_cast<size_t>(dateField_)] = *inspection.date;
     }
 
     void readCatalog() {
-        std::set<Mark> wanted;
-        for (const NewImage& image : images_) wanted.insert(image.mark);
+        std::set<Mark> newMarks;
+        for (const NewImage& image : images_) newMarks.insert(image.mark);
         forEachImage(rows_, [&](int64_t id, const Blob& packed) {
             const ItemRecord image = store_.recordIn(packed);
             addCut(cuts_, image.raster);
-            there_.emplace(image.raster.path, id);
+            existingRows_.emplace(image.raster.path, id);
             behindLinks_.emplace(withoutLinks(image.raster.path), id);
-            if (Mark mark = markOf(image); wanted.contains(mark) && isGone(image.raster.path))
+            if (Mark mark = markOf(image); newMarks.contains(mark) && isGone(image.raster.path))
                 gone_.emplace(std::move(mark), MissingImage{id, image.content, image.time, image.stamp});
         });
     }
@@ -567,92 +572,93 @@ private:
 
     // Returns the id of the image's row.
     int64_t writeRow(NewImage& image) {
-        const ItemRecord now = recordOf(image.row);
-        int64_t& known = there_[image.path];
+        const ItemRecord newRecord = recordOf(image.row);
+        int64_t& known = existingRows_[image.path];
         int64_t& sameFile = behindLinks_[withoutLinks(image.path)];
         if (known == 0) known = sameFile;
         if (known != 0) {
-            updateRow(image, known, now);
+            updateRow(image, known, newRecord);
             return sameFile = known;
         }
         statistics_.reset();
-        known = takeRowOfMovedImage(image.mark, now);
+        known = takeRowOfMovedImage(image.mark, newRecord);
         if (known == 0) known = rows_.insert(image.row);
-        else moveRow(image, known, now);
+        else moveRow(image, known, newRecord);
         return sameFile = known;
     }
     // Finds the row of the same image at a path where it no longer exists; 0 if there is none, or several match. If
     // that path is only on a disconnected disk, the new file is a copy, which can't be told from a moved file.
-    int64_t takeRowOfMovedImage(const Mark& mark, const ItemRecord& now) {
-        auto found = gone_.end();
+    int64_t takeRowOfMovedImage(const Mark& mark, const ItemRecord& newRecord) {
+        auto match = gone_.end();
         for (auto [one, end] = gone_.equal_range(mark); one != end; ++one) {
-            if (!one->second.isSameFile(now)) continue;
-            if (found != gone_.end()) return 0;
-            found = one;
+            if (!one->second.isSameFile(newRecord)) continue;
+            if (match != gone_.end()) return 0;
+            match = one;
         }
-        return found == gone_.end() ? 0 : gone_.extract(found).mapped().row;
+        return match == gone_.end() ? 0 : gone_.extract(match).mapped().row;
     }
     // The row of an image whose file has another path now.
-    void moveRow(NewImage& moved, int64_t id, const ItemRecord& now) {
+    void moveRow(NewImage& newImage, int64_t id, const ItemRecord& newRecord) {
         ItemRecord image = store_.item(id);
-        std::vector<int> changed{static_cast<int>(raster_)};
+        std::vector<int> changedFields{static_cast<int>(raster_)};
         // The correction of its colours still holds, though a copy may be younger.
         if (const int corrected = rows_.schema().find("ItemTS"); corrected >= 0) {
             const Value before = rows_.get(id)->values[static_cast<size_t>(corrected)];
             if (!isNull(before) && !isYounger(image.time / 1'000'000'000, before)) {
-                moved.row.values[static_cast<size_t>(corrected)] = dateNow();
-                changed.push_back(corrected);
+                newImage.row.values[static_cast<size_t>(corrected)] = dateNow();
+                changedFields.push_back(corrected);
             }
         }
-        there_.erase(image.raster.path);
-        image.moveTo(moved.path);
+        existingRows_.erase(image.raster.path);
+        image.moveTo(newImage.path);
         image.storeRelativePath(store_.path_);
         image.storeGroundPath(store_.path_);
-        image.content = now.content;
-        image.time = now.time;
-        moved.row.id = id;
-        setRecord(moved.row, image);
-        rows_.update(moved.row, changed);
+        image.content = newRecord.content;
+        image.time = newRecord.time;
+        newImage.row.id = id;
+        setRecord(newImage.row, image);
+        rows_.update(newImage.row, changedFields);
     }
     // Changes that were made to the image in this catalog are kept: its corrected place and properties. A footprint that
     // was drawn by hand is kept unless the image has moved.
-    void updateRow(NewImage& image, int64_t id, ItemRecord now) {
+    void updateRow(NewImage& image, int64_t id, ItemRecord newRecord) {
         Row& row = image.row;
         row.id = id;
-        ItemRecord before = store_.item(id);
-        before.findGround(store_.path_);
-        if (!lostGroundOf(before.ground()).empty())
+        ItemRecord oldRecord = store_.item(id);
+        oldRecord.findGround(store_.path_);
+        if (!lostGroundOf(oldRecord.ground()).empty())
             return;  // without its elevation model the image can't be placed anew
-        std::vector<int> changed{static_cast<int>(raster_), static_cast<int>(lowest_), static_cast<int>(highest_)};
-        if (taken_ >= 0 && !isNull(row.values[static_cast<size_t>(taken_)]) &&
-            !isCorrected(rows_.get(id)->values[static_cast<size_t>(taken_)], before))
-            changed.push_back(taken_);
-        if (hasOtherExtent(before.raster, now.raster) && !isClipOf(before.raster, now.raster))
+        std::vector<int> changedFields{static_cast<int>(raster_), static_cast<int>(lowestField_),
+                                       static_cast<int>(highestField_)};
+        if (dateField_ >= 0 && !isNull(row.values[static_cast<size_t>(dateField_)]) &&
+            !isCorrected(rows_.get(id)->values[static_cast<size_t>(dateField_)], oldRecord))
+            changedFields.push_back(dateField_);
+        if (hasOtherExtent(oldRecord.raster, newRecord.raster) && !isClipOf(oldRecord.raster, newRecord.raster))
             store_.leaveOutPoints(id);
-        if (!before.function.empty()) keepCorrection(row, now, before, changed);
-        setRecord(row, now);
-        const bool hasMoved = !liesIn(before, row.shape, reference_);
-        if (hasMoved) changed.push_back(Table::shapePlace);
-        if (statistics_ && (hasMoved || !showsTheSame(before, now))) statistics_.reset();
-        rows_.update(row, changed);
+        if (!oldRecord.function.empty()) keepCorrection(row, newRecord, oldRecord, changedFields);
+        setRecord(row, newRecord);
+        const bool hasMoved = !liesIn(oldRecord, row.shape, reference_);
+        if (hasMoved) changedFields.push_back(Table::shapePlace);
+        if (statistics_ && (hasMoved || !showsTheSame(oldRecord, newRecord))) statistics_.reset();
+        rows_.update(row, changedFields);
     }
-    void keepCorrection(Row& row, ItemRecord& now, const ItemRecord& before, std::vector<int>& changed) {
-        now.properties.insert(before.properties.begin(), before.properties.end());
-        if (const auto place = correctAsBefore(now, before, reference_)) return setPlace(row, *place);
-        now.function = functionWithoutCorrection(now);
-        now.properties.erase("AdjustmentQuality");
-        added_.changed.push_back(
-            {now.raster.path, "lies elsewhere than before: it has lost its place of its own in this catalog."});
+    void keepCorrection(Row& row, ItemRecord& newRecord, const ItemRecord& oldRecord, std::vector<int>& changedFields) {
+        newRecord.properties.insert(oldRecord.properties.begin(), oldRecord.properties.end());
+        if (const auto place = correctAsBefore(newRecord, oldRecord, reference_)) return setPlace(row, *place);
+        newRecord.function = functionWithoutCorrection(newRecord);
+        newRecord.properties.erase("AdjustmentQuality");
+        result_.changedImages.push_back(
+            {newRecord.raster.path, "lies elsewhere than before: it has lost its place of its own in this catalog."});
         const int alignment = rows_.schema().find("Alignment");
         if (alignment < 0) return;
         row.values[static_cast<size_t>(alignment)] = int64_t{0};
-        changed.push_back(alignment);
+        changedFields.push_back(alignment);
     }
 
     void removeMissing() {
         std::set<std::string> folders;
         for (const NewImage& image : images_) folders.insert(splitPath(ExtractFileName(image.path)).folder);
-        for (const auto& [path, id] : there_) {
+        for (const auto& [path, id] : existingRows_) {
             const std::string file = ExtractFileName(path);
             std::error_code none;
             // The disk that a symbolic link leads to may just be disconnected.
@@ -660,21 +666,21 @@ private:
                 continue;
             store_.remove({id});
             statistics_.reset();
-            added_.changed.push_back({path, "is gone, so this catalog no longer shows it."});
+            result_.changedImages.push_back({path, "is gone, so this catalog no longer shows it."});
         }
     }
 
     MosaicStore& store_;
     Table rows_;
     const SpatialReference reference_;
-    const size_t raster_ = indexOf("Raster"), name_ = indexOf("Name"), lowest_ = indexOf("LowPS"),
-                 highest_ = indexOf("HighPS"), from_ = indexOf("MinPS"), to_ = indexOf("MaxPS"),
+    const size_t raster_ = indexOf("Raster"), name_ = indexOf("Name"), lowestField_ = indexOf("LowPS"),
+                 highestField_ = indexOf("HighPS"), minField_ = indexOf("MinPS"), maxField_ = indexOf("MaxPS"),
                  category_ = indexOf("Category");
-    const int taken_ = rows_.schema().find("AcquisitionDate");  // -1: the catalog has no such field
-    Added added_;
+    const int dateField_ = rows_.schema().find("AcquisitionDate");  // -1: the catalog has no such field
+    Added result_;
     std::optional<std::string> statistics_;  // of the whole catalog, while it shows the same pixels as before
     std::vector<NewImage> images_;
-    std::map<std::string, int64_t> there_;            // the paths of all images of the catalog, with their rows
+    std::map<std::string, int64_t> existingRows_;     // the paths of all images of the catalog, with their rows
     std::map<std::string, int64_t> behindLinks_;      // the same, by the paths that links to their folders lead to
     std::map<std::string, std::string> realFolders_;  // where links to folders lead
     std::multimap<Mark, MissingImage> gone_;          // missing images with the same marks as the new ones
@@ -688,16 +694,16 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
 }
 
 std::vector<std::string> MosaicStore::removeMissing() {
-    std::vector<std::string> removed;
+    std::vector<std::string> removedPaths;
     std::vector<int64_t> rows;
     forEachImage(catalog(), [&](int64_t id, const Blob& packed) {
         const std::string path = recordIn(packed).raster.path;
         if (!isGone(path)) return;
-        removed.push_back(path);
+        removedPaths.push_back(path);
         rows.push_back(id);
     });
     remove(rows);
-    return removed;
+    return removedPaths;
 }
 
 void MosaicStore::remove(const std::vector<int64_t>& images) {
@@ -712,26 +718,26 @@ void MosaicStore::remove(const std::vector<int64_t>& images) {
 }
 
 std::vector<std::string> MosaicStore::dropOldCorrections(const std::vector<int64_t>& images) {
-    std::vector<std::string> dropped;
+    std::vector<std::string> paths;
     Table rows = catalog();
     const std::optional<Table> corrections = colorCorrection();
-    const int corrected = rows.schema().find("ItemTS");
-    if (corrected < 0 || !corrections) return dropped;
+    const int correctionField = rows.schema().find("ItemTS");
+    if (correctionField < 0 || !corrections) return paths;
     Table colors = *corrections;
-    Transaction all(base_);
+    Transaction transaction(base_);
     Cursor items = rows.rows(images, "ItemTS");
-    for (Row row; items.next(row);) {
-        const Value& time = row.values[static_cast<size_t>(corrected)];
+    for (Row row; items.readNext(row);) {
+        const Value& time = row.values[static_cast<size_t>(correctionField)];
         if (isNull(time)) continue;
         const std::string path = item(row.id).raster.path;
         if (!isYounger(stampOf(path).seconds, time)) continue;
         const Query own{.where = "ASSOCOBJECTID = " + std::to_string(row.id)};
         if (colors.count(own) == 0) continue;
         colors.remove(own);
-        dropped.push_back(path);
+        paths.push_back(path);
     }
-    all.commit();
-    return dropped;
+    transaction.commit();
+    return paths;
 }
 
 void MosaicStore::leaveOutPoints(int64_t image) {
@@ -768,21 +774,21 @@ int answerToWriter(const std::string& path) {
 }  // namespace
 
 bool MosaicStore::followImages(bool waits) {
-    std::vector<std::string> changed;
+    std::vector<std::string> changedPaths;
     FolderNames names;
     forEachImage(catalog(), [&](int64_t, const Blob& packed) {
         const ItemRecord image = recordIn(packed);
         const std::string& path = image.raster.path;
         if (image.stamp == 0 || !fileExists(path)) return;
-        if (stampOfAll(companionsOf(path, &names)) != image.stamp) changed.push_back(path);
+        if (stampOfAll(companionsOf(path, &names)) != image.stamp) changedPaths.push_back(path);
     });
-    if (changed.empty()) return true;
+    if (changedPaths.empty()) return true;
     const int answer = answerToWriter(base_.path());
     if (answer == SQLITE_BUSY && !waits) return false;
     // Without write access the rows stay as they are: the images would be opened each time, and the result couldn't be
     // stored.
     if (answer == SQLITE_READONLY || answer == SQLITE_CANTOPEN || answer == SQLITE_PERM) return true;
-    add(changed, nullptr, false);  // removes no rows: a missing file may just be being written again
+    add(changedPaths, nullptr, false);  // removes no rows: a missing file may just be being written again
     return true;
 }
 
@@ -798,12 +804,12 @@ int64_t MosaicStore::replaceFolders(std::vector<std::pair<std::string, std::stri
 
     Table rows = catalog();
     const int raster = rows.schema().findRaster();
-    int64_t changed = 0;
+    int64_t changedCount = 0;
     RasterStatusHelper status(cancel);
-    Transaction all(base_);
+    Transaction transaction(base_);
     Cursor items = rows.search({.fields = "Raster"});
     status.FireStart(static_cast<int64_t>(items.size()), "Replacing paths...");
-    for (Row row; items.next(row); status.FireSteps()) {
+    for (Row row; items.readNext(row); status.FireSteps()) {
         Value& value = row.values.at(static_cast<size_t>(raster));
         if (isNull(value)) continue;
         ItemRecord item = recordIn(std::get<Blob>(value));
@@ -819,10 +825,10 @@ int64_t MosaicStore::replaceFolders(std::vector<std::pair<std::string, std::stri
         item.storeGroundPath(path_);
         value = item.pack();
         rows.update(row, {raster});
-        ++changed;
+        ++changedCount;
     }
-    all.commit();
-    return changed;
+    transaction.commit();
+    return changedCount;
 }
 
 uint64_t MosaicStore::stateOfShown() const {
@@ -836,7 +842,7 @@ uint64_t MosaicStore::stateOfShown() const {
         state = state * 31 + std::hash<std::string_view>()({static_cast<const char*>(bytes), size});
     };
     Cursor shown = rows.search({.fields = fields, .where = shownImages, .orderBy = schema.idName});
-    for (Row row; shown.next(row);) {
+    for (Row row; shown.readNext(row);) {
         add(&row.id, sizeof row.id);
         add(row.shape.points.data(), row.shape.points.size() * sizeof row.shape.points[0]);
         for (const Value& value : row.values)
@@ -863,7 +869,7 @@ ItemRecord MosaicStore::item(int64_t id) const {
     Row row;
     const Table rows = catalog();
     const int raster = rows.schema().findRaster();
-    if (raster < 0 || !rows.rows({id}, "Raster").next(row))
+    if (raster < 0 || !rows.rows({id}, "Raster").readNext(row))
         fail(E_FAIL, "There is no image " + std::to_string(id) + " in " + name_ + ".");
     const auto* bytes = std::get_if<Blob>(&row.values[static_cast<size_t>(raster)]);
     if (!bytes) fail(E_FAIL, "Row " + std::to_string(id) + " of " + name_ + " has no image.");
@@ -878,7 +884,7 @@ ItemRecord MosaicStore::recordIn(const Blob& bytes) const {
 
 std::optional<std::string> MosaicStore::value(std::string_view name) const {
     Row row;
-    for (Cursor rows = table("DEF").search(); rows.next(row);)
+    for (Cursor rows = table("DEF").search(); rows.readNext(row);)
         if (equalNoCase(textOf(row.values.at(0)), name)) return textOf(row.values.at(1));
     return {};
 }
@@ -887,7 +893,7 @@ void MosaicStore::setValue(const std::string& name, const std::optional<std::str
     Table values = table("DEF");
     Transaction all(base_);
     Row row;
-    for (Cursor rows = values.search(); rows.next(row);)
+    for (Cursor rows = values.search(); rows.readNext(row);)
         if (equalNoCase(textOf(row.values.at(0)), name)) values.remove(row.id);
     if (value) values.insert({0, {name, *value}, {}});
     all.commit();
@@ -895,13 +901,13 @@ void MosaicStore::setValue(const std::string& name, const std::optional<std::str
 
 std::optional<std::string> MosaicStore::statistics() const {
     Row row;
-    if (!base_.has(tableName("STA")) || !table("STA").search().next(row)) return {};
+    if (!base_.has(tableName("STA")) || !table("STA").search().readNext(row)) return {};
     return textOf(row.values.at(0));
 }
 
 void MosaicStore::setStatistics(const std::optional<std::string>& text) {
     if (text == statistics()) return;
-    Transaction all(base_);
+    Transaction transaction(base_);
     if (!base_.has(tableName("STA"))) {
         const Table images = catalog();
         base_.createTable(tableName("STA"), {.fields = {{"Statistics"}}})
@@ -909,31 +915,31 @@ void MosaicStore::setStatistics(const std::optional<std::string>& text) {
     }
     Table kept = table("STA");
     Row row;
-    for (Cursor rows = kept.search(); rows.next(row);) kept.remove(row.id);
+    for (Cursor rows = kept.search(); rows.readNext(row);) kept.remove(row.id);
     if (text) kept.insert({0, {*text}, {}});
-    all.commit();
+    transaction.commit();
 }
 
 Shape MosaicStore::boundary() const {
-    Table kept = table("BND");
+    Table boundaryTable = table("BND");
     // The transaction keeps other writers out, so that no change of the footprints is missed.
-    std::optional<Transaction> all;
-    if (mode_ != Database::read && kept.count() == 0) all.emplace(base_);
+    std::optional<Transaction> transaction;
+    if (mode_ != Database::read && boundaryTable.count() == 0) transaction.emplace(base_);
     Row row;
-    if (kept.search().next(row)) return row.shape;
+    if (boundaryTable.search().readNext(row)) return row.shape;
 
     std::vector<Shape> footprints;
     const std::string images = "Category = " + std::to_string(static_cast<int32_t>(ItemCategory::image));
-    for (Cursor rows = catalog().search({.fields = catalog().schema().shapeName, .where = images}); rows.next(row);)
+    for (Cursor rows = catalog().search({.fields = catalog().schema().shapeName, .where = images}); rows.readNext(row);)
         footprints.push_back(std::move(row.shape));
     if (footprints.empty()) return {.kind = ShapeKind::polygon};
-    Row whole = kept.newRow();
-    whole.shape = unionOf(footprints);
-    if (all) {
-        kept.insert(whole);
-        all->commit();
+    Row boundaryRow = boundaryTable.newRow();
+    boundaryRow.shape = unionOf(footprints);
+    if (transaction) {
+        boundaryTable.insert(boundaryRow);
+        transaction->commit();
     }
-    return whole.shape;
+    return boundaryRow.shape;
 }
 
 }  // namespace vexa

@@ -35,11 +35,11 @@ public:
     };
     struct Added {
         std::vector<int64_t> ids;  // of the rows, in the order of the images
-        std::vector<Refused> refused;
-        std::vector<Refused> changed;  // rows that lost something, and those that were removed
+        std::vector<Refused> refusedImages;
+        std::vector<Refused> changedImages;  // rows that lost something, and those that were removed
     };
     // Adds images, or updates the rows of those that are in the catalog already. Images that can't be opened, or have
-    // no place in the map, are returned in `refused`. All others are added in one transaction: if the caller cancels,
+    // no place in the map, are returned in `refusedImages`. All others are added in one transaction: if the caller cancels,
     // none is. An updated row keeps its id. It also keeps its corrections as long as the file lies where it did in the
     // map. With `forgets`, rows are removed whose files were deleted or renamed in the folders of these images.
     //

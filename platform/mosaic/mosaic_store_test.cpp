@@ -77,11 +77,11 @@ TEST_F(MosaicStoreTest, AddsImagesThatOtherProgramsSee) {
     MosaicStore city = newCity();
     const auto added = city.add({near, path("text.tif"), far, path("none.tif"), half, other});
     ASSERT_EQ(added.ids.size(), 3u);
-    ASSERT_EQ(added.refused.size(), 3u);
-    EXPECT_EQ(added.refused[0].image, path("text.tif"));
-    EXPECT_EQ(added.refused[1].image, path("none.tif"));
-    EXPECT_EQ(added.refused[2].image, half);
-    EXPECT_FALSE(added.refused[0].reason.empty());
+    ASSERT_EQ(added.refusedImages.size(), 3u);
+    EXPECT_EQ(added.refusedImages[0].image, path("text.tif"));
+    EXPECT_EQ(added.refusedImages[1].image, path("none.tif"));
+    EXPECT_EQ(added.refusedImages[2].image, half);
+    EXPECT_FALSE(added.refusedImages[0].reason.empty());
 
     const Table catalog = city.catalog();
     const Row row = catalog.get(added.ids[1]).value();
@@ -141,7 +141,7 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
         RasterSource::open(path("photo.tif"))->setMetadata(name, value);
     MosaicStore city = newCity();
     RasterSource::open(path("photo.tif"))->setMetadata("EXIF_FocalLengthIn35mmFilm", "0");
-    const auto refused = city.add({path("photo.tif")}).refused;
+    const auto refused = city.add({path("photo.tif")}).refusedImages;
     ASSERT_EQ(refused.size(), 1u);
     EXPECT_NE(refused[0].reason.find("lens"), std::string::npos) << "it says what the photo lacks";
     RasterSource::open(path("photo.tif"))->setMetadata("EXIF_FocalLengthIn35mmFilm", "36");
@@ -185,7 +185,7 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
     for (const rstPixelType type : {PT_U8, PT_U1}) {  // these types are copied in different ways
         const std::string piece = path(type == PT_U8 ? "piece.tif" : "bits.tif");
         saveRaster(*photo, piece, formatNamed("TIFF"), {.type = type, .part = CellWindow{0, 0, 100, 80}});
-        EXPECT_EQ(city.add({piece}).refused.size(), 1u) << piece;
+        EXPECT_EQ(city.add({piece}).refusedImages.size(), 1u) << piece;
     }
     const auto dataset = create<IRasterDataset2>(classes::RasterDataset);
     Ref<IRaster> coarse;
@@ -197,7 +197,7 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
     check(coarse.query<IRasterProps>()->put_Height(40));
     check(coarse.query<ISaveAs2>()->SaveAsRasterDataset(Bstr(path("coarse.tif")), nullptr, Bstr("TIFF"), nullptr,
                                                         saved.out()));
-    EXPECT_EQ(city.add({path("coarse.tif")}).refused.size(), 1u);
+    EXPECT_EQ(city.add({path("coarse.tif")}).refusedImages.size(), 1u);
 
     // After the height of one photo was adjusted, new photos nearby get the same height above the ground.
     const auto item = create<IRasterDataset>(classes::MosaicItem);
@@ -250,7 +250,7 @@ TEST_F(MosaicStoreTest, PhotosWithAHorizonShowTheGroundBelowIt) {
 TEST_F(MosaicStoreTest, KeepsWhatImagesTell) {
     const std::string name = image("a.tif", 500000, 5000000, 2);
     const StoredStatistics statistics{
-        .minimum = 1, .maximum = 900, .mean = 33.5, .standardDeviation = 4, .count = 240000, .excluded = "0"};
+        .minimum = 1, .maximum = 900, .mean = 33.5, .standardDeviation = 4, .count = 240000, .excludedValues = "0"};
     BandHistogram histogram{0.5, 256.5, {}};
     for (uint64_t i = 0; i < 256; ++i) histogram.counts.push_back(i * i * i * i * i);
     {
@@ -287,7 +287,7 @@ TEST_F(MosaicStoreTest, KeepsWhatImagesTell) {
 
     // A truncated or changed row is refused, or read as something else, but does no harm.
     ItemRecord old = before;
-    old.raster.bands[0].statistics->excluded.clear();
+    old.raster.bands[0].statistics->excludedValues.clear();
     const Blob whole = old.pack();
     old.time = 0;
     // Rows of older versions have these lengths.
@@ -320,9 +320,9 @@ TEST_F(MosaicStoreTest, AddsAllOrNone) {
 TEST_F(MosaicStoreTest, NeverShowsItself) {
     const std::string one = image("a.tif", 500000, 5000000, 2);
     MosaicStore city = newCity(), land = MosaicStore::create(path("Land.qmd"), utm33);
-    EXPECT_EQ(city.add({path("City.qmd"), path("none/../City.qmd"), one}).refused.size(), 2u);
-    EXPECT_EQ(land.add({path("City.qmd")}).refused.size(), 0u);
-    EXPECT_EQ(city.add({path("Land.qmd")}).refused.size(), 1u);
+    EXPECT_EQ(city.add({path("City.qmd"), path("none/../City.qmd"), one}).refusedImages.size(), 2u);
+    EXPECT_EQ(land.add({path("City.qmd")}).refusedImages.size(), 0u);
+    EXPECT_EQ(city.add({path("Land.qmd")}).refusedImages.size(), 1u);
     EXPECT_EQ(city.catalog().count(), 1);
 }
 
@@ -337,7 +337,7 @@ TEST_F(MosaicStoreTest, AddsAnImageOnceByWhateverWay) {
     for (int i = 0; i < 2; ++i) {
         const auto added = land.add({path("City.qmd/Raster.OBJECTID=" + std::to_string(first[0]))});
         EXPECT_EQ(added.ids, std::vector<int64_t>{1});
-        EXPECT_TRUE(added.changed.empty());
+        EXPECT_TRUE(added.changedImages.empty());
     }
     EXPECT_EQ(land.images().size(), 1u);
 }
@@ -392,8 +392,8 @@ TEST_F(MosaicStoreTest, ForgetsImagesThatAreGoneWhenTheirFolderIsAddedAgain) {
     city.followImages();  // called whenever a catalog is opened
     EXPECT_EQ(city.images(), before);
     const auto added = city.add({path("tiles/a.tif"), path("tiles/d.tif")});
-    ASSERT_EQ(added.changed.size(), 1u);
-    EXPECT_EQ(added.changed[0].image, path("tiles/b.tif"));
+    ASSERT_EQ(added.changedImages.size(), 1u);
+    EXPECT_EQ(added.changedImages[0].image, path("tiles/b.tif"));
     EXPECT_EQ(city.images(), (std::vector{before[0], before[2], before[3], path("tiles/d.tif")}));
 }
 

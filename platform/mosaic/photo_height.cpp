@@ -47,25 +47,25 @@ bool guessGroundHeight(ItemRecord& photo, const Shape& footprint, const MosaicSt
     const Table images = catalog.catalog();
     if (images.schema().find("Alignment") < 0) return false;
     const Coord middle = extentOf(footprint).centre();
-    double nearest = INFINITY;
+    double minDistance = INFINITY;
     int64_t neighbour = 0;
     Cursor adjusted = images.search(
         {.fields = images.schema().shapeName, .where = "Alignment = 2", .area = footprint, .extentsOnly = true});
-    for (Row row; adjusted.next(row);) {
+    for (Row row; adjusted.readNext(row);) {
         const Coord at = extentOf(row.shape).centre();
-        if (const double distance = std::hypot(at.x - middle.x, at.y - middle.y); distance < nearest) {
-            nearest = distance;
+        if (const double distance = std::hypot(at.x - middle.x, at.y - middle.y); distance < minDistance) {
+            minDistance = distance;
             neighbour = row.id;
         }
     }
     if (!neighbour) return false;
-    double above = NAN;
+    double heightAbove = NAN;
     try {
-        above = heightAboveGround(catalog.item(neighbour));
+        heightAbove = heightAboveGround(catalog.item(neighbour));
     } catch (const Failure&) {  // a damaged neighbour doesn't keep the photo out
     }
-    if (!(above > 0)) return false;
-    check(camera->put_AverageZ(heightOf(*camera) - above));
+    if (!(heightAbove > 0)) return false;
+    check(camera->put_AverageZ(heightOf(*camera) - heightAbove));
     photo.xform = PackObject(camera.get());
     return true;
 }

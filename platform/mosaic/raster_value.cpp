@@ -61,8 +61,8 @@ public:
     static constexpr Guid clsid = classes::RasterValue;
     static constexpr auto className = "RasterValue";
 
-    HRESULT get_RasterDataset(IRasterDataset** dataset) override { return given(dataset, newItemDataset); }
-    HRESULT get_DatasetName(IName** name) override { return given(name, newItemName); }
+    HRESULT get_RasterDataset(IRasterDataset** dataset) override { return giveNew(dataset, newItemDataset); }
+    HRESULT get_DatasetName(IName** name) override { return giveNew(name, newItemName); }
     HRESULT putref_RasterDataset(IRasterDataset* dataset) override {
         if (!dataset) return E_POINTER;
         return guarded([&] {
@@ -94,7 +94,7 @@ public:
     Blob bytes() override { return bytes_; }
 
 private:
-    template<class I> HRESULT given(I** out, Ref<I> (*make)(ItemRecord, ItemPlace)) {
+    template<class I> HRESULT giveNew(I** out, Ref<I> (*make)(ItemRecord, ItemPlace)) {
         return guarded(out, [&] {
             if (bytes_.empty()) return S_FALSE;
             const ItemPlace place = row_ ? ItemPlace::of(row_.get()) : ItemPlace();

@@ -30,7 +30,7 @@ protected:
         const OwnedPlane pixels(10, 10, PT_U8);
         const Plane plane = pixels.plane();
         std::fill_n(static_cast<uint8_t*>(plane.pixels), 100, static_cast<uint8_t>(value));
-        plane.valid.fill(0, 100, true);
+        plane.mask.fill(0, 100, true);
         writer.write(0, 0, std::vector<Plane>(static_cast<size_t>(shape.bands), plane));
         writer.finish();
         return path(name);
@@ -59,7 +59,7 @@ protected:
         const OwnedPlane read(1, 1, PT_U8);
         const Plane plane = read.plane();
         pixelsOf(raster.get()).read({column, row, 1, 1}, {&plane, 1});
-        return plane.valid.isValid(0) ? *static_cast<const uint8_t*>(plane.pixels) : -1;
+        return plane.mask.isValid(0) ? *static_cast<const uint8_t*>(plane.pixels) : -1;
     }
 };
 

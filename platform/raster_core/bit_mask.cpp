@@ -41,38 +41,39 @@ void BitMask::copy(size_t to, const BitMask& source, size_t from, size_t count) 
         from += bits;
         count -= bits;
     }
-    const size_t whole = count / 8, shift = from & 7;
+    const size_t byteCount = count / 8, shift = from & 7;
     uint8_t* target = bits_ + (to >> 3);
     const uint8_t* bytes = source.bits_ + (from >> 3);
     if (shift == 0) {
-        std::memcpy(target, bytes, whole);
+        std::memcpy(target, bytes, byteCount);
     } else {
         size_t i = 0;
-        for (; i + 8 < whole; i += 8) {  // nine source bytes give eight target bytes
+        for (; i + 8 < byteCount; i += 8) {  // nine source bytes give eight target bytes
             uint64_t word;
             std::memcpy(&word, bytes + i, 8);
             word = __builtin_bswap64(word) << shift | bytes[i + 8] >> (8 - shift);
             word = __builtin_bswap64(word);
             std::memcpy(target + i, &word, 8);
         }
-        for (; i < whole; ++i) target[i] = static_cast<uint8_t>(bytes[i] << shift | bytes[i + 1] >> (8 - shift));
+        for (; i < byteCount; ++i) target[i] = static_cast<uint8_t>(bytes[i] << shift | bytes[i + 1] >> (8 - shift));
     }
     if (const size_t tail = count & 7)
-        merge(target[whole], take(source.bits_, from + whole * 8, tail), static_cast<uint8_t>(0xFF << (8 - tail)));
+        merge(target[byteCount], take(source.bits_, from + byteCount * 8, tail),
+              static_cast<uint8_t>(0xFF << (8 - tail)));
 }
 
-void BitMask::fill(size_t from, size_t count, bool valid) const {
+void BitMask::fill(size_t start, size_t count, bool valid) const {
     const uint8_t value = valid ? 0xFF : 0;
     if (count == 0) return;
-    if (const size_t head = from & 7) {
+    if (const size_t head = start & 7) {
         const size_t bits = std::min(count, 8 - head);
-        merge(bits_[from >> 3], value, static_cast<uint8_t>((0xFF >> head) & (0xFF << (8 - head - bits))));
-        from += bits;
+        merge(bits_[start >> 3], value, static_cast<uint8_t>((0xFF >> head) & (0xFF << (8 - head - bits))));
+        start += bits;
         count -= bits;
     }
-    std::memset(bits_ + (from >> 3), value, count / 8);
+    std::memset(bits_ + (start >> 3), value, count / 8);
     if (const size_t tail = count & 7)
-        merge(bits_[(from + count) >> 3], value, static_cast<uint8_t>(0xFF << (8 - tail)));
+        merge(bits_[(start + count) >> 3], value, static_cast<uint8_t>(0xFF << (8 - tail)));
 }
 
 }  // namespace vexa

@@ -25,21 +25,21 @@ public:
     void clear(size_t i) const { bits_[i >> 3] &= static_cast<uint8_t>(~(0x80 >> (i & 7))); }
     void put(size_t i, bool valid) const { valid ? set(i) : clear(i); }
 
-    // The bits of 64 pixels, the first in the highest bit. `first` must be a multiple of 64. Pixels after the end are
+    // The bits of 64 pixels, the first in the highest bit. `start` must be a multiple of 64. Pixels after the end are
     // invalid.
-    uint64_t word(size_t first) const {
+    uint64_t word(size_t start) const {
         uint64_t word = 0;
-        if (first + 64 <= count_) {
-            std::memcpy(&word, bits_ + (first >> 3), 8);
+        if (start + 64 <= count_) {
+            std::memcpy(&word, bits_ + (start >> 3), 8);
             return __builtin_bswap64(word);
         }
-        const size_t left = count_ - first;
-        std::memcpy(&word, bits_ + (first >> 3), bytesFor(left));
+        const size_t left = count_ - start;
+        std::memcpy(&word, bits_ + (start >> 3), bytesFor(left));
         return __builtin_bswap64(word) & (~uint64_t{0} << (64 - left));
     }
     // Like `word`, but from any pixel on. The bits of pixels after the end are undefined.
-    uint64_t wordFrom(size_t first) const {
-        const size_t shift = first & 7, byte = first >> 3, left = bytesFor(count_) - byte;
+    uint64_t wordFrom(size_t start) const {
+        const size_t shift = start & 7, byte = start >> 3, left = bytesFor(count_) - byte;
         uint64_t word = 0;
         if (left > 8) {
             std::memcpy(&word, bits_ + byte, 8);
@@ -71,18 +71,18 @@ public:
     }
     // The first valid pixel in the range from `i` to `end`, without `end` itself; `end` when there is none. Without the
     // parameter `end`, the search goes up to the last pixel.
-    size_t nextValid(size_t i, size_t end) const { return next(i, end, 0); }
-    size_t nextInvalid(size_t i, size_t end) const { return next(i, end, ~uint64_t{0}); }
-    size_t nextValid(size_t i) const { return next(i, count_, 0); }
-    size_t nextInvalid(size_t i) const { return next(i, count_, ~uint64_t{0}); }
+    size_t nextValid(size_t i, size_t end) const { return nextBit(i, end, 0); }
+    size_t nextInvalid(size_t i, size_t end) const { return nextBit(i, end, ~uint64_t{0}); }
+    size_t nextValid(size_t i) const { return nextBit(i, count_, 0); }
+    size_t nextInvalid(size_t i) const { return nextBit(i, count_, ~uint64_t{0}); }
 
     // Calls work(first, end) for each run of valid pixels, or of invalid ones, between `begin` and `end`.
     template<class Work> void forEachRun(bool valid, size_t begin, size_t end, Work&& work) const {
         const uint64_t flip = valid ? 0 : ~uint64_t{0};
-        for (size_t i = next(begin, end, flip); i < end;) {
-            const size_t stop = next(i, end, ~flip);
+        for (size_t i = nextBit(begin, end, flip); i < end;) {
+            const size_t stop = nextBit(i, end, ~flip);
             work(i, stop);
-            i = next(stop, end, flip);
+            i = nextBit(stop, end, flip);
         }
     }
 
@@ -97,10 +97,10 @@ public:
 
     // Copies `count` bits from pixel `from` of another mask to pixel `to`. The memory must not overlap.
     void copy(size_t to, const BitMask& source, size_t from, size_t count) const;
-    void fill(size_t from, size_t count, bool valid) const;
+    void fill(size_t start, size_t count, bool valid) const;
 
 private:
-    size_t next(size_t i, size_t end, uint64_t flip) const {
+    size_t nextBit(size_t i, size_t end, uint64_t flip) const {
         while (i < end) {
             const uint64_t word = (this->word(i & ~size_t{63}) ^ flip) << (i & 63);
             if (word) {

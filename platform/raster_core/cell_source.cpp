@@ -12,20 +12,21 @@ struct Axis : SampleAxis {
     int64_t size;  // of the source
 
     bool isCellForCell(bool nearest) const {
-        return std::abs(width() - 1) < 1e-9 && (nearest || std::abs(at(0) - std::round(at(0))) < 1e-3);
+        return std::abs(width() - 1) < 1e-9 && (nearest || std::abs(pixelAt(0) - std::round(pixelAt(0))) < 1e-3);
     }
-    int64_t first(int32_t cells) const {
-        return std::clamp<int64_t>(std::llround(std::floor(at(0.5) + 1e-9)), 0, std::max<int64_t>(size - cells, 0));
+    int64_t firstPixel(int32_t cells) const {
+        return std::clamp<int64_t>(std::llround(std::floor(pixelAt(0.5) + 1e-9)), 0,
+                                   std::max<int64_t>(size - cells, 0));
     }
     // The range of source pixels that `count` cells are computed from, as first pixel and length.
     std::pair<int64_t, int64_t> pixelsNeeded(int32_t from, int32_t count, int64_t margin) const {
         const int64_t begin =
-            std::clamp<int64_t>(static_cast<int64_t>(std::floor(at(from) + 1e-9)) - margin, 0, size - 1);
-        const int64_t end =
-            std::clamp<int64_t>(static_cast<int64_t>(std::ceil(at(from + count) - 1e-9)) + margin, begin + 1, size);
+            std::clamp<int64_t>(static_cast<int64_t>(std::floor(pixelAt(from) + 1e-9)) - margin, 0, size - 1);
+        const int64_t end = std::clamp<int64_t>(static_cast<int64_t>(std::ceil(pixelAt(from + count) - 1e-9)) + margin,
+                                                begin + 1, size);
         return {begin, end - begin};
     }
-    SampleAxis from(int32_t cell, int64_t left) const { return {start + cell * step, step, pixel, left}; }
+    SampleAxis axisFrom(int32_t cell, int64_t left) const { return {start + cell * step, step, pixel, left}; }
     int32_t cellsAtOnce() const { return std::max(1, static_cast<int32_t>(2048 / std::max(width(), 0.1))); }
 };
 
@@ -38,7 +39,7 @@ void sampleCells(int64_t sourceColumns, int64_t sourceRows, const CellArea& area
         y{{area.row, area.rows / height, cell.y}, sourceRows};
     const bool picks = resampling == Resampling::nearest || resampling == Resampling::majority;
     if (x.isCellForCell(picks) && y.isCellForCell(picks))
-        return read({x.first(width), y.first(height), width, height}, planes);
+        return read({x.firstPixel(width), y.firstPixel(height), width, height}, planes);
 
     // Cells that are much larger than pixels need large areas of the source, so they are computed in parts.
     const int64_t margin = picks ? 0 : static_cast<int64_t>(std::ceil(2 * std::max({x.width(), y.width(), 1.0})));
@@ -47,7 +48,7 @@ void sampleCells(int64_t sourceColumns, int64_t sourceRows, const CellArea& area
         const auto [top, down] = y.pixelsNeeded(row, rows, margin);
         const OwnedPlanes pixels(static_cast<int32_t>(across), static_cast<int32_t>(down), planes);
         read({left, top, across, down}, pixels);
-        const SampleAxis sampleX = x.from(column, left), sampleY = y.from(row, top);
+        const SampleAxis sampleX = x.axisFrom(column, left), sampleY = y.axisFrom(row, top);
         for (size_t i = 0; i < planes.size(); ++i) {
             if (columns == width && rows == height) {
                 samplePlane(pixels[i], sampleX, sampleY, planes[i], resampling);
@@ -105,11 +106,11 @@ void sampleCoarser(double unit, const GridGeometry& grid, const CellArea& area, 
     mixPart(right, bottom, width - right, height - bottom);
 }
 
-void CellSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+void CellSource::readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                             Resampling resampling) const {
     const auto shape = this->shape();
     sampleCells(shape->grid.columns, shape->grid.rows, area, planes, resampling,
-                [&](const CellWindow& window, std::span<const Plane> cells) { readCells(first, window, cells); });
+                [&](const CellWindow& window, std::span<const Plane> cells) { readCells(firstBand, window, cells); });
 }
 
 }  // namespace vexa

@@ -21,11 +21,11 @@ void sampleCoarser(double unit, const GridGeometry& grid, const CellArea& area, 
 
 class CellSource : public PixelSource {
 protected:
-    // Reads cells of the bands from `first` on. The window lies inside the source; the planes have the window's size
+    // Reads cells of the bands from `firstBand` on. The window lies inside the source; the planes have the window's size
     // and the bands' types.
-    virtual void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const = 0;
+    virtual void readCells(int32_t firstBand, const CellWindow& window, std::span<const Plane> planes) const = 0;
 
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override;
 };
 

@@ -14,7 +14,7 @@ template<Rounding rounding> void convertAll(const Plane& source, const Plane& ta
             To* out = to.pixels;
             const size_t count = from.size() * static_cast<size_t>(from.elements);
             vectorized([=] {
-                for (size_t i = 0; i < count; ++i) out[i] = stored<To, rounding>(in[i]);
+                for (size_t i = 0; i < count; ++i) out[i] = pixelValue<To, rounding>(in[i]);
             });
         });
     });
@@ -44,7 +44,7 @@ void convertPixels(const Plane& source, const Plane& target, Rounding rounding) 
                 const size_t count = std::min(std::size(moduli), source.size() - first);
                 ComputeAmplitude(static_cast<const uint8_t*>(source.pixels) + first * bytes, moduli, source.type,
                                  count);
-                for (size_t i = 0; i < count; ++i) to.pixels[first + i] = stored<decltype(*to.pixels)>(moduli[i]);
+                for (size_t i = 0; i < count; ++i) to.pixels[first + i] = pixelValue<decltype(*to.pixels)>(moduli[i]);
             }
         });
         return;
@@ -53,7 +53,7 @@ void convertPixels(const Plane& source, const Plane& target, Rounding rounding) 
         visitPlane(source, [&](auto from) {
             visitPlane(target, [&](auto to) {
                 for (size_t i = 0; i < from.size(); ++i) {
-                    to.pixels[2 * i] = stored<typename decltype(to)::Value>(from.pixels[i]);
+                    to.pixels[2 * i] = pixelValue<typename decltype(to)::Value>(from.pixels[i]);
                     to.pixels[2 * i + 1] = 0;
                 }
             });
@@ -69,16 +69,16 @@ void convertPixels(const Plane& source, const Plane& target, Rounding rounding) 
     }
 }
 
-void invalidateNaN(const Plane& source, const BitMask& valid) {
-    visitPlane(source, [&](auto from) {
+void invalidateNaN(const Plane& source, const BitMask& mask) {
+    visitPlane(source, [&](auto view) {
         bool isAny = false;
         vectorized([=, found = &isAny] {
             bool any = false;
-            for (size_t i = 0; i < from.size(); ++i) any |= from.pixels[i] != from.pixels[i];
+            for (size_t i = 0; i < view.size(); ++i) any |= view.pixels[i] != view.pixels[i];
             *found = any;
         });
-        for (size_t i = 0; i < from.size() && isAny; ++i)
-            if (from.pixels[i] != from.pixels[i]) valid.clear(i);
+        for (size_t i = 0; i < view.size() && isAny; ++i)
+            if (view.pixels[i] != view.pixels[i]) mask.clear(i);
     });
 }
 
@@ -87,13 +87,13 @@ void invalidateNaN(const Plane& source, const BitMask& valid) {
 void convertPlane(const Plane& source, const Plane& target, Rounding rounding) {
     if (source.width != target.width || source.height != target.height)
         fail(E_INVALIDARG, "The planes differ in size.");
-    std::memcpy(target.valid.data(), source.valid.data(), BitMask::bytesFor(source.size()));
+    std::memcpy(target.mask.data(), source.mask.data(), BitMask::bytesFor(source.size()));
     convertPixels(source, target, rounding);
-    if ((source.type == PT_F32 || source.type == PT_F64) && isInteger(target.type)) invalidateNaN(source, target.valid);
+    if ((source.type == PT_F32 || source.type == PT_F64) && isInteger(target.type)) invalidateNaN(source, target.mask);
     if (target.type >= PT_U8) return;
     // Pixels of less than 8 bits take a whole byte here, but lose the upper bits in files. So they are limited to the
     // range of their type.
-    const auto most = static_cast<uint8_t>(rangeOf(target.type).greatest);
+    const auto most = static_cast<uint8_t>(rangeOf(target.type).maximum);
     vectorized([=, values = static_cast<uint8_t*>(target.pixels), count = target.size()] {
         for (size_t i = 0; i < count; ++i) values[i] = std::min(values[i], most);
     });

@@ -16,7 +16,7 @@ enum class Rounding {
     cut,      // towards zero
 };
 
-template<class To, Rounding rounding = Rounding::nearest, class From> std::remove_cvref_t<To> stored(From value) {
+template<class To, Rounding rounding = Rounding::nearest, class From> std::remove_cvref_t<To> pixelValue(From value) {
     using T = std::remove_cvref_t<To>;
     using Limits = std::numeric_limits<T>;
     if constexpr (std::is_same_v<T, From> || std::is_floating_point_v<T>) {
@@ -26,13 +26,13 @@ template<class To, Rounding rounding = Rounding::nearest, class From> std::remov
         return static_cast<T>(std::clamp<int64_t>(wide, Limits::min(), Limits::max()));
     } else {
         const double v = static_cast<double>(value);
-        const double whole = rounding == Rounding::cut      ? v
-                             : rounding == Rounding::halfUp ? std::floor(v + 0.5)
-                                                            : v + std::copysign(0.5, v);
+        const double wholeValue = rounding == Rounding::cut      ? v
+                                  : rounding == Rounding::halfUp ? std::floor(v + 0.5)
+                                                                 : v + std::copysign(0.5, v);
         // The order of the comparisons matters: not-a-number fails the first one, so that only numbers in range are
         // converted.
-        const double clamped = whole > Limits::min() ? (whole < Limits::max() ? whole : Limits::max())
-                                                     : (whole <= Limits::min() ? Limits::min() : 0);
+        const double clamped = wholeValue > Limits::min() ? (wholeValue < Limits::max() ? wholeValue : Limits::max())
+                                                          : (wholeValue <= Limits::min() ? Limits::min() : 0);
         return static_cast<T>(clamped);
     }
 }

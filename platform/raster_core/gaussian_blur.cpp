@@ -10,25 +10,25 @@ namespace {
 
 // The range of columns in a row that bilinear sampling will read.
 struct Span {
-    int32_t first = INT32_MAX, last = -1;
+    int32_t firstColumn = INT32_MAX, lastColumn = -1;
 };
 
 // Marks the pixels that bilinear sampling will read.
-std::vector<Span> markNeeded(const Plane& source, const BitMask& needed, SamplePlaces& places) {
+std::vector<Span> markNeeded(const Plane& source, const BitMask& neededPixels, SamplePlaces& places) {
     std::vector<Span> spans(static_cast<size_t>(source.height));
-    needed.clearAll();
+    neededPixels.clearAll();
     places.forEach(source, [&](const Place& place, int32_t, int32_t) {
         const int32_t x0 = std::max(place.x0, 0), x1 = std::min(x0 + 1, source.width - 1), y0 = std::max(place.y0, 0);
         for (int32_t y = y0; y <= std::min(y0 + 1, source.height - 1); ++y) {
             Span& span = spans[static_cast<size_t>(y)];
-            span.first = std::min(span.first, x0);
-            span.last = std::max(span.last, x1);
+            span.firstColumn = std::min(span.firstColumn, x0);
+            span.lastColumn = std::max(span.lastColumn, x1);
             const size_t row = static_cast<size_t>(y) * static_cast<size_t>(source.width);
-            needed.set(row + static_cast<size_t>(x0));
-            needed.set(row + static_cast<size_t>(x1));
+            neededPixels.set(row + static_cast<size_t>(x0));
+            neededPixels.set(row + static_cast<size_t>(x1));
         }
     });
-    needed.keepCommon(source.valid);
+    neededPixels.keepCommon(source.mask);
     return spans;
 }
 
@@ -36,25 +36,26 @@ std::vector<Span> markNeeded(const Plane& source, const BitMask& needed, SampleP
 template<class T>
 void blur(const PlaneView<T>& from, const PlaneView<T>& to, const std::vector<double>& acrossWeights,
           const std::vector<double>& downWeights, const std::vector<Span>& spans) {
-    const size_t across = acrossWeights.size() / 2;
-    const auto down = static_cast<int32_t>(downWeights.size() / 2);
-    // The buffers have a margin of `across` empty columns on both sides: column x is at index x + across.
-    std::vector<double> sums(static_cast<size_t>(from.width) + 2 * across), weights(sums.size());
+    const size_t acrossRadius = acrossWeights.size() / 2;
+    const auto downRadius = static_cast<int32_t>(downWeights.size() / 2);
+    // The buffers have a margin of `acrossRadius` empty columns on both sides: column x is at index x + across.
+    std::vector<double> sums(static_cast<size_t>(from.width) + 2 * acrossRadius), weights(sums.size());
 
     for (int32_t y = 0; y < from.height; ++y) {
         const Span& span = spans[static_cast<size_t>(y)];
-        if (span.last < 0) continue;
-        const auto first = static_cast<size_t>(span.first), end = static_cast<size_t>(span.last) + 1;
-        const size_t left = first - std::min(across, first),
-                     right = std::min(end + across, static_cast<size_t>(from.width));
+        if (span.lastColumn < 0) continue;
+        const auto firstColumn = static_cast<size_t>(span.firstColumn), end = static_cast<size_t>(span.lastColumn) + 1;
+        const size_t left = firstColumn - std::min(acrossRadius, firstColumn),
+                     right = std::min(end + acrossRadius, static_cast<size_t>(from.width));
 
         std::fill(sums.begin(), sums.end(), 0.0);
         std::fill(weights.begin(), weights.end(), 0.0);
-        for (int32_t k = std::max(-down, -y); k <= std::min(down, from.height - 1 - y); ++k) {
+        for (int32_t k = std::max(-downRadius, -y); k <= std::min(downRadius, from.height - 1 - y); ++k) {
             const size_t row = from.index(0, y + k);
-            from.valid.forEachRun(true, row + left, row + right, [&](size_t i, size_t stop) {
-                vectorized([share = downWeights[static_cast<size_t>(k + down)], pixels = from.pixels + i,
-                            sum = &sums[i - row + across], weight = &weights[i - row + across], count = stop - i] {
+            from.mask.forEachRun(true, row + left, row + right, [&](size_t i, size_t stop) {
+                vectorized([share = downWeights[static_cast<size_t>(k + downRadius)], pixels = from.pixels + i,
+                            sum = &sums[i - row + acrossRadius], weight = &weights[i - row + acrossRadius],
+                            count = stop - i] {
                     for (size_t x = 0; x < count; ++x) {
                         sum[x] += share * static_cast<double>(pixels[x]);
                         weight[x] += share;
@@ -70,17 +71,18 @@ void blur(const PlaneView<T>& from, const PlaneView<T>& to, const std::vector<do
                 weight[x] = any ? 1 : 0;
             }
             constexpr size_t part = 128;  // small parts, whose sums stay in the processor's cache
-            for (size_t begin = first; begin < end; begin += part) {
-                const size_t wanted = std::min(part, end - begin);
+            for (size_t begin = firstColumn; begin < end; begin += part) {
+                const size_t blockSize = std::min(part, end - begin);
                 double value[part] = {}, share[part] = {};
-                for (size_t j = 0; j <= 2 * across; ++j)
-                    for (size_t x = 0; x < wanted; ++x) {
+                for (size_t j = 0; j <= 2 * acrossRadius; ++j)
+                    for (size_t x = 0; x < blockSize; ++x) {
                         value[x] += shares[j] * sum[begin + x + j];
                         share[x] += shares[j] * weight[begin + x + j];
                     }
                 // Rounds halves up, so that adding an integer to all pixels adds it to the result. Rounding away from
                 // zero could change a constant area of -5.
-                for (size_t x = 0; x < wanted; ++x) out[begin + x] = stored<T, Rounding::halfUp>(value[x] / share[x]);
+                for (size_t x = 0; x < blockSize; ++x)
+                    out[begin + x] = pixelValue<T, Rounding::halfUp>(value[x] / share[x]);
             }
         });
     }
@@ -102,14 +104,14 @@ bool GaussianBlur::Apply(const Plane& source, const Plane& target, double scaleX
     scaleY = std::min(scaleY, maxScale);
     const double tail = std::sqrt(-2 * std::log(tailLevel));
     const double sigmaX = sigmaPerScale * scaleX, sigmaY = sigmaPerScale * scaleY;
-    const auto across = static_cast<int32_t>(sigmaX * tail), down = static_cast<int32_t>(sigmaY * tail);
-    if ((scaleX < minScale && scaleY < minScale) || (across < 1 && down < 1)) return false;
+    const auto acrossRadius = static_cast<int32_t>(sigmaX * tail), downRadius = static_cast<int32_t>(sigmaY * tail);
+    if ((scaleX < minScale && scaleY < minScale) || (acrossRadius < 1 && downRadius < 1)) return false;
     if (!isReal(source.type)) fail(E_FAIL, "Only pixels of one real number can be smoothed.");
 
-    const std::vector<Span> spans = markNeeded(source, target.valid, places);
+    const std::vector<Span> spans = markNeeded(source, target.mask, places);
     visitPlane(source, [&](auto from) {
-        blur(from, target.as<typename decltype(from)::Value>(), MakeWeights(sigmaX, across), MakeWeights(sigmaY, down),
-             spans);
+        blur(from, target.as<typename decltype(from)::Value>(), MakeWeights(sigmaX, acrossRadius),
+             MakeWeights(sigmaY, downRadius), spans);
     });
     return true;
 }

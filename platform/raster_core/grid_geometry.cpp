@@ -29,7 +29,7 @@ int32_t cellsIn(double length, double cellSize, CellRounding rounding) {
     return static_cast<int32_t>(cells);
 }
 
-CellWindow CellWindow::common(const CellWindow& other) const {
+CellWindow CellWindow::intersection(const CellWindow& other) const {
     const int64_t left = std::max(column, other.column), top = std::max(row, other.row);
     return {left, top, std::max<int64_t>(0, std::min(column + columns, other.column + other.columns) - left),
             std::max<int64_t>(0, std::min(row + rows, other.row + other.rows) - top)};
@@ -77,13 +77,13 @@ CellWindow GridGeometry::window(const Box2& area, CellRounding rounding) const {
     const Coord first = cellsAt({area.xMin, area.yMax}), last = cellsAt({area.xMax, area.yMin});
     // The near side is rounded in the opposite direction: `covering` includes the cell that the side cuts, `whole`
     // excludes it.
-    const CellRounding near = rounding == CellRounding::covering ? CellRounding::whole
-                              : rounding == CellRounding::whole  ? CellRounding::covering
-                                                                 : rounding;
+    const CellRounding nearRounding = rounding == CellRounding::covering ? CellRounding::whole
+                                      : rounding == CellRounding::whole  ? CellRounding::covering
+                                                                         : rounding;
     const auto cell = [](double at, CellRounding how) {
         return static_cast<int64_t>(std::clamp(roundCells(at, how), -9e15, 9e15));
     };
-    const int64_t column = cell(first.x, near), row = cell(first.y, near);
+    const int64_t column = cell(first.x, nearRounding), row = cell(first.y, nearRounding);
     return {column, row, std::max<int64_t>(0, cell(last.x, rounding) - column),
             std::max<int64_t>(0, cell(last.y, rounding) - row)};
 }

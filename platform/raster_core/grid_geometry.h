@@ -23,7 +23,7 @@ struct CellWindow {
     int64_t column = 0, row = 0, columns = 0, rows = 0;
     bool operator==(const CellWindow&) const = default;
     bool isEmpty() const { return columns <= 0 || rows <= 0; }
-    CellWindow common(const CellWindow& other) const;
+    CellWindow intersection(const CellWindow& other) const;
 };
 
 struct GridGeometry {

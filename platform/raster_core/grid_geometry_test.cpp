@@ -42,7 +42,7 @@ TEST(GridGeometry, FindsCells) {
     EXPECT_EQ(grid.window({115, 38, 121, 44}), (CellWindow{1, 1, 2, 2}));
     EXPECT_EQ(grid.window({115, 34, 131, 46}, CellRounding::whole), (CellWindow{2, 1, 1, 2}));
     EXPECT_EQ(grid.window({85, 40, 105, 60}), (CellWindow{-2, -2, 3, 4}));
-    EXPECT_EQ((CellWindow{-2, -2, 3, 4}.common({0, 0, 4, 10})), (CellWindow{0, 0, 1, 2}));
+    EXPECT_EQ((CellWindow{-2, -2, 3, 4}.intersection({0, 0, 4, 10})), (CellWindow{0, 0, 1, 2}));
     EXPECT_EQ(grid.idOf(1, 2), 10);
     EXPECT_EQ(grid.cellOf(10), std::pair(1, 2));
     EXPECT_THROW(grid.cellOf(41), Failure);
@@ -54,7 +54,7 @@ TEST(SeenCells, LieInTheirGridHoweverFineTheyAre) {
     for (const double share : {4.0, 1.0, 0.05}) {
         const CellArea area{200'000'000, 1000, 400 * share, 200 * share};
         const SeenCells cells(wide, area, 400, 200);
-        EXPECT_EQ(cells.window.common({0, 0, cells.grid.columns, cells.grid.rows}), cells.window) << share;
+        EXPECT_EQ(cells.window.intersection({0, 0, cells.grid.columns, cells.grid.rows}), cells.window) << share;
         EXPECT_NEAR(cells.grid.extentOf(cells.window).xMin, 4e6, 1e-3) << share;
         EXPECT_NEAR(cells.grid.extentOf(cells.window).yMax, 80, 1e-3) << share;
     }

@@ -21,21 +21,21 @@ void maskToBytes(const BitMask& valid, size_t from, size_t count, uint8_t* bytes
     });
 }
 
-void bytesToMask(const uint8_t* bytes, size_t count, const BitMask& valid, size_t to) {
+void bytesToMask(const uint8_t* bytes, size_t count, const BitMask& mask, size_t start) {
     size_t i = 0;
-    for (; i < count && (to + i) % 8; ++i) valid.put(to + i, bytes[i] != 0);
-    uint8_t* bits = valid.data() + (to + i) / 8;
+    for (; i < count && (start + i) % 8; ++i) mask.put(start + i, bytes[i] != 0);
+    uint8_t* bits = mask.data() + (start + i) / 8;
     const uint8_t* in = bytes + i;
-    const size_t whole = (count - i) / 8;
+    const size_t byteCount = (count - i) / 8;
     vectorized([=] {
-        for (size_t j = 0; j < whole; ++j) {
+        for (size_t j = 0; j < byteCount; ++j) {
             uint64_t eight;
             std::memcpy(&eight, in + j * 8, 8);
             // The multiplication gathers the lowest bit of each byte.
             bits[j] = static_cast<uint8_t>(onesOf(eight) * 0x8040201008040201 >> 56);
         }
     });
-    for (i += whole * 8; i < count; ++i) valid.put(to + i, bytes[i] != 0);
+    for (i += byteCount * 8; i < count; ++i) mask.put(start + i, bytes[i] != 0);
 }
 
 }  // namespace vexa

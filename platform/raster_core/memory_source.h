@@ -18,7 +18,7 @@ public:
     const Plane& plane(int32_t band) const { return planes_.at(static_cast<size_t>(band - 1)).plane(); }
 
 private:
-    void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const override;
+    void readCells(int32_t firstBand, const CellWindow& window, std::span<const Plane> planes) const override;
 
     const std::shared_ptr<const SourceShape> shape_;
     std::vector<OwnedPlane> planes_;

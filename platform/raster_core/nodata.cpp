@@ -42,21 +42,21 @@ template<class T, class Matches> void clearMatching(uint8_t* bits, const T* valu
 
 template<class T, class Matches> void maskMatching(const PlaneView<T>& view, bool complex, Matches matches) {
     const size_t words = view.elements == 1 ? view.size() / 64 : 0;
-    clearMatching(view.valid.data(), view.pixels, matches, words);
+    clearMatching(view.mask.data(), view.pixels, matches, words);
     for (size_t i = words * 64; i < view.size(); ++i) {
         const T* pixel = view.pixels + i * view.elements;
         bool all = matches(pixel[0]);
         // In a complex NoData pixel, the real part has the value, and the imaginary part has the value or 0.
         for (int e = 1; all && e < view.elements; ++e) all = matches(pixel[e]) || (complex && pixel[e] == T{});
-        if (all) view.valid.clear(i);
+        if (all) view.mask.clear(i);
     }
 }
 
 // Invalid pixels may alternate with valid ones, so 64 pixels are processed at once instead of runs.
-template<class T> void fillHoles(T* pixels, const BitMask& valid, T value) {
+template<class T> void fillHoles(T* pixels, const BitMask& mask, T value) {
     vectorized([=] {
-        for (size_t first = 0; first + 64 <= valid.size(); first += 64) {
-            const uint64_t word = valid.word(first);
+        for (size_t first = 0; first + 64 <= mask.size(); first += 64) {
+            const uint64_t word = mask.word(first);
             T* const part = pixels + first;
             if (word == ~uint64_t{0}) continue;
             if (word == 0) std::fill_n(part, 64, value);
@@ -64,8 +64,8 @@ template<class T> void fillHoles(T* pixels, const BitMask& valid, T value) {
                 for (size_t i = 0; i < 64; ++i) part[i] = word >> (63 - i) & 1 ? part[i] : value;
         }
     });
-    for (size_t i = valid.size() & ~size_t{63}; i < valid.size(); ++i)
-        if (!valid.isValid(i)) pixels[i] = value;
+    for (size_t i = mask.size() & ~size_t{63}; i < mask.size(); ++i)
+        if (!mask.isValid(i)) pixels[i] = value;
 }
 
 }  // namespace
@@ -78,14 +78,14 @@ double roundedTo32Bits(double value) {
 void maskNoData(const Plane& plane, double noData) {
     visitPlane(plane, [&](auto view) {
         using T = typename decltype(view)::Value;
-        const std::optional<T> wanted = exactValueOf<T>(noData, rangeOf(plane.type));
-        if (!wanted) return;
+        const std::optional<T> noDataValue = exactValueOf<T>(noData, rangeOf(plane.type));
+        if (!noDataValue) return;
         const bool complex = isComplex(plane.type);
-        if (*wanted != *wanted) return maskMatching(view, complex, [](T pixel) { return pixel != pixel; });
+        if (*noDataValue != *noDataValue) return maskMatching(view, complex, [](T pixel) { return pixel != pixel; });
         const auto maskValue = [&](T value) { maskMatching(view, complex, [=](T pixel) { return pixel == value; }); };
-        maskValue(*wanted);
+        maskValue(*noDataValue);
         if constexpr (std::is_same_v<T, double>)
-            if (const double shorter = roundedTo32Bits(*wanted); shorter != *wanted) maskValue(shorter);
+            if (const double shorter = roundedTo32Bits(*noDataValue); shorter != *noDataValue) maskValue(shorter);
     });
 }
 
@@ -93,23 +93,23 @@ void unmaskNoData(const Plane& plane, double noData) {
     const OwnedMask others(plane.size(), true);
     maskNoData({plane.pixels, others, plane.width, plane.height, plane.type}, noData);
     others.forEachRun(false, 0, plane.size(),
-                      [&](size_t first, size_t end) { plane.valid.fill(first, end - first, true); });
+                      [&](size_t first, size_t end) { plane.mask.fill(first, end - first, true); });
 }
 
 // Integers stay unchanged: the neighbouring value may be another class, and a class that has the NoData value was meant
 // to be invalid.
 void stepAside(const Plane& plane, double noData) {
     if (isInteger(plane.type)) return;
-    const OwnedMask before(plane.valid);
+    const OwnedMask oldMask(plane.mask);
     maskNoData(plane, noData);
-    if (std::isnan(noData) || before.countValid() == plane.valid.countValid()) return;
+    if (std::isnan(noData) || oldMask.countValid() == plane.mask.countValid()) return;
     visitPlane(plane, [&](auto view) {
         using T = typename decltype(view)::Value;
         const T other = neighbouringValue(static_cast<T>(noData));
         for (size_t i = 0; i < view.size(); ++i) {
-            if (view.valid.isValid(i) || !before.isValid(i)) continue;
+            if (view.mask.isValid(i) || !oldMask.isValid(i)) continue;
             view.pixels[i * static_cast<size_t>(view.elements)] = other;
-            view.valid.set(i);
+            view.mask.set(i);
         }
     });
 }
@@ -127,7 +127,7 @@ bool fillInvalid(const Plane& plane, double value) {
     return visitPlane(plane, [&](auto view) {
         using T = typename decltype(view)::Value;
         const std::optional<T> element = exactValueOf<T>(value, rangeOf(plane.type));
-        if (element && view.elements == 1) fillHoles(view.pixels, view.valid, *element);
+        if (element && view.elements == 1) fillHoles(view.pixels, view.mask, *element);
         else if (element) view.fillInvalid(*element);
         return element.has_value();
     });

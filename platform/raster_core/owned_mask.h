@@ -22,7 +22,7 @@ private:
 // A pixel is valid if any of the planes has a value there.
 inline OwnedMask validInAny(std::span<const Plane> planes) {
     OwnedMask any(planes[0].size(), false);
-    for (const Plane& plane : planes) any.add(plane.valid);
+    for (const Plane& plane : planes) any.add(plane.mask);
     return any;
 }
 

@@ -29,7 +29,7 @@ private:
 // Sets all pixels to 0 and invalid.
 inline void clearPlane(const Plane& plane) {
     std::memset(plane.pixels, 0, plane.size() * static_cast<size_t>(bytesPerPixel(plane.type)));
-    plane.valid.clearAll();
+    plane.mask.clearAll();
 }
 
 // Copies a rectangle of pixels with their validity to another plane of the same type.
@@ -42,7 +42,7 @@ inline void copyPart(const Plane& from, int32_t fromX, int32_t fromY, const Plan
         const size_t target = static_cast<size_t>(toY + y) * static_cast<size_t>(to.width) + static_cast<size_t>(toX);
         std::memcpy(static_cast<uint8_t*>(to.pixels) + target * bytes,
                     static_cast<const uint8_t*>(from.pixels) + source * bytes, static_cast<size_t>(width) * bytes);
-        to.valid.copy(target, from.valid, source, static_cast<size_t>(width));
+        to.mask.copy(target, from.mask, source, static_cast<size_t>(width));
     }
 }
 

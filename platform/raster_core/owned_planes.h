@@ -33,9 +33,9 @@ public:
 
 private:
     void add(int32_t width, int32_t height, rstPixelType type) {
-        planes_.push_back(owned_.emplace_back(width, height, type).plane());
+        planes_.push_back(buffers_.emplace_back(width, height, type).plane());
     }
-    std::vector<OwnedPlane> owned_;
+    std::vector<OwnedPlane> buffers_;
     std::vector<Plane> planes_;
 };
 

@@ -14,19 +14,19 @@ namespace {
 // Finds the cells whose centres lie inside the raster, when a length is divided into cells. A centre on the boundary of
 // two pixels, within rounding errors, belongs to the second, as in cell_source.cpp. After the last pixel there is none.
 struct Inside {
-    int32_t first, count;
+    int32_t firstCell, count;
     double start, length;  // of the cells inside the raster
 
-    Inside(double from, double whole, int32_t cells, int32_t size) {
-        const double step = whole / cells;
+    Inside(double origin, double fullLength, int32_t cells, int32_t size) {
+        const double step = fullLength / cells;
         const auto cellAt = [&](double place) {
             return static_cast<int32_t>(
-                std::clamp(std::ceil((place - from) / step - 0.5 - 1e-9), 0.0, static_cast<double>(cells)));
+                std::clamp(std::ceil((place - origin) / step - 0.5 - 1e-9), 0.0, static_cast<double>(cells)));
         };
-        first = cellAt(0);
-        count = cellAt(size) - first;
-        start = from + first * step;
-        length = count == cells ? whole : count * step;
+        firstCell = cellAt(0);
+        count = cellAt(size) - firstCell;
+        start = origin + firstCell * step;
+        length = count == cells ? fullLength : count * step;
     }
 };
 
@@ -36,14 +36,14 @@ bool SourceBand::operator==(const SourceBand& other) const {
     return type == other.type && sameNoData(noData, other.noData);
 }
 
-void PixelSource::read(int32_t first, const CellArea& area, std::span<const Plane> planes,
+void PixelSource::read(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                        Resampling resampling) const {
     if (planes.empty()) return;
     checkWanted();
     const std::shared_ptr<const SourceShape> shape = this->shape();
-    if (first < 1 || static_cast<size_t>(first - 1) + planes.size() > shape->bands.size())
+    if (firstBand < 1 || static_cast<size_t>(firstBand - 1) + planes.size() > shape->bands.size())
         fail(E_INVALIDARG,
-             "There is no band " + std::to_string(first - 1 + static_cast<int64_t>(planes.size())) + " to read.");
+             "There is no band " + std::to_string(firstBand - 1 + static_cast<int64_t>(planes.size())) + " to read.");
     if (!(area.columns > 0) || !(area.rows > 0)) fail(E_INVALIDARG, "The area to read is empty.");
     const int32_t width = planes[0].width, height = planes[0].height;
     for (const Plane& plane : planes)
@@ -53,31 +53,31 @@ void PixelSource::read(int32_t first, const CellArea& area, std::span<const Plan
 
     const Inside x(area.column, area.columns, width, shape->grid.columns),
         y(area.row, area.rows, height, shape->grid.rows);
-    const bool inside = x.count == width && y.count == height;
-    if (!inside) {
+    const bool isInside = x.count == width && y.count == height;
+    if (!isInside) {
         for (const Plane& plane : planes) clearPlane(plane);
         if (x.count <= 0 || y.count <= 0) return;
     }
 
-    const auto typeOf = [&](size_t i) { return shape->bands[static_cast<size_t>(first - 1) + i].type; };
+    const auto typeOf = [&](size_t i) { return shape->bands[static_cast<size_t>(firstBand - 1) + i].type; };
     std::vector<OwnedPlane> own;
     std::vector<Plane> direct(planes.begin(), planes.end());
     own.reserve(planes.size());
     for (size_t i = 0; i < planes.size(); ++i)
-        if (!inside || planes[i].type != typeOf(i)) direct[i] = own.emplace_back(x.count, y.count, typeOf(i)).plane();
-    readInside(first, {x.start, y.start, x.length, y.length}, direct, resampling);
+        if (!isInside || planes[i].type != typeOf(i)) direct[i] = own.emplace_back(x.count, y.count, typeOf(i)).plane();
+    readInside(firstBand, {x.start, y.start, x.length, y.length}, direct, resampling);
 
     for (size_t i = 0; i < planes.size(); ++i) {
-        const Plane &read = direct[i], &target = planes[i];
-        if (read.pixels == target.pixels) continue;
-        if (inside) {
-            convertPlane(read, target);
-        } else if (read.type == target.type) {
-            copyPart(read, 0, 0, target, x.first, y.first, x.count, y.count);
+        const Plane &readPlane = direct[i], &target = planes[i];
+        if (readPlane.pixels == target.pixels) continue;
+        if (isInside) {
+            convertPlane(readPlane, target);
+        } else if (readPlane.type == target.type) {
+            copyPart(readPlane, 0, 0, target, x.firstCell, y.firstCell, x.count, y.count);
         } else {
             const OwnedPlane converted(x.count, y.count, target.type);
-            convertPlane(read, converted.plane());
-            copyPart(converted.plane(), 0, 0, target, x.first, y.first, x.count, y.count);
+            convertPlane(readPlane, converted.plane());
+            copyPart(converted.plane(), 0, 0, target, x.firstCell, y.firstCell, x.count, y.count);
         }
     }
 }

@@ -59,22 +59,22 @@ enum class Kept {
 struct Origin {
     std::shared_ptr<const PixelSource> source;  // null when the pixels originate here
     int32_t band = 1;
-    Kept kept = Kept::values;
+    Kept keptProperties = Kept::values;
 };
 
 class PixelSource {
 public:
-    virtual ~PixelSource() { --live_; }
+    virtual ~PixelSource() { --liveCount_; }
     PixelSource(const PixelSource&) = delete;
     PixelSource& operator=(const PixelSource&) = delete;
 
     // The present shape; later changes create a new object.
     virtual std::shared_ptr<const SourceShape> shape() const = 0;
 
-    // Reads the bands from `first` on, one for each plane; band numbers start at 1. The planes have the same size,
+    // Reads the bands from `firstBand` on, one for each plane; band numbers start at 1. The planes have the same size,
     // which can be any, and any pixel types. A cell is valid when the pixel at its centre is. Cells outside the raster
     // are 0 and invalid. Reduced resolutions are read from pyramids if there are any.
-    void read(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void read(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
               Resampling resampling = Resampling::nearest) const;
     void read(int32_t band, const CellArea& area, const Plane& target,
               Resampling resampling = Resampling::nearest) const {
@@ -97,15 +97,15 @@ public:
     virtual Origin originOf(int32_t band) const = 0;
 
 protected:
-    PixelSource() { ++live_; }
+    PixelSource() { ++liveCount_; }
 
-    virtual void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    virtual void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                             Resampling resampling) const = 0;
 
 private:
     // Keeps the library loaded that created the object. Stored as a reference, since the destructor may run in another
     // library's copy of this code.
-    std::atomic<int32_t>& live_ = thisModule.live;
+    std::atomic<int32_t>& liveCount_ = thisModule.liveCount;
 };
 
 uint64_t newRevision();  // greater than all revisions before

@@ -37,7 +37,7 @@ public:
     bool isSerial() const override { return raster_ && !band_; }  // a host's raster may have filters that accumulate
 
 private:
-    void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const override {
+    void readCells(int32_t firstBand, const CellWindow& window, std::span<const Plane> planes) const override {
         const auto count = static_cast<int32_t>(shape_->bands.size());
         const Ref<IPixelBlock> block = newPixelBlock({count, planes[0].width, planes[0].height, planes[0].type});
         const Ref<IPnt> corner = newPnt(static_cast<double>(window.column), static_cast<double>(window.row));
@@ -46,7 +46,8 @@ private:
             check(band_ ? band_->Read(corner.get(), block.get()) : raster_->Read(corner.get(), block.get()));
         }
         const std::vector<Plane> read = planesOf(block.get());
-        for (size_t i = 0; i < planes.size(); ++i) convertPlane(read.at(static_cast<size_t>(first - 1) + i), planes[i]);
+        for (size_t i = 0; i < planes.size(); ++i)
+            convertPlane(read.at(static_cast<size_t>(firstBand - 1) + i), planes[i]);
     }
 
     const Ref<IRawPixels> band_;
@@ -59,7 +60,7 @@ private:
 
 SourceShape SourceBands::shape() const {
     SourceShape shape = *source->shape();
-    shape.bands = {shape.bands.begin() + (first - 1), shape.bands.begin() + (first - 1 + count)};
+    shape.bands = {shape.bands.begin() + (firstBand - 1), shape.bands.begin() + (firstBand - 1 + count)};
     return shape;
 }
 

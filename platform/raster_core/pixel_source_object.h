@@ -11,10 +11,10 @@ namespace vexa {
 // A range of bands in a source: a single one for a band object, or all bands of a raster.
 struct SourceBands {
     std::shared_ptr<const PixelSource> source;
-    int32_t first = 1, count = 0;
+    int32_t firstBand = 1, count = 0;
 
     void read(const CellArea& area, std::span<const Plane> planes, Resampling resampling = Resampling::nearest) const {
-        source->read(first, area, planes, resampling);
+        source->read(firstBand, area, planes, resampling);
     }
     SourceShape shape() const;  // the source's shape with these bands only
 };

@@ -17,7 +17,7 @@ TEST_F(PixelSourceTest, ReadsAlikeFromMemoryAndFromFiles) {
         for (int32_t y = 0; y < rows; ++y)
             for (int32_t x = 0; x < columns; ++x) {
                 view.at(x, y) = static_cast<int16_t>(band * 1000 + (x * x + 3 * y) % 17);
-                if (x % 11 == 3 && y % 7 < 3) view.valid.clear(view.index(x, y));
+                if (x % 11 == 3 && y % 7 < 3) view.mask.clear(view.index(x, y));
             }
     }
     NewRaster shape{columns, rows, 2, PT_S16, transformOf(memory->shape()->grid)};
@@ -38,12 +38,12 @@ TEST_F(PixelSourceTest, ReadsAlikeFromMemoryAndFromFiles) {
                 file->read(1, area, std::vector{c.plane(), d.plane()}, how);
                 for (const auto& [left, right] : {std::pair(&a, &c), std::pair(&b, &d)})
                     for (size_t i = 0; i < left->plane().size(); ++i) {
-                        const bool valid = left->plane().valid.isValid(i);
+                        const bool valid = left->plane().mask.isValid(i);
                         const size_t bytes = static_cast<size_t>(bytesPerPixel(type));
                         const bool same =
                             std::memcmp(static_cast<uint8_t*>(left->plane().pixels) + i * bytes,
                                         static_cast<uint8_t*>(right->plane().pixels) + i * bytes, bytes) == 0;
-                        differences += valid != right->plane().valid.isValid(i) || (valid && !same);
+                        differences += valid != right->plane().mask.isValid(i) || (valid && !same);
                     }
                 EXPECT_EQ(differences, 0) << static_cast<int>(how) << " from " << area.column << ", " << area.row;
                 differences = 0;
@@ -72,7 +72,7 @@ TEST(CoarserCells, ReachTheLastColumnAndRow) {
     for (const Resampling how : {Resampling::bilinear, Resampling::cubic, Resampling::majority}) {
         sampleCoarser(4, source.shape()->grid, {0, 0, 72, 72}, {&shown.plane(), 1}, how,
                       [&](const CellArea& part, std::span<const Plane> cells) { source.read(1, part, cells); });
-        EXPECT_TRUE(shown.plane().valid.allValid()) << static_cast<int>(how);
+        EXPECT_TRUE(shown.plane().mask.allValid()) << static_cast<int>(how);
     }
 }
 

@@ -14,7 +14,7 @@ namespace {
 struct Row {
     int bytes, bits;
     uint16_t vartype;
-    double least, greatest;
+    double minimum, maximum;
 };
 
 constexpr double largestFloat = std::numeric_limits<float>::max(), largestDouble = std::numeric_limits<double>::max();
@@ -50,9 +50,9 @@ const Row& rowOf(rstPixelType type) {
 }
 
 // Whether the wide element type represents all values of the narrow one.
-bool holdsAll(rstPixelType wide, rstPixelType narrow) {
-    if (wide == narrow) return true;
-    if (isComplex(narrow) && !isComplex(wide)) return false;
+bool holdsAll(rstPixelType wideType, rstPixelType narrowType) {
+    if (wideType == narrowType) return true;
+    if (isComplex(narrowType) && !isComplex(wideType)) return false;
     const auto wholeBits = [](rstPixelType type) {  // all integers up to 2 to this power are represented exactly
         switch (type) {
             case PT_F32:
@@ -62,11 +62,11 @@ bool holdsAll(rstPixelType wide, rstPixelType narrow) {
             default: return 64;
         }
     };
-    const Row &w = rows[wide], &n = rows[narrow];
-    if (n.least < w.least || n.greatest > w.greatest) return false;
-    const bool narrowWhole = wholeBits(narrow) == 64, wideWhole = wholeBits(wide) == 64;
-    if (!narrowWhole) return !wideWhole && wholeBits(wide) >= wholeBits(narrow);
-    return std::max(-n.least, n.greatest) <= std::ldexp(1.0, wholeBits(wide));
+    const Row &w = rows[wideType], &n = rows[narrowType];
+    if (n.minimum < w.minimum || n.maximum > w.maximum) return false;
+    const bool narrowWhole = wholeBits(narrowType) == 64, wideWhole = wholeBits(wideType) == 64;
+    if (!narrowWhole) return !wideWhole && wholeBits(wideType) >= wholeBits(narrowType);
+    return std::max(-n.minimum, n.maximum) <= std::ldexp(1.0, wholeBits(wideType));
 }
 
 }  // namespace
@@ -78,7 +78,7 @@ bool isPixelType(rstPixelType type) {
 int bytesPerPixel(rstPixelType type) { return rowOf(type).bytes * elementCount(type); }
 int bitsPerPixel(rstPixelType type) { return rowOf(type).bits * elementCount(type); }
 uint16_t elementVartype(rstPixelType type) { return rowOf(type).vartype; }
-ValueRange rangeOf(rstPixelType type) { return {rowOf(type).least, rowOf(type).greatest}; }
+ValueRange rangeOf(rstPixelType type) { return {rowOf(type).minimum, rowOf(type).maximum}; }
 
 rstPixelType typeHolding(rstPixelType a, rstPixelType b) {
     if (a == b) return a;

@@ -21,8 +21,8 @@ constexpr bool isReal(rstPixelType type) { return type >= PT_U1 && type <= PT_F6
 constexpr bool isInteger(rstPixelType type) { return type >= PT_U1 && type <= PT_S32; }
 
 struct ValueRange {
-    double least, greatest;
-    bool holds(double value) const { return value >= least && value <= greatest; }
+    double minimum, maximum;
+    bool holds(double value) const { return value >= minimum && value <= maximum; }
 };
 ValueRange rangeOf(rstPixelType type);  // for one element; the range of floats is that of their finite numbers
 

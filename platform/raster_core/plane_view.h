@@ -9,7 +9,7 @@
 //     }
 //
 // forEachValid processes runs of valid pixels without testing each one. Kernels that need positions use `row` and
-// `valid`. Nothing here allocates memory. To compile a loop for the processor's vector instructions, wrap it
+// `mask`. Nothing here allocates memory. To compile a loop for the processor's vector instructions, wrap it
 // (vectorized.h):
 //
 //     vectorized([=] { view.forEachValid([=](auto& value) { ... }); });
@@ -28,19 +28,19 @@ namespace vexa {
 template<class T> struct PlaneView {
     using Value = T;
     T* pixels;  // row by row, with `elements` values for each pixel
-    BitMask valid;
+    BitMask mask;
     int32_t width, height;
     int elements = 1;
 
-    size_t size() const { return valid.size(); }
+    size_t size() const { return mask.size(); }
     T* row(int32_t y) const { return pixels + static_cast<size_t>(y) * width * elements; }
     size_t index(int32_t x, int32_t y) const { return static_cast<size_t>(y) * width + x; }
     T& at(int32_t x, int32_t y) const { return pixels[index(x, y) * elements]; }
-    bool isValid(int32_t x, int32_t y) const { return valid.isValid(index(x, y)); }
+    bool isValid(int32_t x, int32_t y) const { return mask.isValid(index(x, y)); }
 
     // Calls work(T&) for every element of every valid pixel.
     template<class Work> void forEachValid(Work&& work) const {
-        valid.forEachRun(true, 0, size(), [&](size_t first, size_t end) {
+        mask.forEachRun(true, 0, size(), [&](size_t first, size_t end) {
             T* const last = pixels + end * static_cast<size_t>(elements);
             for (T* value = pixels + first * static_cast<size_t>(elements); value != last; ++value) work(*value);
         });
@@ -48,7 +48,7 @@ template<class T> struct PlaneView {
     // Sets the elements of invalid pixels; they stay invalid.
     void fillInvalid(T value) const {
         const auto each = static_cast<size_t>(elements);
-        valid.forEachRun(false, 0, size(), [&](size_t first, size_t end) {
+        mask.forEachRun(false, 0, size(), [&](size_t first, size_t end) {
             std::fill(pixels + first * each, pixels + end * each, value);
         });
     }
@@ -57,14 +57,14 @@ template<class T> struct PlaneView {
 // One band of a block, with a pixel type that is known at run time only. It doesn't own its memory.
 struct Plane {
     void* pixels = nullptr;
-    BitMask valid;
+    BitMask mask;
     int32_t width = 0, height = 0;
     rstPixelType type = PT_U8;
 
-    size_t size() const { return valid.size(); }
+    size_t size() const { return mask.size(); }
     template<class T> PlaneView<T> as() const {
         const int components = isComplex(type) ? 2 : 1;
-        return {static_cast<T*>(pixels), valid, width, height, components * elementCount(type)};
+        return {static_cast<T*>(pixels), mask, width, height, components * elementCount(type)};
     }
 };
 

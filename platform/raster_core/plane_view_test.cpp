@@ -102,14 +102,14 @@ TEST(Stored, RoundsAndSaturates) {
                  {-32768.4, -32768, -32768, -32768},
                  {32766.6, 32767, 32767, 32766}};
     for (const auto& [value, nearest, halfUp, cut] : cases) {
-        EXPECT_EQ(stored<int16_t>(value), nearest) << value;
-        EXPECT_EQ((stored<int16_t, Rounding::halfUp>(value)), halfUp) << value;
-        EXPECT_EQ((stored<int16_t, Rounding::cut>(value)), cut) << value;
+        EXPECT_EQ(pixelValue<int16_t>(value), nearest) << value;
+        EXPECT_EQ((pixelValue<int16_t, Rounding::halfUp>(value)), halfUp) << value;
+        EXPECT_EQ((pixelValue<int16_t, Rounding::cut>(value)), cut) << value;
     }
-    EXPECT_EQ(stored<uint32_t>(4294967295.0), 4294967295u);
-    EXPECT_EQ(stored<int32_t>(4e9f), 2147483647);
-    EXPECT_EQ(stored<uint8_t>(int32_t{-3}), 0);
-    EXPECT_EQ(stored<float>(1e300), std::numeric_limits<float>::infinity());
+    EXPECT_EQ(pixelValue<uint32_t>(4294967295.0), 4294967295u);
+    EXPECT_EQ(pixelValue<int32_t>(4e9f), 2147483647);
+    EXPECT_EQ(pixelValue<uint8_t>(int32_t{-3}), 0);
+    EXPECT_EQ(pixelValue<float>(1e300), std::numeric_limits<float>::infinity());
 }
 
 TEST(PlaneView, WalksValidPixelsOfEveryType) {
@@ -124,7 +124,7 @@ TEST(PlaneView, WalksValidPixelsOfEveryType) {
                 value = 1;
                 ++seen;
             });
-            view.valid.forEachRun(true, 0, count, [&](size_t first, size_t end) {
+            view.mask.forEachRun(true, 0, count, [&](size_t first, size_t end) {
                 for (size_t i = first; i < end; ++i) places += i;
             });
             for (size_t i = 0; i < count; ++i) EXPECT_EQ(view.pixels[i * view.elements] != 0, bits.list[i]) << type;
@@ -143,7 +143,7 @@ template<class T> size_t maskedOf(std::vector<T> values, rstPixelType type, doub
     const Plane plane{values.data(), BitMask(bytes.data(), values.size()), static_cast<int32_t>(values.size()), 1,
                       type};
     maskNoData(plane, noData);
-    return values.size() - plane.valid.countValid();
+    return values.size() - plane.mask.countValid();
 }
 
 TEST(NoData, MarksWhatEqualsIt) {
@@ -183,7 +183,7 @@ TEST(Convert, GoesBetweenAllTypes) {
         convertPlane(target, {again.data(), BitMask(other.data(), values.size()), width, 1, PT_F64});
         const ValueRange range = rangeOf(type);
         for (size_t i = 0; i < values.size(); ++i) {
-            const double near = isInteger(type)  ? std::clamp(std::round(values[i]), range.least, range.greatest)
+            const double near = isInteger(type)  ? std::clamp(std::round(values[i]), range.minimum, range.maximum)
                                 : type == PT_F32 ? static_cast<float>(values[i])
                                                  : values[i];
             EXPECT_EQ(again[i], near) << type;
@@ -194,8 +194,8 @@ TEST(Convert, GoesBetweenAllTypes) {
     std::vector<uint8_t> bytes(100), before(13, 0xFF), after(13);
     const Plane whole{bytes.data(), BitMask(after.data(), 100), 100, 1, PT_U8};
     convertPlane({unknown.data(), BitMask(before.data(), 100), 100, 1, PT_F32}, whole);
-    EXPECT_EQ(whole.valid.countValid(), 99u);
-    EXPECT_FALSE(whole.valid.isValid(70)) << "there is no number for it";
+    EXPECT_EQ(whole.mask.countValid(), 99u);
+    EXPECT_FALSE(whole.mask.isValid(70)) << "there is no number for it";
     int16_t real[] = {3, -4};
     float complex[] = {7, 7, 7, 7};
     uint8_t both = 0xC0, too = 0;

@@ -49,43 +49,43 @@ void PolygonRasterizer::add(const Shape& polygon) {
     for (size_t part = 0; part < polygon.partCount(); ++part) {
         const std::vector<Coord> ring = finiteRing(polygon.part(part), grid_);
         for (size_t i = 1; i < ring.size(); ++i) {
-            Coord upper = ring[i - 1], lower = ring[i];
-            if (upper.y < lower.y) std::swap(upper, lower);
-            const double start = (grid_.top - upper.y) / grid_.cellHeight - 0.5,
-                         end = (grid_.top - lower.y) / grid_.cellHeight - 0.5;
+            Coord upperEnd = ring[i - 1], lowerEnd = ring[i];
+            if (upperEnd.y < lowerEnd.y) std::swap(upperEnd, lowerEnd);
+            const double start = (grid_.top - upperEnd.y) / grid_.cellHeight - 0.5,
+                         end = (grid_.top - lowerEnd.y) / grid_.cellHeight - 0.5;
             if (!(end >= firstRow_) || !(start < endRow_)) continue;
             const double from = std::max(std::ceil(start), static_cast<double>(firstRow_)),
                          to = std::min(std::ceil(end), static_cast<double>(endRow_));
             if (from >= to) continue;
-            const double slope = (lower.x - upper.x) / (end - start);
-            edges_.push_back({upper.x, start, slope, static_cast<int32_t>(from), static_cast<int32_t>(to)});
+            const double slope = (lowerEnd.x - upperEnd.x) / (end - start);
+            edges_.push_back({upperEnd.x, start, slope, static_cast<int32_t>(from), static_cast<int32_t>(to)});
         }
     }
-    sorted_ = false;
+    isSorted_ = false;
     restart();
 }
 
 bool PolygonRasterizer::nextRow() {
-    if (!sorted_) {
-        std::sort(edges_.begin(), edges_.end(), [](const Edge& a, const Edge& b) { return a.from < b.from; });
-        sorted_ = true;
+    if (!isSorted_) {
+        std::sort(edges_.begin(), edges_.end(), [](const Edge& a, const Edge& b) { return a.firstRow < b.firstRow; });
+        isSorted_ = true;
     }
     ++row_;
-    std::erase_if(active_, [&](const Edge& edge) { return edge.to <= row_; });
+    std::erase_if(active_, [&](const Edge& edge) { return edge.endRow <= row_; });
     if (active_.empty()) {
         if (nextEdge_ == edges_.size()) return false;
-        row_ = std::max(row_, edges_[nextEdge_].from);
+        row_ = std::max(row_, edges_[nextEdge_].firstRow);
     }
-    for (; nextEdge_ < edges_.size() && edges_[nextEdge_].from == row_; ++nextEdge_)
+    for (; nextEdge_ < edges_.size() && edges_[nextEdge_].firstRow == row_; ++nextEdge_)
         active_.push_back(edges_[nextEdge_]);
     crossings_.clear();
-    for (const Edge& edge : active_) crossings_.push_back(edge.at(row_));
+    for (const Edge& edge : active_) crossings_.push_back(edge.xAt(row_));
     std::sort(crossings_.begin(), crossings_.end());
     nextCrossing_ = 0;
     return true;
 }
 
-bool PolygonRasterizer::next(Run& run) {
+bool PolygonRasterizer::nextRun(Run& run) {
     for (;;) {
         while (nextCrossing_ + 1 < crossings_.size()) {
             const double left = crossings_[nextCrossing_], right = crossings_[nextCrossing_ + 1];

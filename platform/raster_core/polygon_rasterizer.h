@@ -14,22 +14,22 @@ namespace vexa {
 class PolygonRasterizer {
 public:
     struct Run {
-        int32_t row, first, last;  // columns, including the last one
-        double left, right;        // the exact ends of the polygon on the centre line of the row
+        int32_t row, firstColumn, lastColumn;  // columns, including the last one
+        double left, right;                    // the exact ends of the polygon on the centre line of the row
     };
 
     // `part` is the range of cells to compute; it may go beyond the grid.
     PolygonRasterizer(const GridGeometry& grid, const CellWindow& part);
     void add(const Shape& polygon);  // by the even-odd rule over all polygons that were added
-    bool next(Run& run);
+    bool nextRun(Run& run);
     void restart();
 
 private:
     struct Edge {
         double x, start, slope;  // x and row of the upper end; change of x per row
-        int32_t from, to;
+        int32_t firstRow, endRow;
         // Adding `slope` row by row would accumulate errors that depend on the first row of the requested part.
-        double at(int32_t row) const { return x + (row - start) * slope; }
+        double xAt(int32_t row) const { return x + (row - start) * slope; }
     };
     bool nextRow();
 
@@ -40,7 +40,7 @@ private:
     std::vector<double> crossings_;
     size_t nextEdge_ = 0, nextCrossing_ = 0;
     int32_t row_ = 0;
-    bool sorted_ = false;
+    bool isSorted_ = false;
 };
 
 }  // namespace vexa

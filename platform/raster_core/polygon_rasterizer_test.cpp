@@ -14,9 +14,9 @@ namespace {
 std::multiset<std::pair<int, int>> cellsOf(PolygonRasterizer& cells) {
     std::multiset<std::pair<int, int>> all;
     int lastRow = INT32_MIN;
-    for (PolygonRasterizer::Run run; cells.next(run); lastRow = run.row) {
+    for (PolygonRasterizer::Run run; cells.nextRun(run); lastRow = run.row) {
         EXPECT_GE(run.row, lastRow);
-        for (int column = run.first; column <= run.last; ++column) all.insert({column, run.row});
+        for (int column = run.firstColumn; column <= run.lastColumn; ++column) all.insert({column, run.row});
     }
     return all;
 }

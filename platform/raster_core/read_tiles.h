@@ -35,11 +35,11 @@ inline size_t readingThreads(const PixelSource& source, size_t partBytes, bool a
 }
 
 struct TileReading {
-    bool ahead = false;
+    bool readsAhead = false;
     std::optional<CellWindow> part;
     std::optional<rstPixelType> type;
-    int32_t first = 1;             // the first band
-    std::optional<int32_t> count;  // number of bands; all from `first` on when empty
+    int32_t firstBand = 1;         // the first band
+    std::optional<int32_t> count;  // number of bands; all from `firstBand` on when empty
     int32_t stepX = 1, stepY = 1;  // one of so many columns and rows is read; tiles consist of these
 };
 
@@ -59,14 +59,16 @@ void readTiles(const PixelSource& source, int32_t tileWidth, int32_t tileHeight,
     const double stepX = static_cast<double>(part.columns) / grid.columns,
                  stepY = static_cast<double>(part.rows) / grid.rows;
     const std::vector<CellWindow> tiles = tilesOf(grid, tileWidth, tileHeight);
-    const std::span<const SourceBand> rest = std::span(shape->bands).subspan(static_cast<size_t>(how.first - 1)),
-                                      bands = how.count ? rest.first(static_cast<size_t>(*how.count)) : rest;
+    const std::span<const SourceBand> laterBands =
+                                          std::span(shape->bands).subspan(static_cast<size_t>(how.firstBand - 1)),
+                                      bands =
+                                          how.count ? laterBands.first(static_cast<size_t>(*how.count)) : laterBands;
     const auto read = [&](size_t i) {
         const CellWindow& tile = tiles[i];
         const auto width = static_cast<int32_t>(tile.columns), height = static_cast<int32_t>(tile.rows);
         OwnedPlanes planes =
             how.type ? OwnedPlanes(width, height, bands.size(), *how.type) : OwnedPlanes(width, height, bands);
-        source.read(how.first,
+        source.read(how.firstBand,
                     {static_cast<double>(part.column) + static_cast<double>(tile.column) * stepX,
                      static_cast<double>(part.row) + static_cast<double>(tile.row) * stepY,
                      static_cast<double>(tile.columns) * stepX, static_cast<double>(tile.rows) * stepY},
@@ -83,19 +85,19 @@ void readTiles(const PixelSource& source, int32_t tileWidth, int32_t tileHeight,
     for (const SourceBand& band : bands)
         tileBytes += static_cast<size_t>(tileWidth) * static_cast<size_t>(tileHeight) *
                      static_cast<size_t>(bytesPerPixel(how.type.value_or(band.type)));
-    inOrder(tiles.size(), readingThreads(source, tileBytes, how.ahead), read, take);
+    inOrder(tiles.size(), readingThreads(source, tileBytes, how.readsAhead), read, take);
 }
 
 // Whether a band, or a part of it, has invalid pixels. Stops reading at the first one.
 inline bool hasHoles(const PixelSource& source, int32_t band, const std::optional<CellWindow>& part = {}) {
-    bool found = false;
+    bool hasHole = false;
     readTiles(source, 2048, 512,
               [&](const CellWindow&, std::span<const Plane> planes) {
-                  found = !planes[0].valid.allValid();
-                  return !found;
+                  hasHole = !planes[0].mask.allValid();
+                  return !hasHole;
               },
-              {.part = part, .first = band, .count = 1});
-    return found;
+              {.part = part, .firstBand = band, .count = 1});
+    return hasHole;
 }
 
 }  // namespace vexa

@@ -82,19 +82,19 @@ public:
 
     template<class Work> void forEach(const Plane& source, Work&& work) {
         for (int32_t r = 0; r < rows_; ++r) {
-            const Row at = row(r);
+            const Row sampleRow = row(r);
             Place place{};
-            if (at.level) {
-                if (!(at.y[0] >= 0 && at.y[0] < source.height)) continue;
-                locate(at.y[0], place.y, place.y0, place.dy);
+            if (sampleRow.level) {
+                if (!(sampleRow.y[0] >= 0 && sampleRow.y[0] < source.height)) continue;
+                locate(sampleRow.y[0], place.y, place.y0, place.dy);
             }
             for (int32_t c = 0; c < columns_; ++c) {
-                if (!(at.x[c] >= 0 && at.x[c] < source.width)) continue;
-                if (!at.level) {
-                    if (!(at.y[c] >= 0 && at.y[c] < source.height)) continue;
-                    locate(at.y[c], place.y, place.y0, place.dy);
+                if (!(sampleRow.x[c] >= 0 && sampleRow.x[c] < source.width)) continue;
+                if (!sampleRow.level) {
+                    if (!(sampleRow.y[c] >= 0 && sampleRow.y[c] < source.height)) continue;
+                    locate(sampleRow.y[c], place.y, place.y0, place.dy);
                 }
-                locate(at.x[c], place.x, place.x0, place.dx);
+                locate(sampleRow.x[c], place.x, place.x0, place.dx);
                 work(std::as_const(place), c, r);
             }
         }
@@ -105,21 +105,21 @@ public:
     double stepX() const {
         if (columns_ < 2 || rows_ < 2) return -1;
         const size_t middle = middleOfRow() + static_cast<size_t>(columns_ / 2);
-        return known((points_[2 * middle] - points_[2 * (middle - 1)]) / width_);
+        return withoutNaN((points_[2 * middle] - points_[2 * (middle - 1)]) / width_);
     }
     double stepY() const {
         if (columns_ < 2 || rows_ < 2) return -1;
         const size_t row = separable_ ? size_t{1} : static_cast<size_t>(columns_);
         const size_t middle =
             separable_ ? static_cast<size_t>(rows_ / 2) : middleOfRow() + static_cast<size_t>(columns_ / 2);
-        return known((points_[2 * (middle - row) + 1] - points_[2 * middle + 1]) / height_);
+        return withoutNaN((points_[2 * (middle - row) + 1] - points_[2 * middle + 1]) / height_);
     }
 
 private:
     size_t middleOfRow() const {
         return separable_ ? 0 : static_cast<size_t>(rows_ / 2) * static_cast<size_t>(columns_);
     }
-    static double known(double step) { return step == step ? step : -1; }
+    static double withoutNaN(double step) { return step == step ? step : -1; }
 
     const double* points_;
     bool separable_;

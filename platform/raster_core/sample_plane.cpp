@@ -18,50 +18,50 @@ namespace {
 struct Taps {
     Taps(const SampleAxis& axis, int32_t cells, int32_t size, bool cubic) {
         const double spread = std::max(1.0, axis.width()), radius = (cubic ? 2 : 1) * spread;
-        most = static_cast<int>(std::ceil(2 * radius)) + 1;
-        first.resize(static_cast<size_t>(cells));
-        std::vector<int32_t> counts(first.size());
-        centre.resize(first.size());
-        weights.resize(first.size() * static_cast<size_t>(most));
+        maxCount = static_cast<int>(std::ceil(2 * radius)) + 1;
+        firstPixels.resize(static_cast<size_t>(cells));
+        std::vector<int32_t> counts(firstPixels.size());
+        centre.resize(firstPixels.size());
+        weights.resize(firstPixels.size() * static_cast<size_t>(maxCount));
         for (int32_t i = 0; i < cells; ++i) {
             const auto n = static_cast<size_t>(i);
-            const double at = axis.at(i + 0.5);  // in source pixels; pixel centres are at .5
-            const int from = static_cast<int>(std::floor(at - radius + 0.5)),
-                      to = static_cast<int>(std::ceil(at + radius - 0.5));
-            first[n] = std::clamp(from, 0, size - 1);
-            counts[n] = std::clamp(to, first[n] + 1, size) - first[n];
-            centre[n] = std::clamp(static_cast<int>(std::floor(at + 1e-9)), 0, size - 1);
-            weighPixels(&weights[n * static_cast<size_t>(most)], counts[n], first[n], at, spread, cubic,
-                        counts[n] == to - from);
+            const double centrePlace = axis.pixelAt(i + 0.5);  // in source pixels; pixel centres are at .5
+            const int from = static_cast<int>(std::floor(centrePlace - radius + 0.5)),
+                      to = static_cast<int>(std::ceil(centrePlace + radius - 0.5));
+            firstPixels[n] = std::clamp(from, 0, size - 1);
+            counts[n] = std::clamp(to, firstPixels[n] + 1, size) - firstPixels[n];
+            centre[n] = std::clamp(static_cast<int>(std::floor(centrePlace + 1e-9)), 0, size - 1);
+            weighPixels(&weights[n * static_cast<size_t>(maxCount)], counts[n], firstPixels[n], centrePlace, spread,
+                        cubic, counts[n] == to - from);
         }
         // All cells get the same number of pixels, as this makes the loop fast; additional ones have the weight 0.
         count = *std::max_element(counts.begin(), counts.end());
         for (size_t n = 0; n < counts.size(); ++n) {
-            double* own = &weights[n * static_cast<size_t>(most)];
+            double* own = &weights[n * static_cast<size_t>(maxCount)];
             // If the range goes beyond the end of the source, it is moved back.
-            const int back = std::max(0, first[n] + count - size);
+            const int back = std::max(0, firstPixels[n] + count - size);
             std::move_backward(own, own + counts[n], own + counts[n] + back);
             std::fill_n(own, back, 0.0);
-            first[n] -= back;
+            firstPixels[n] -= back;
         }
     }
-    const double* of(size_t cell) const { return &weights[cell * static_cast<size_t>(most)]; }
+    const double* of(size_t cell) const { return &weights[cell * static_cast<size_t>(maxCount)]; }
 
-    int most;   // highest possible number of pixels for a cell
-    int count;  // number of pixels that each cell has
-    std::vector<int32_t> first, centre;
+    int maxCount;  // highest possible number of pixels for a cell
+    int count;     // number of pixels that each cell has
+    std::vector<int32_t> firstPixels, centre;
     std::vector<double> weights;
 };
 
 template<class T>
-double mixed(const PlaneView<T>& from, const Taps& xs, const Taps& ys, size_t x, size_t y, size_t element) {
+double weightedMean(const PlaneView<T>& source, const Taps& xs, const Taps& ys, size_t x, size_t y, size_t element) {
     double sum = 0, weights = 0;
     for (int j = 0; j < ys.count; ++j)
         for (int k = 0; k < xs.count; ++k) {
-            const size_t pixel = from.index(xs.first[x] + k, ys.first[y] + j);
-            if (!from.valid.isValid(pixel)) continue;
+            const size_t pixel = source.index(xs.firstPixels[x] + k, ys.firstPixels[y] + j);
+            if (!source.mask.isValid(pixel)) continue;
             sum += xs.of(x)[k] * ys.of(y)[j] *
-                   static_cast<double>(from.pixels[pixel * static_cast<size_t>(from.elements) + element]);
+                   static_cast<double>(source.pixels[pixel * static_cast<size_t>(source.elements) + element]);
             weights += xs.of(x)[k] * ys.of(y)[j];
         }
     return sum / weights;
@@ -72,7 +72,7 @@ template<int known, class Sum>
 void interpolateAlong(const Taps& xs, const Sum* row, size_t elements, Sum* out, size_t width) {
     for (size_t x = 0; x < width; ++x) {
         const double* weights = xs.of(x);
-        const Sum* from = row + static_cast<size_t>(xs.first[x]) * elements;
+        const Sum* from = row + static_cast<size_t>(xs.firstPixels[x]) * elements;
         const int count = known ? known : xs.count;
         for (size_t e = 0; e < elements; ++e) {
             Sum sum = 0;
@@ -97,53 +97,53 @@ void sample(const PlaneView<T>& from, const Taps& xs, const Taps& ys, const Plan
             const Taps* linearY) {
     const auto sourceWidth = static_cast<size_t>(from.width), width = static_cast<size_t>(to.width),
                elements = static_cast<size_t>(from.elements);
-    const bool whole = from.valid.allValid();
-    std::vector<uint8_t> known(whole ? 0 : from.size());
-    maskToBytes(from.valid, 0, known.size(), known.data());
+    const bool isAllValid = from.mask.allValid();
+    std::vector<uint8_t> validBytes(isAllValid ? 0 : from.size());
+    maskToBytes(from.mask, 0, validBytes.size(), validBytes.data());
 
-    std::vector<Sum> row(sourceWidth * elements), total(width * elements), rowWeight(whole ? 0 : sourceWidth),
+    std::vector<Sum> row(sourceWidth * elements), total(width * elements), rowWeight(isAllValid ? 0 : sourceWidth),
         weight(width, 1);
-    if (whole) to.valid.setAll();
+    if (isAllValid) to.mask.setAll();
     for (int32_t line = 0; line < to.height; ++line) {
         const auto y = static_cast<size_t>(line);
         std::fill(row.begin(), row.end(), Sum(0));
         std::fill(rowWeight.begin(), rowWeight.end(), Sum(0));
         for (int k = 0; k < ys.count; ++k) {
-            const T* pixels = from.row(ys.first[y] + k);
-            const auto by = static_cast<Sum>(ys.of(y)[k]);
-            if (whole) {
-                for (size_t i = 0; i < row.size(); ++i) row[i] += by * static_cast<Sum>(pixels[i]);
+            const T* pixels = from.row(ys.firstPixels[y] + k);
+            const auto rowShare = static_cast<Sum>(ys.of(y)[k]);
+            if (isAllValid) {
+                for (size_t i = 0; i < row.size(); ++i) row[i] += rowShare * static_cast<Sum>(pixels[i]);
                 continue;
             }
-            const uint8_t* is = &known[static_cast<size_t>(ys.first[y] + k) * sourceWidth];
+            const uint8_t* is = &validBytes[static_cast<size_t>(ys.firstPixels[y] + k) * sourceWidth];
             for (size_t i = 0; i < sourceWidth; ++i) {
                 if (!is[i]) continue;
-                rowWeight[i] += by;
+                rowWeight[i] += rowShare;
                 for (size_t e = 0; e < elements; ++e)
-                    row[i * elements + e] += by * static_cast<Sum>(pixels[i * elements + e]);
+                    row[i * elements + e] += rowShare * static_cast<Sum>(pixels[i * elements + e]);
             }
         }
         interpolateAlong(xs, row, elements, total, width);
         T* out = to.row(line);
-        if (whole) {
-            for (size_t i = 0; i < total.size(); ++i) out[i] = stored<T>(total[i]);
+        if (isAllValid) {
+            for (size_t i = 0; i < total.size(); ++i) out[i] = pixelValue<T>(total[i]);
             continue;
         }
         interpolateAlong(xs, rowWeight, 1, weight, width);
         for (size_t x = 0; x < width; ++x) {
-            const bool valid = from.isValid(xs.centre[x], ys.centre[y]);
-            to.valid.put(y * width + x, valid);
+            const bool isValidCell = from.isValid(xs.centre[x], ys.centre[y]);
+            to.mask.put(y * width + x, isValidCell);
             // Without invalid pixels among its neighbours, a cell gets exactly the same result as in a plane without
             // any.
             const bool isWhole = std::abs(weight[x] - 1) <= 1e-5;
-            const Sum by = isWhole ? Sum(1) : weight[x];
+            const Sum cellWeight = isWhole ? Sum(1) : weight[x];
             // Cubic kernels have negative weights, which give wrong values when some pixels are missing. So these cells
             // are interpolated bilinearly.
-            const bool again = valid && linearX && !isWhole;
+            const bool again = isValidCell && linearX && !isWhole;
             for (size_t e = 0; e < elements; ++e)
-                out[x * elements + e] = !valid  ? T{}
-                                        : again ? stored<T>(mixed(from, *linearX, *linearY, x, y, e))
-                                                : stored<T>(total[x * elements + e] / by);
+                out[x * elements + e] = !isValidCell ? T{}
+                                        : again      ? pixelValue<T>(weightedMean(from, *linearX, *linearY, x, y, e))
+                                                     : pixelValue<T>(total[x * elements + e] / cellWeight);
         }
     }
 }
@@ -162,18 +162,18 @@ struct Covered {
         const auto pixel = [&](double at) {
             return static_cast<int32_t>(std::clamp(std::floor(at + 1e-9), 0.0, size - 1.0));
         };
-        centre = pixel(axis.at(cell + 0.5));
-        first = std::min(pixel(axis.at(cell) + 0.5), centre);
-        end = std::max(pixel(axis.at(cell + 1) - 0.5), centre) + 1;
+        centre = pixel(axis.pixelAt(cell + 0.5));
+        firstPixel = std::min(pixel(axis.pixelAt(cell) + 0.5), centre);
+        end = std::max(pixel(axis.pixelAt(cell + 1) - 0.5), centre) + 1;
     }
-    int32_t first, end, centre;
+    int32_t firstPixel, end, centre;
 };
 
 void pickNearest(const Plane& source, const SampleAxis& x, const SampleAxis& y, const Plane& target) {
     std::vector<int32_t> columns;
     for (int32_t i = 0; i < target.width; ++i) columns.push_back(Covered(x, i, source.width).centre);
-    const bool whole = source.valid.allValid();
-    if (whole) target.valid.setAll();
+    const bool isAllValid = source.mask.allValid();
+    if (isAllValid) target.mask.setAll();
     const auto copy = [&](auto bytes) {
         const size_t size = bytes;
         for (int32_t row = 0; row < target.height; ++row) {
@@ -184,8 +184,8 @@ void pickNearest(const Plane& source, const SampleAxis& x, const SampleAxis& y, 
             auto* out = static_cast<uint8_t*>(target.pixels) + to * size;
             for (size_t i = 0; i < columns.size(); ++i)
                 std::memcpy(out + i * size, pixels + static_cast<size_t>(columns[i]) * size, size);
-            for (size_t i = 0; !whole && i < columns.size(); ++i)
-                target.valid.put(to + i, source.valid.isValid(from + static_cast<size_t>(columns[i])));
+            for (size_t i = 0; !isAllValid && i < columns.size(); ++i)
+                target.mask.put(to + i, source.mask.isValid(from + static_cast<size_t>(columns[i])));
         }
     };
     switch (bytesPerPixel(source.type)) {
@@ -206,17 +206,17 @@ void pickMostFrequent(const PlaneView<T>& from, const SampleAxis& x, const Sampl
         const Covered rows(y, row, from.height);
         for (int32_t column = 0; column < to.width; ++column) {
             const Covered columns(x, column, from.width);
-            const bool valid = from.isValid(columns.centre, rows.centre);
-            T most{};
-            uint32_t best = 0;
+            const bool isValidCell = from.isValid(columns.centre, rows.centre);
+            T frequentValue{};
+            uint32_t maxCount = 0;
             values.clear();
-            for (int32_t r = rows.first; valid && r < rows.end; ++r)
-                for (int32_t c = columns.first; c < columns.end; ++c)
+            for (int32_t r = rows.firstPixel; isValidCell && r < rows.end; ++r)
+                for (int32_t c = columns.firstPixel; c < columns.end; ++c)
                     if (from.isValid(c, r)) values.push_back(from.at(c, r));
             const auto offer = [&](T value, uint32_t count) {
-                if (count > best || (count == best && value < most)) {
-                    best = count;
-                    most = value;
+                if (count > maxCount || (count == maxCount && value < frequentValue)) {
+                    maxCount = count;
+                    frequentValue = value;
                 }
             };
             if constexpr (hasFewValues) {
@@ -230,15 +230,15 @@ void pickMostFrequent(const PlaneView<T>& from, const SampleAxis& x, const Sampl
                     offer(*at, static_cast<uint32_t>(end - at));
                 }
             }
-            to.at(column, row) = most;
-            to.valid.put(to.index(column, row), valid);
+            to.at(column, row) = frequentValue;
+            to.mask.put(to.index(column, row), isValidCell);
         }
     }
 }
 
 }  // namespace
 
-SampleAxis SampleAxis::exact(double start, double step, int64_t cells) {
+SampleAxis SampleAxis::makeExact(double start, double step, int64_t cells) {
     const double length = static_cast<double>(cells) * step;
     // Multiples of this unit have some bits to spare in a double's 53 bits, so half steps and places slightly outside
     // are exact, too. Both are rounded up: a place on the boundary of two pixels then belongs to the second.

@@ -16,15 +16,15 @@ enum class Resampling { nearest = 0, bilinear = 1, cubic = 2, majority = 3 };
 // in these units.
 struct SampleAxis {
     double start = 0, step = 1;
-    double pixel = 1;    // size of a source pixel, in the units of `start` and `step`
-    int64_t before = 0;  // pixels of the raster before the first one of the source plane
+    double pixel = 1;           // size of a source pixel, in the units of `start` and `step`
+    int64_t skippedPixels = 0;  // pixels of the raster before the first one of the source plane
 
-    double at(double cell) const { return (start + cell * step) / pixel - static_cast<double>(before); }
+    double pixelAt(double cell) const { return (start + cell * step) / pixel - static_cast<double>(skippedPixels); }
     double width() const { return step / pixel; }  // of a cell, in source pixels
 
     // Rounds both numbers so that `start` plus any multiple of `step` has no rounding error. The cells of a target that
     // is read in blocks then have bit-identical positions. No cell moves by more than a thousandth.
-    static SampleAxis exact(double start, double step, int64_t cells);
+    static SampleAxis makeExact(double start, double step, int64_t cells);
 };
 void samplePlane(const Plane& source, const SampleAxis& x, const SampleAxis& y, const Plane& target,
                  Resampling resampling);

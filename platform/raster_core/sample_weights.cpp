@@ -12,11 +12,11 @@ double CubicKernel(double distance, double a) {
     return d < 2 ? ((a * d - 5 * a) * d + 8 * a) * d - 4 * a : 0;
 }
 
-void weighPixels(double* weights, int count, int32_t first, double at, double spread, bool cubic, bool complete) {
-    const double start = first + 0.5 - at;
+void weighPixels(double* weights, int count, int32_t first, double centre, double spread, bool cubic, bool complete) {
+    const double start = first + 0.5 - centre;
     const auto nearness = [&](double distance) { return std::max(0.0, 1 - std::abs(distance / spread)); };
     for (int k = 0; k < count; ++k) {
-        const double distance = first + k + 0.5 - at;
+        const double distance = first + k + 0.5 - centre;
         weights[k] = cubic ? CubicKernel(distance / spread, -0.5) : nearness(distance);
     }
     const double sum = std::accumulate(weights, weights + count, 0.0);
@@ -25,16 +25,16 @@ void weighPixels(double* weights, int count, int32_t first, double at, double sp
     if (!complete || std::abs(lean) < 1e-12) return;
     // For coarse cells, sampling the kernel at whole pixels gives weights with a centroid beside the cell's centre,
     // which would shift slopes. Some weight is moved to the other side to correct it.
-    double near = 0, one = 0, two = 0;
+    double weightSum = 0, firstMoment = 0, secondMoment = 0;
     for (int k = 0; k < count; ++k) {
         const double distance = start + k, own = nearness(distance);
-        near += own;
-        one += own * distance;
-        two += own * distance * distance;
+        weightSum += own;
+        firstMoment += own * distance;
+        secondMoment += own * distance * distance;
     }
-    const double variance = two - one * one / near;
+    const double variance = secondMoment - firstMoment * firstMoment / weightSum;
     for (int k = 0; k < count && variance > 1e-6; ++k)
-        weights[k] -= lean / variance * nearness(start + k) * (start + k - one / near);
+        weights[k] -= lean / variance * nearness(start + k) * (start + k - firstMoment / weightSum);
 }
 
 }  // namespace vexa

@@ -11,9 +11,9 @@ namespace vexa {
 // The kernel of cubic convolution (Keys 1981) at a distance in pixels; `a` is its slope at 1, commonly -0.5.
 double CubicKernel(double distance, double a);
 
-// The normalised weights of `count` pixels from `first` on, for a cell with its centre at `at` and a width of `spread`
+// The normalised weights of `count` pixels from `first` on, for a cell with its centre at `centre` and a width of `spread`
 // pixels (at least 1). `complete` means that no pixel is cut off at the edge of the source, so that the weights can be
 // balanced.
-void weighPixels(double* weights, int count, int32_t first, double at, double spread, bool cubic, bool complete);
+void weighPixels(double* weights, int count, int32_t first, double centre, double spread, bool cubic, bool complete);
 
 }  // namespace vexa

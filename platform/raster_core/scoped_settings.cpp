@@ -20,16 +20,16 @@ RasterPropertyHelper::~RasterPropertyHelper() {
 void ScopedRasterEnvironmentSetting::PutProperty(std::string_view name, const Variant& value) {
     if (!environment_) environment_ = create<IRasterEnvironment>(classes::RasterEnvironment);
     Before before{Bstr(name), false, {}};
-    before.there = environment_->GetProperty(before.name, before.value.out()) == S_OK;
+    before.wasSet = environment_->GetProperty(before.name, before.value.out()) == S_OK;
     check(environment_->SetProperty(before.name, value));
-    before_.push_back(std::move(before));
+    oldValues_.push_back(std::move(before));
 }
 
 ScopedRasterEnvironmentSetting::~ScopedRasterEnvironmentSetting() {
-    while (!before_.empty()) {  // in reverse order, so that a setting changed twice gets its first value back
-        const Before& last = before_.back();
-        last.there ? environment_->SetProperty(last.name, last.value) : environment_->RemoveProperty(last.name);
-        before_.pop_back();
+    while (!oldValues_.empty()) {  // in reverse order, so that a setting changed twice gets its first value back
+        const Before& last = oldValues_.back();
+        last.wasSet ? environment_->SetProperty(last.name, last.value) : environment_->RemoveProperty(last.name);
+        oldValues_.pop_back();
     }
 }
 

@@ -43,11 +43,11 @@ public:
 private:
     struct Before {
         Bstr name;
-        bool there;
+        bool wasSet;
         Variant value;
     };
     Ref<IRasterEnvironment> environment_;
-    std::vector<Before> before_;
+    std::vector<Before> oldValues_;
 };
 
 }  // namespace vexa

@@ -15,19 +15,20 @@ struct SeenCells {
     CellWindow window;
 
     SeenCells(const GridGeometry& raster, const CellArea& area, int32_t columns, int32_t rows) {
-        const double across = area.columns / columns, down = area.rows / rows;
-        double column = std::round(area.column / across), row = std::round(area.row / down);
-        constexpr double most = std::numeric_limits<int32_t>::max();
-        const double allColumns = std::ceil(raster.columns / across), allRows = std::ceil(raster.rows / down);
+        const double columnStep = area.columns / columns, rowStep = area.rows / rows;
+        double column = std::round(area.column / columnStep), row = std::round(area.row / rowStep);
+        constexpr double maxCount = std::numeric_limits<int32_t>::max();
+        const double allColumns = std::ceil(raster.columns / columnStep), allRows = std::ceil(raster.rows / rowStep);
         grid = {raster.left,
                 raster.top,
-                raster.cellWidth * across,
-                raster.cellHeight * down,
-                static_cast<int32_t>(std::min(allColumns, most)),
-                static_cast<int32_t>(std::min(allRows, most))};
-        const bool areTooMany = allColumns > most || allRows > most;  // fractions of cells in a very wide mosaic
+                raster.cellWidth * columnStep,
+                raster.cellHeight * rowStep,
+                static_cast<int32_t>(std::min(allColumns, maxCount)),
+                static_cast<int32_t>(std::min(allRows, maxCount))};
+        const bool areTooMany =
+            allColumns > maxCount || allRows > maxCount;  // fractions of cells in a very wide mosaic
         // A window that begins within a cell gets a grid of its own.
-        if (areTooMany || column * across != area.column || row * down != area.row) {
+        if (areTooMany || column * columnStep != area.column || row * rowStep != area.row) {
             grid.left += area.column * raster.cellWidth;
             grid.top -= area.row * raster.cellHeight;
             column = row = 0;

@@ -24,20 +24,20 @@ Ref<IRaster> storableRaster(IRaster* raster) {
     if (!raster || queryAs<IPersistStream>(raster)) return Ref(raster);
     const auto bands = queryAs<IRasterBandCollection>(raster);
     if (!bands) fail(E_FAIL, "This raster has no bands that could be stored by name.");
-    const auto stored = create<IRaster>(classes::GenericRaster);
-    check(stored.query<IRasterBandCollection>()->AppendBands(bands.get()));
+    const auto result = create<IRaster>(classes::GenericRaster);
+    check(result.query<IRasterBandCollection>()->AppendBands(bands.get()));
     if (const auto own = queryAs<IRasterSettings>(raster)) {
         RasterSettings said;
         check(own->GetSettings(&said));
-        check(stored.query<IRasterSettings>()->PutSettings(said));
+        check(result.query<IRasterSettings>()->PutSettings(said));
     } else {
-        check(stored.query<IRasterImpl>()->CopyProperties(raster));
+        check(result.query<IRasterImpl>()->CopyProperties(raster));
     }
     const auto from = queryAs<IPixelOperation>(raster);
     Ref<IPixelFilter> filter;
     if (from) check(from->get_PixelFilter(filter.out()));
-    if (filter) check(stored.query<IPixelOperation>()->putref_PixelFilter(filter.get()));
-    return stored;
+    if (filter) check(result.query<IPixelOperation>()->putref_PixelFilter(filter.get()));
+    return result;
 }
 
 }  // namespace vexa

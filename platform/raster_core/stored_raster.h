@@ -19,7 +19,7 @@ struct StoredRaster {
 inline void storeValue(StreamWriter& out, const StoredRaster& stored) {
     out.object(storableRaster(stored.raster.get()).get());
 }
-inline void loadValue(StreamReader& in, const StoredRaster& stored) { stored.raster = in.object<IRaster>(); }
+inline void loadValue(StreamReader& in, const StoredRaster& target) { target.raster = in.object<IRaster>(); }
 template<class Element> void storeText(Element& element, const char* name, const StoredRaster& stored) {
     element.set(name, storableRaster(stored.raster.get()).get());
 }

@@ -133,21 +133,23 @@ bool areStatisticsOfAnotherFile(const std::string& file) {
     std::error_code none;
     if (!fs::is_regular_file(file, none) || !mayRead(file + ".aux.xml") || !readFileIfThere(file + ".aux.xml", text))
         return false;
-    const FileStamp now = stampOf(file);
+    const FileStamp stamp = stampOf(file);
     constexpr std::string_view begin = "key=\"STATISTICS_FILE\">";
-    for (size_t at = text.find(begin); at != text.npos; at = text.find(begin, at + 1)) {
-        long long size = 0, time = 0, counted = 0;
+    for (size_t position = text.find(begin); position != text.npos; position = text.find(begin, position + 1)) {
+        long long size = 0, time = 0, countTime = 0;
         int length = 0;
-        if (std::sscanf(text.c_str() + at + begin.size(), "%lld %lld %lld %n", &size, &time, &counted, &length) != 3)
+        if (std::sscanf(text.c_str() + position + begin.size(), "%lld %lld %lld %n", &size, &time, &countTime,
+                        &length) != 3)
             continue;
         // Another program may have recounted the band, and kept the unknown STATISTICS_FILE: then the mean differs, and
         // the mark says nothing.
-        const size_t mean = at + begin.size() + static_cast<size_t>(length);
-        const size_t first = std::min(text.rfind("<Metadata", at), at);
-        const std::string band = text.substr(first, text.find("</Metadata>", at) - first);
+        const size_t mean = position + begin.size() + static_cast<size_t>(length);
+        const size_t first = std::min(text.rfind("<Metadata", position), position);
+        const std::string band = text.substr(first, text.find("</Metadata>", position) - first);
         if (band.find("key=\"STATISTICS_MEAN\">" + text.substr(mean, text.find('<', mean) - mean) + '<') == band.npos)
             continue;
-        if (now.seconds < counted && (std::abs(now.seconds - time) > 2 || static_cast<long long>(now.size) != size))
+        if (stamp.seconds < countTime &&
+            (std::abs(stamp.seconds - time) > 2 || static_cast<long long>(stamp.size) != size))
             return true;
     }
     return false;
@@ -255,15 +257,15 @@ bool dropAuxCounts(pugi::xml_node table) {
     int place = 0;
     pugi::xml_node column = table.child("FieldDefn");
     for (; column && !isCountColumn(column.child_value("Name")); ++place) column = column.next_sibling("FieldDefn");
-    bool any = false;
+    bool isChanged = false;
     for (pugi::xml_node row = column ? table.child("Row") : column; row; row = row.next_sibling("Row")) {
         pugi::xml_node cell = row.child("F");
         for (int i = 0; i < place; ++i) cell = cell.next_sibling("F");
         if (cell.text().as_double() == 0) continue;
         cell.text().set("0");
-        any = true;
+        isChanged = true;
     }
-    return any;
+    return isChanged;
 }
 
 }  // namespace
@@ -279,20 +281,20 @@ bool dropAuxStatistics(const std::string& path, bool ofAllParts) {
     if (ofAllParts)
         for (const pugi::xml_node& part : document.document_element().children("Subdataset"))
             add(part.child("PAMDataset"));
-    bool any = false;
+    bool isChanged = false;
     for (pugi::xml_node& band : bands) {
-        any |= band.remove_child("Histograms");
-        any |= dropAuxCounts(band.child("GDALRasterAttributeTable"));
+        isChanged |= band.remove_child("Histograms");
+        isChanged |= dropAuxCounts(band.child("GDALRasterAttributeTable"));
         for (pugi::xml_node items : band.children("Metadata"))
             for (pugi::xml_node item = items.first_child(); item;) {
                 const pugi::xml_node next = item.next_sibling();
                 if (std::string_view(item.attribute("key").value()).starts_with("STATISTICS_"))
-                    any |= items.remove_child(item);
+                    isChanged |= items.remove_child(item);
                 item = next;
             }
     }
-    if (any) files::write(auxFileOf(path), textOf(document));
-    return any;
+    if (isChanged) files::write(auxFileOf(path), textOf(document));
+    return isChanged;
 }
 
 std::vector<std::string> foreignAuxElements(const std::string& path) {
@@ -307,9 +309,9 @@ std::vector<std::string> foreignAuxElements(const std::string& path) {
 }
 
 void restoreAuxElements(const std::string& path, const std::vector<std::string>& elements) {
-    pugi::xml_document written;
+    pugi::xml_document writtenDocument;
     try {
-        loadAsItIs(path, written);  // GDAL reports no error when it could write only a part
+        loadAsItIs(path, writtenDocument);  // GDAL reports no error when it could write only a part
     } catch (const Failure&) {
         fail(STG_E_MEDIUMFULL, auxFileOf(path) + " can't be written whole: the disk is full.");
     }
@@ -319,7 +321,7 @@ void restoreAuxElements(const std::string& path, const std::vector<std::string>&
         byName[parse(element, document).name()].push_back(element);
     }
     for (const auto& [name, all] : byName)
-        if (!nodeOfRaster(path, written).child(name.c_str())) putElements(path, name, all);
+        if (!nodeOfRaster(path, writtenDocument).child(name.c_str())) putElements(path, name, all);
 }
 
 }  // namespace vexa

@@ -137,53 +137,54 @@ bool BlockStore::read(int32_t band, int32_t blockColumn, int32_t blockRow, const
     std::string content;
     if (!readFileIfThere(path, content)) {
         if (!noData || !fillPlane(target, *noData)) std::memset(target.pixels, 0, size);
-        target.valid.clearAll();
+        target.mask.clearAll();
         return false;
     }
-    const auto damaged = [&] { fail(STG_E_READFAULT, path + " is damaged."); };
-    if (content.empty()) damaged();
+    const auto failDamaged = [&] { fail(STG_E_READFAULT, path + " is damaged."); };
+    if (content.empty()) failDamaged();
     const auto flags = static_cast<uint8_t>(content[0]);
     const size_t maskSize = flags & hasMask ? BitMask::bytesFor(target.size()) : 0;
-    if (content.size() < 1 + maskSize) damaged();
+    if (content.size() < 1 + maskSize) failDamaged();
     const char* pixels = content.data() + 1 + maskSize;
-    const size_t stored = content.size() - 1 - maskSize;
+    const size_t storedSize = content.size() - 1 - maskSize;
 
     if (flags & isPacked) {
         void* out = target.pixels;
         size_t got = size;
         const CPLCompressor* unpack = CPLGetDecompressor("blosc");
         if (!unpack) fail(E_NOTIMPL, "This machine's GDAL can't unpack " + path + ".");
-        if (!unpack->pfnFunc(pixels, stored, &out, &got, nullptr, unpack->user_data) || got != size) damaged();
+        if (!unpack->pfnFunc(pixels, storedSize, &out, &got, nullptr, unpack->user_data) || got != size) failDamaged();
     } else {
-        if (stored != size) damaged();
+        if (storedSize != size) failDamaged();
         std::memcpy(target.pixels, pixels, size);
     }
-    if (maskSize) std::memcpy(target.valid.data(), content.data() + 1, maskSize);
-    else target.valid.setAll();
+    if (maskSize) std::memcpy(target.mask.data(), content.data() + 1, maskSize);
+    else target.mask.setAll();
     if (noData) maskNoData(target, *noData);
     return true;
 }
 
 void BlockStore::replace(const std::string& path, const Plane& block) const {
     const size_t size = layout_.pixelsPerBlock() * static_cast<size_t>(bytesPerPixel(layout_.type));
-    const size_t maskSize = block.valid.allValid() ? 0 : BitMask::bytesFor(block.size());
-    void* packed = nullptr;
+    const size_t maskSize = block.mask.allValid() ? 0 : BitMask::bytesFor(block.size());
+    void* packedPixels = nullptr;
     size_t packedSize = 0;
     if (const CPLCompressor* pack = CPLGetCompressor("blosc")) {
         const std::string typeSize =
             "TYPESIZE=" + std::to_string(std::max(1, bytesPerPixel(layout_.type) / (isComplex(layout_.type) ? 2 : 1)));
         const char* const options[] = {"CNAME=lz4",     "CLEVEL=3",       "SHUFFLE=BYTE",
                                        "NUM_THREADS=1", typeSize.c_str(), nullptr};
-        if (!pack->pfnFunc(block.pixels, size, &packed, &packedSize, options, pack->user_data) || packedSize >= size)
+        if (!pack->pfnFunc(block.pixels, size, &packedPixels, &packedSize, options, pack->user_data) ||
+            packedSize >= size)
             packedSize = 0;
     }
-    const std::unique_ptr<void, FreeMemory> owner(packed);
+    const std::unique_ptr<void, FreeMemory> owner(packedPixels);
 
     std::string content;
     content.reserve(1 + maskSize + (packedSize ? packedSize : size));
     content += static_cast<char>((maskSize ? hasMask : 0) | (packedSize ? isPacked : 0));
-    content.append(reinterpret_cast<const char*>(block.valid.data()), maskSize);
-    content.append(static_cast<const char*>(packedSize ? packed : block.pixels), packedSize ? packedSize : size);
+    content.append(reinterpret_cast<const char*>(block.mask.data()), maskSize);
+    content.append(static_cast<const char*>(packedSize ? packedPixels : block.pixels), packedSize ? packedSize : size);
 
     // New folders and files get the access rights of the store, so that several users can fill one raster.
     std::string added = fileExists(path) ? "" : path;
@@ -217,7 +218,7 @@ void BlockStore::change(int32_t band, int32_t column, int32_t row, int32_t width
             const bool whole = right - left == std::min(bw, layout_.columns - bx * bw) &&
                                bottom - top == std::min(bh, layout_.rows - by * bh);
             if (!(replaces && whole)) read(band, bx, by, block);
-            else block.valid.clearAll();  // cells of the block beyond the raster's edge stay invalid
+            else block.mask.clearAll();  // cells of the block beyond the raster's edge stay invalid
             change(block, left - bx * bw, top - by * bh, right - left, bottom - top, left - column, top - row);
             replace(pathOf(band, bx, by), block);
         }
@@ -238,8 +239,8 @@ void BlockStore::writeMask(int32_t band, int32_t column, int32_t row, int32_t wi
     change(band, column, row, width, height, false,
            [&](const Plane& block, int32_t x, int32_t y, int32_t w, int32_t h, int32_t fromX, int32_t fromY) {
                for (int32_t i = 0; i < h; ++i)
-                   block.valid.copy(static_cast<size_t>(y + i) * block.width + x, valid,
-                                    static_cast<size_t>(fromY + i) * width + fromX, static_cast<size_t>(w));
+                   block.mask.copy(static_cast<size_t>(y + i) * block.width + x, valid,
+                                   static_cast<size_t>(fromY + i) * width + fromX, static_cast<size_t>(w));
            });
 }
 

@@ -18,8 +18,9 @@ public:
 
     CPLErr flush(bool closing) override {
         CPLErr result = OwnDataset::flush(closing);
-        if (std::exchange(changed_, false)) result = std::max(result, reported([&] { store.changeLayout(layout); }));
-        if (std::exchange(hasWritten, false)) result = std::max(result, reported([&] { store.announceWrites(); }));
+        if (std::exchange(isChanged_, false))
+            result = std::max(result, callForGdal([&] { store.changeLayout(layout); }));
+        if (std::exchange(hasWritten, false)) result = std::max(result, callForGdal([&] { store.announceWrites(); }));
         return result;
     }
     CPLErr GetGeoTransform(GDALGeoTransform& transform) const override {
@@ -51,7 +52,7 @@ public:
     }
     CPLErr change() {
         if (eAccess != GA_Update) return CE_Failure;
-        changed_ = true;
+        isChanged_ = true;
         return CE_None;
     }
 
@@ -61,7 +62,7 @@ public:
 
 private:
     OGRSpatialReference reference_;
-    bool changed_ = false;
+    bool isChanged_ = false;
 };
 
 class StoreMask final : public GDALRasterBand {
@@ -76,11 +77,11 @@ public:
     }
     bool IsMaskBand() const override { return true; }
     CPLErr IReadBlock(int column, int row, void* out) override {
-        return reported([&] {
+        return callForGdal([&] {
             if (!block_) block_.emplace(nBlockXSize, nBlockYSize, owner_.layout.type);
             const Plane& block = block_->plane();
             owner_.store.read(band_, column, row, block);
-            maskToBytes(block.valid, 0, block.size(), static_cast<uint8_t*>(out));
+            maskToBytes(block.mask, 0, block.size(), static_cast<uint8_t*>(out));
         });
     }
     CPLErr IRasterIO(GDALRWFlag flag, int x, int y, int width, int height, void* data, int bufferWidth,
@@ -89,7 +90,7 @@ public:
         if (flag == GF_Read)
             return GDALRasterBand::IRasterIO(flag, x, y, width, height, data, bufferWidth, bufferHeight, type,
                                              pixelSpace, lineSpace, extra);
-        return reported([&] {
+        return callForGdal([&] {
             if (bufferWidth != width || bufferHeight != height || type != GDT_Byte)
                 fail(E_NOTIMPL, "Validity is written cell by cell, as bytes.");
             const size_t count = static_cast<size_t>(width) * height;
@@ -128,7 +129,7 @@ public:
             GDALMajorObject::SetMetadataItem("PIXELTYPE", "SIGNEDBYTE", "IMAGE_STRUCTURE");
     }
     CPLErr IReadBlock(int column, int row, void* out) override {
-        return reported([&] {
+        return callForGdal([&] {
             const size_t count = owner_.layout.pixelsPerBlock();
             const OwnedMask valid(count, false);
             owner_.store.read(nBand, column, row, {out, valid, nBlockXSize, nBlockYSize, owner_.layout.type});
@@ -146,7 +147,7 @@ public:
         if (flag == GF_Read)
             return GDALPamRasterBand::IRasterIO(flag, x, y, width, height, data, bufferWidth, bufferHeight, type,
                                                 pixelSpace, lineSpace, extra);
-        const CPLErr result = reported([&] {
+        const CPLErr result = callForGdal([&] {
             if (bufferWidth != width || bufferHeight != height) fail(E_NOTIMPL, "Pixels are written cell by cell.");
             const size_t count = static_cast<size_t>(width) * height;
             const int bytes = GDALGetDataTypeSizeBytes(eDataType);
@@ -182,8 +183,8 @@ private:
     StoreMask mask_;
 };
 
-StoreDataset::StoreDataset(BlockStore opened, const std::string& path, GDALAccess access)
-    : store(std::move(opened)), layout(store.layout()) {
+StoreDataset::StoreDataset(BlockStore blocks, const std::string& path, GDALAccess access)
+    : store(std::move(blocks)), layout(store.layout()) {
     eAccess = access;
     nRasterXSize = layout.columns;
     nRasterYSize = layout.rows;
@@ -203,13 +204,14 @@ int identify(GDALOpenInfo* info) { return info->bIsDirectory && BlockStore::isOn
 GDALDataset* open(GDALOpenInfo* info) {
     if (!identify(info)) return nullptr;
     GDALDataset* opened = nullptr;
-    reported([&] { opened = new StoreDataset(BlockStore::open(info->pszFilename), info->pszFilename, info->eAccess); });
+    callForGdal(
+        [&] { opened = new StoreDataset(BlockStore::open(info->pszFilename), info->pszFilename, info->eAccess); });
     return opened;
 }
 
 GDALDataset* create(const char* path, int columns, int rows, int bands, GDALDataType type, CSLConstList options) {
-    GDALDataset* made = nullptr;
-    reported([&] {
+    GDALDataset* dataset = nullptr;
+    callForGdal([&] {
         BlockStoreLayout layout{.columns = columns, .rows = rows, .bands = bands};
         for (layout.type = PT_CS32; layout.type > PT_U8 && gdalTypeOf(layout.type) != type;) --layout.type;
         if (gdalTypeOf(layout.type) != type) fail(E_INVALID_PIXEL_TYPE, "A raster can't have pixels of this type.");
@@ -221,9 +223,9 @@ GDALDataset* create(const char* path, int columns, int rows, int bands, GDALData
             layout.blockWidth = layout.blockHeight = atoi(size);
         layout.blockWidth = std::min(layout.blockWidth, columns);
         layout.blockHeight = std::min(layout.blockHeight, rows);
-        made = new StoreDataset(BlockStore::create(path, layout), path, GA_Update);
+        dataset = new StoreDataset(BlockStore::create(path, layout), path, GA_Update);
     });
-    return made;
+    return dataset;
 }
 
 CPLErr remove(const char* path) { return BlockStore::isOne(path) && CPLUnlinkTree(path) == 0 ? CE_None : CE_Failure; }

@@ -89,7 +89,7 @@ TEST_F(BlockStoreTest, KeepsWhatEightProcessesWriteAtOnce) {
 
     Pixels all(100, 70);
     RasterSource::open(path)->read(1, {0, 0, 100, 70}, all.plane);
-    EXPECT_TRUE(all.plane.valid.allValid());
+    EXPECT_TRUE(all.plane.mask.allValid());
     int wrong = 0;
     for (int i = 0; i < 100 * 70; ++i) wrong += all.values[static_cast<size_t>(i)] != valueAt(i % 100, i / 100);
     EXPECT_EQ(wrong, 0);
@@ -126,14 +126,14 @@ TEST_F(BlockStoreTest, KeepsValidityWithAndWithoutAValueForIt) {
         BlockStore store = make(noData);
         Pixels block(32, 32);
         EXPECT_FALSE(store.read(1, 0, 0, block.plane));
-        EXPECT_FALSE(block.plane.valid.anyValid());
+        EXPECT_FALSE(block.plane.mask.anyValid());
 
         Pixels window(3, 1);
         window.values = {5, 6, 7};
-        window.plane.valid.clear(1);
+        window.plane.mask.clear(1);
         store.write(1, 2, 1, window.plane);
         store.read(1, 0, 0, block.plane);
-        EXPECT_EQ(block.plane.valid.countValid(), 2u);
+        EXPECT_EQ(block.plane.mask.countValid(), 2u);
         EXPECT_EQ(block.values[32 + 4], 7);
         EXPECT_EQ(block.values[32 + 3], noData ? 9 : 6);
     }

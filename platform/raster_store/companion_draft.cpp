@@ -25,9 +25,9 @@ CompanionDraft::CompanionDraft(const std::string& raster, const std::string& end
     : raster_(raster), keep_(keep), save_(raster + ending, SaveFolder::Others::wait) {
     checkMayRead(save_.target());
     std::string folder = splitPath(save_.path()).folder;
-    if (!supportsLinks(folder)) folder = elsewhere_.makeFolder();
-    linked_ = joinPath(folder, splitPath(raster).name);
-    made_ = joinPath(folder, splitPath(save_.path()).name);
+    if (!supportsLinks(folder)) folder = scratchFile_.makeFolder();
+    linkedPath_ = joinPath(folder, splitPath(raster).name);
+    newPath_ = joinPath(folder, splitPath(save_.path()).name);
     for (const std::string& file : filesOfRaster(raster)) {
         const std::string there = joinPath(folder, splitPath(file).name);
         if (file != save_.target()) fs::create_symlink(fs::absolute(file), there);
@@ -37,13 +37,13 @@ CompanionDraft::CompanionDraft(const std::string& raster, const std::string& end
 
 void CompanionDraft::write(const std::function<void(GDALDataset&)>& work) {
     const GdalErrors errors(raster_);
-    DatasetHandle dataset = openRasterFile(linked_);
+    DatasetHandle dataset = openRasterFile(linkedPath_);
     work(*dataset);
     closeChecked(std::move(dataset), errors);
 }
 
 void CompanionDraft::publish() {
-    if (made_ != save_.path() && fileExists(made_)) copyFile(made_, save_.path());
+    if (newPath_ != save_.path() && fileExists(newPath_)) copyFile(newPath_, save_.path());
     if (fileExists(save_.path())) renameFile(save_.path(), save_.target());
     else if (keep_) removeFile(save_.target());
 }

@@ -18,17 +18,17 @@ public:
 
     // Calls `work` with the linked raster, which is open for reading.
     void write(const std::function<void(GDALDataset&)>& work);
-    const std::string& linked() const { return linked_; }
+    const std::string& linkedPath() const { return linkedPath_; }
     // Moves the new companion to its place. If GDAL made none, nothing happens, unless the work started with the old
     // companion: that is then deleted.
     void publish();
 
 private:
-    std::string raster_, linked_;
+    std::string raster_, linkedPath_;
     const bool keep_;
     SaveFolder save_;
-    ScratchFileHelper elsewhere_;
-    std::string made_;  // the path at which GDAL writes it
+    ScratchFileHelper scratchFile_;
+    std::string newPath_;  // the path at which GDAL writes it
 };
 
 }  // namespace vexa

@@ -49,7 +49,7 @@ std::shared_ptr<const PixelSource> sourceNamed(std::string_view path) {
 
 class ComputedDataset final : public OwnDataset {
 public:
-    ComputedDataset(std::shared_ptr<const PixelSource> computed, const char* path);
+    ComputedDataset(std::shared_ptr<const PixelSource> pixels, const char* path);
 
     CPLErr GetGeoTransform(GDALGeoTransform& transform) const override {
         const GridGeometry& grid = shape->grid;
@@ -63,7 +63,7 @@ public:
 
     const std::shared_ptr<const PixelSource> source;
     const std::shared_ptr<const SourceShape> shape;
-    const std::vector<Description> told;
+    const std::vector<Description> descriptions;
 
 private:
     const OGRSpatialReference reference_;
@@ -83,7 +83,8 @@ public:
         eDataType = gdalTypeOf(shape_.type);
         nBlockXSize = std::min(nRasterXSize, 512);
         nBlockYSize = std::min(nRasterYSize, 512);
-        if (static_cast<size_t>(band) < owner.told.size()) takeOver(owner.told[static_cast<size_t>(band)]);
+        if (static_cast<size_t>(band) < owner.descriptions.size())
+            takeOver(owner.descriptions[static_cast<size_t>(band)]);
         if (shape_.type < PT_U8)
             GDALMajorObject::SetMetadataItem("NBITS", std::to_string(bitsPerPixel(shape_.type)).c_str(),
                                              "IMAGE_STRUCTURE");
@@ -103,17 +104,17 @@ public:
     // entry, so 1 and an offset of 0 count as not set.
     double GetScale(int* isTold) override {
         const double scale = GDALPamRasterBand::GetScale(nullptr);
-        if (isTold) *isTold = scale != 1 || told_.hasScale();
-        return scale != 1 ? scale : told_.scale;
+        if (isTold) *isTold = scale != 1 || description_.hasScale();
+        return scale != 1 ? scale : description_.scale;
     }
     double GetOffset(int* isTold) override {
         const double offset = GDALPamRasterBand::GetOffset(nullptr);
-        if (isTold) *isTold = offset != 0 || told_.hasScale();
-        return offset != 0 ? offset : told_.offset;
+        if (isTold) *isTold = offset != 0 || description_.hasScale();
+        return offset != 0 ? offset : description_.offset;
     }
     const char* GetUnitType() override {
         const char* const unit = GDALPamRasterBand::GetUnitType();
-        return unit && *unit ? unit : told_.unit.c_str();
+        return unit && *unit ? unit : description_.unit.c_str();
     }
     char** GetCategoryNames() override {
         char** const names = GDALPamRasterBand::GetCategoryNames();
@@ -127,7 +128,7 @@ public:
 
 private:
     void takeOver(const Description& told) {
-        told_ = told;
+        description_ = told;
         GDALMajorObject::SetDescription(told.name.c_str());
         for (const auto& [name, value] : told.items) GDALMajorObject::SetMetadataItem(name.c_str(), value.c_str());
         for (const std::string& name : told.classNames) classNames_.AddString(name.c_str());
@@ -137,22 +138,23 @@ private:
     const SourceBand shape_;
     GDALColorTable colors_;
     const GDALColorInterp role_;
-    Description told_;
+    Description description_;
     CPLStringList classNames_;
     std::unique_ptr<GDALRasterAttributeTable> table_;
 };
 
-ComputedDataset::ComputedDataset(std::shared_ptr<const PixelSource> computed, const char* path)
-    : source(std::move(computed)),
+ComputedDataset::ComputedDataset(std::shared_ptr<const PixelSource> pixels, const char* path)
+    : source(std::move(pixels)),
       shape(source->shape()),
-      told(descriptionsOf(*source)),
+      descriptions(descriptionsOf(*source)),
       reference_(gdalReferenceOf(shape->reference)) {
     nRasterXSize = shape->grid.columns;
     nRasterYSize = shape->grid.rows;
     for (int band = 1; band <= static_cast<int>(shape->bands.size()); ++band)
         SetBand(band, new ComputedBand(*this, band));
-    if (!told.empty())
-        for (const auto& [name, value] : told[0].items) GDALMajorObject::SetMetadataItem(name.c_str(), value.c_str());
+    if (!descriptions.empty())
+        for (const auto& [name, value] : descriptions[0].items)
+            GDALMajorObject::SetMetadataItem(name.c_str(), value.c_str());
     SetDescription(path);
     SetPhysicalFilename(memoryFileOf(std::string_view(path).substr(prefix.size())).c_str());
     TryLoadXML();
@@ -162,13 +164,13 @@ int identify(GDALOpenInfo* info) { return isComputedRaster(info->pszFilename); }
 
 GDALDataset* open(GDALOpenInfo* info) {
     if (!identify(info) || info->eAccess == GA_Update) return nullptr;
-    GDALDataset* opened = nullptr;
-    reported([&] {
+    GDALDataset* dataset = nullptr;
+    callForGdal([&] {
         auto source = sourceNamed(info->pszFilename);
         if (!source) fail(E_FAIL, "Nobody holds this raster any more.");
-        opened = new ComputedDataset(std::move(source), info->pszFilename);
+        dataset = new ComputedDataset(std::move(source), info->pszFilename);
     });
-    return opened;
+    return dataset;
 }
 
 }  // namespace
@@ -177,7 +179,7 @@ Colors colorsOf(const PixelSource& source, int32_t band) {
     if (const auto* file = dynamic_cast<const RasterSource*>(&source)) return file->colors(band);
     if (const auto* colored = dynamic_cast<const ColoredSource*>(&source)) return colored->colors(band);
     const Origin origin = source.originOf(band);
-    return origin.source && origin.kept == Kept::values ? colorsOf(*origin.source, origin.band) : Colors();
+    return origin.source && origin.keptProperties == Kept::values ? colorsOf(*origin.source, origin.band) : Colors();
 }
 
 int32_t colorRoleOf(const PixelSource& source, int32_t band) {
@@ -186,7 +188,7 @@ int32_t colorRoleOf(const PixelSource& source, int32_t band) {
     if (const auto* colored = dynamic_cast<const ColoredSource*>(&source)) return colored->colorRole(band);
     const Origin origin = source.originOf(band);
     const int32_t role = origin.source ? colorRoleOf(*origin.source, origin.band) : 0;
-    return origin.kept == Kept::values ? role : roleOfOthers(role);
+    return origin.keptProperties == Kept::values ? role : roleOfOthers(role);
 }
 
 int32_t roleOfOthers(int32_t role) { return role == GCI_PaletteIndex || role == GCI_AlphaBand ? 0 : role; }

@@ -45,20 +45,20 @@ std::string withoutExtension(const std::string& path) { return fs::path(path).re
 bool isThere(const std::string& path) { return isWholeName(path) ? files::exists(path) : fileExists(path); }
 
 std::vector<std::string> filesOfStem(const std::string& path) {
-    std::vector<std::string> found;
+    std::vector<std::string> result;
     const auto look = [&](const std::string& other) {
-        if (other != path && stemOf(other) == stemOf(path)) found.push_back(other);
+        if (other != path && stemOf(other) == stemOf(path)) result.push_back(other);
     };
     if (isWholeName(path)) {
         const std::string folder = path.substr(0, path.rfind('/'));
         for (const files::Entry& entry : files::list(folder)) look(folder + "/" + entry.name);
-        return found;
+        return result;
     }
     std::error_code ignored;
     const PathParts parts = splitPath(path);
     for (const fs::directory_entry& entry : fs::directory_iterator(parts.folder.empty() ? "." : parts.folder, ignored))
         look(joinPath(parts.folder, entry.path().filename().string()));
-    return found;
+    return result;
 }
 
 // The rasters that may read companions named by the stem, such as a.img beside a.tif.
@@ -154,8 +154,9 @@ void checkCompanions(const std::string& path, const std::map<std::string, std::s
         if (const std::string other = isPrj(name) && fileExists(name) ? dataWithPrj(name) : ""; !other.empty())
             fail(E_FAIL, name + " belongs to " + other + ", which would lie elsewhere.");
     for (const std::string& other : rastersBeside(path)) {
-        const std::vector<std::string> told = filesListedByFormat(other), own = datasetFiles(other, told);
-        if (companions.contains(other) || told.empty()) continue;  // the other raster is damaged anyway
+        const std::vector<std::string> listedFiles = filesListedByFormat(other),
+                                       ownFiles = datasetFiles(other, listedFiles);
+        if (companions.contains(other) || listedFiles.empty()) continue;  // the other raster is damaged anyway
         ScratchFileHelper scratch;
         const std::string folder = scratch.makeFolder();
         const auto link = [&](const std::string& name, const std::string& file) {
@@ -165,10 +166,10 @@ void checkCompanions(const std::string& path, const std::map<std::string, std::s
             return there;
         };
         for (const std::string& name : news) link(name, companions.at(name));
-        for (const std::string& file : own) link(file, file);
+        for (const std::string& file : ownFiles) link(file, file);
         const std::vector<std::string> read = filesListedByFormat(link(other, other));
         for (const std::string& name : news)
-            if (read.empty() || std::ranges::count(isPrj(name) ? told : own, name) > 0 ||
+            if (read.empty() || std::ranges::count(isPrj(name) ? listedFiles : ownFiles, name) > 0 ||
                 std::ranges::count(read, joinPath(folder, splitPath(name).name)) > 0)
                 fail(E_FAIL, name + " belongs to another raster, " + other + ".");
     }
@@ -225,7 +226,7 @@ std::vector<std::string> placeFilesOf(const std::string& path) {
 
 namespace {
 
-std::vector<std::string> filesNamedBy(const std::string& path, const std::vector<std::string>& others,
+std::vector<std::string> filesNamedBy(const std::string& path, const std::vector<std::string>& otherFiles,
                                       FolderNames* names) {
     std::vector<std::string> files{path};
     const auto add = [&](const std::string& file) {
@@ -246,7 +247,7 @@ std::vector<std::string> filesNamedBy(const std::string& path, const std::vector
             for (const std::string_view end : besideMrf) add(stem + std::string(end));
     }
     const std::string folder = splitPath(path).folder;
-    for (const std::string& file : others)
+    for (const std::string& file : otherFiles)
         if (splitPath(file).folder == folder &&
             (file.starts_with(path + ".") || (stem != path && file.starts_with(stem + ".") && !IsRasterFile(file)) ||
              isPixelsOfHeader(path, file)))
@@ -273,25 +274,26 @@ std::vector<std::string> filesOfRaster(const std::string& path) {
 namespace {
 
 std::vector<std::string> filesOfOthers(const std::string& path) {
-    std::vector<std::string> told = filesListedByFormat(path);
-    const std::vector<std::string> own = datasetFiles(path, told);
+    std::vector<std::string> listedFiles = filesListedByFormat(path);
+    const std::vector<std::string> ownFiles = datasetFiles(path, listedFiles);
     std::error_code none;
-    std::erase_if(told, [&](const std::string& file) {
+    std::erase_if(listedFiles, [&](const std::string& file) {
         // The second test finds the raster's own file behind a symbolic link.
-        return std::ranges::find(own, file) != own.end() || fs::equivalent(file, path, none);
+        return std::ranges::find(ownFiles, file) != ownFiles.end() || fs::equivalent(file, path, none);
     });
-    return told;
+    return listedFiles;
 }
 
 // Tells whether files outside of the raster's own hold pixels. Suppliers put texts beside the images of a scene, which
 // describe all of them.
-bool havePixels(const std::vector<std::string>& others, const std::string& path) {
+bool havePixels(const std::vector<std::string>& otherFiles, const std::string& path) {
     static constexpr std::string_view texts[] = {".txt", ".xml", ".dim", ".imd", ".rpb", ".rpc", ".pvl", ".pass"};
     const auto isText = [](const std::string& file) {
         return std::ranges::any_of(texts, [&](std::string_view extension) { return hasExtension(file, extension); });
     };
-    if (others.empty()) return false;
-    return !std::ranges::all_of(others, isText) || driverOf(path) == "VRT";  // a virtual raster shows files of any kind
+    if (otherFiles.empty()) return false;
+    return !std::ranges::all_of(otherFiles, isText) ||
+           driverOf(path) == "VRT";  // a virtual raster shows files of any kind
 }
 
 }  // namespace
@@ -331,34 +333,34 @@ bool canBeRead(const std::string& path) {
         double pixel[2];
         for (GDALRasterBand* band : {dataset->GetRasterBand(1), dataset->GetRasterBand(dataset->GetRasterCount())})
             if (band->RasterIO(GF_Read, 0, 0, 1, 1, pixel, 1, 1, GDT_CFloat64, 0, 0, nullptr) != CE_None) return false;
-        return !errors.any();
+        return !errors.hasError();
     } catch (const Failure&) {
         return false;
     }
 }
 
 // Raises E_FAIL when the raster can't be read under its new name, since some headers contain the names of their pixel
-// files. `left`: the raster's own files that will lie beside the new one, `made`.
-void checkFindsPixels(const std::string& from, const std::string& made, const std::vector<std::string>& left) {
-    const std::vector<std::string> own = filesOfRaster(from);
-    if (fs::is_directory(from) || driverOf(from) == "HFA" || !filesOfOthers(from).empty())
+// files. `left`: the raster's own files that will lie beside the new one, `newPath`.
+void checkFindsPixels(const std::string& oldPath, const std::string& newPath, const std::vector<std::string>& left) {
+    const std::vector<std::string> ownFiles = filesOfRaster(oldPath);
+    if (fs::is_directory(oldPath) || driverOf(oldPath) == "HFA" || !filesOfOthers(oldPath).empty())
         return;  // ImagineNames changes the names inside of IMAGINE files
     std::vector<std::string> links;
     std::error_code isThere;
     for (const std::string& file : left) {
-        const std::string there = joinPath(splitPath(made).folder, splitPath(file).name);
+        const std::string there = joinPath(splitPath(newPath).folder, splitPath(file).name);
         fs::create_symlink(fs::absolute(file), there, isThere);
         if (!isThere) links.push_back(there);
     }
-    const std::vector<std::string> told = filesListedByFormat(made);
-    const bool finds = canBeRead(made) && std::ranges::none_of(told, [&](const std::string& file) {
+    const std::vector<std::string> listedFiles = filesListedByFormat(newPath);
+    const bool finds = canBeRead(newPath) && std::ranges::none_of(listedFiles, [&](const std::string& file) {
                            // If a header contains the absolute path of its pixels, the copy would go on to read the old
                            // ones.
-                           return std::ranges::count(own, file) > std::ranges::count(left, file);
+                           return std::ranges::count(ownFiles, file) > std::ranges::count(left, file);
                        });
     for (const std::string& link : links) removeFile(link);
-    if (!finds && canBeRead(from))
-        fail(E_FAIL, from + " names its files, and wouldn't find them under another name. It can be saved there.");
+    if (!finds && canBeRead(oldPath))
+        fail(E_FAIL, oldPath + " names its files, and wouldn't find them under another name. It can be saved there.");
 }
 
 }  // namespace
@@ -398,12 +400,12 @@ void moveRasterFiles(const std::string& from, const std::string& to) {
     keepCoefficients(from, from);
     const std::vector<std::string> files = filesOfRaster(from);
     SaveFolder save(to);
-    std::vector<std::string> old;
+    std::vector<std::string> oldFiles;
     std::map<std::string, ImagineNames> names{{to, ImagineNames(from, to)}};
     for (auto file = files.begin() + 1; file != files.end(); ++file) {
         if (companionOf(to, from, *file) == *file) continue;
         if (!isShared(from, *file)) {
-            old.push_back(absolutePath(*file));
+            oldFiles.push_back(absolutePath(*file));
             const std::string next = companionOf(to, from, *file);
             names.emplace(next, ImagineNames(*file, next));
         }
@@ -417,21 +419,21 @@ void moveRasterFiles(const std::string& from, const std::string& to) {
         checkFindsPixels(from, save.path(), {});
         removeFile(save.path());
     }
-    save.publishMoved(from, old);
+    save.publishMoved(from, oldFiles);
     for (const auto& [file, own] : names) own.take(file);
 }
 
-void replaceRasterFiles(const std::string& path, const std::string& by) {
-    checkLeaves(by, path);
-    const PathParts own = splitPath(absolutePath(path)), other = splitPath(absolutePath(by));
+void replaceRasterFiles(const std::string& path, const std::string& source) {
+    checkLeaves(source, path);
+    const PathParts own = splitPath(absolutePath(path)), other = splitPath(absolutePath(source));
     std::error_code none;
     if (own.name == other.name && fs::equivalent(own.folder, other.folder, none))
         fail(E_INVALIDARG, path + " can't take its own place.");
     for (const std::string& file : filesOfRaster(path)) checkMayRead(file);
     SaveFolder save(path, SaveFolder::Others::wait);
-    copyRasterFiles(by, save.path());
+    copyRasterFiles(source, save.path());
     save.publish(true);
-    removeRasterFiles(by);
+    removeRasterFiles(source);
 }
 
 namespace {
@@ -441,29 +443,29 @@ void replaceByDraft(const std::string& path, bool beginsWithCopy,
     if (IsSubDataset(path)) fail(E_FAIL, path + " is a part of a file, and can't be written anew.");
     std::error_code none;
     const std::string found = fs::canonical(path, none).string();
-    const std::string real = none ? path : found;  // a symbolic link stays, and leads to the new raster
+    const std::string realPath = none ? path : found;  // a symbolic link stays, and leads to the new raster
     const auto stamps = [&] {
         std::vector<FileStamp> all;
-        for (const std::string& file : datasetFiles(real)) all.push_back(stampOf(file));
+        for (const std::string& file : datasetFiles(realPath)) all.push_back(stampOf(file));
         return all;
     };
-    SaveFolder save(real, SaveFolder::Others::wait);
+    SaveFolder save(realPath, SaveFolder::Others::wait);
     const auto patience =
         std::chrono::steady_clock::now() + std::chrono::seconds(5);  // if others write again and again
     for (int turns = 3; turns > 0 || std::chrono::steady_clock::now() < patience; --turns) {
-        std::vector<FileStamp> before;
+        std::vector<FileStamp> oldStamps;
         {
-            const WriteClaim claim(real);  // also checks whether this user may write it
-            for (const std::string& file : filesOfRaster(real)) checkMayRead(file);
-            before = stamps();
-            if (beginsWithCopy) copyRasterFiles(real, save.path());
+            const WriteClaim claim(realPath);  // also checks whether this user may write it
+            for (const std::string& file : filesOfRaster(realPath)) checkMayRead(file);
+            oldStamps = stamps();
+            if (beginsWithCopy) copyRasterFiles(realPath, save.path());
         }
         work(save.path());
-        const WriteClaim claim(real);
-        if (stamps() == before) {
-            const WaitingEdits edits(real);
+        const WriteClaim claim(realPath);
+        if (stamps() == oldStamps) {
+            const WaitingEdits edits(realPath);
             save.publish(true);
-            if (real != path) dropDerivedCompanions(path);
+            if (realPath != path) dropDerivedCompanions(path);
             return;
         }
         removeRasterFiles(save.path());

@@ -55,7 +55,7 @@ std::vector<std::string> placeFilesOf(const std::string& path);
 // The first three raise an error and change nothing when the new name is taken or a file can't be written.
 void copyRasterFiles(const std::string& from, const std::string& to);
 void moveRasterFiles(const std::string& from, const std::string& to);
-void replaceRasterFiles(const std::string& path, const std::string& by);  // `by` no longer exists afterwards
+void replaceRasterFiles(const std::string& path, const std::string& source);  // `source` no longer exists afterwards
 void removeRasterFiles(const std::string& path);
 
 // Lets `edit` change a copy, which then replaces the raster. Others can read and write the raster meanwhile. If it was

@@ -30,15 +30,15 @@ bool dropCounts(Table& table) {
     const auto field = std::ranges::find_if(fields, [](const Field& one) { return isCountColumn(one.name); });
     if (field == fields.end()) return false;
     const auto place = static_cast<int>(field - fields.begin());
-    bool any = false;
-    Transaction all(table.database());
+    bool isChanged = false;
+    Transaction transaction(table.database());
     Cursor rows = table.search({.where = field->name + " <> 0"});
-    for (Row row; rows.next(row); any = true) {
+    for (Row row; rows.readNext(row); isChanged = true) {
         row.values[static_cast<size_t>(place)] = int64_t{0};
         table.update(row, {place});
     }
-    all.commit();
-    return any;
+    transaction.commit();
+    return isChanged;
 }
 
 namespace {
@@ -72,16 +72,16 @@ bool dropDerivedCompanions(const std::string& path) {
     if (isWholeName(path)) return false;
     for (const char* end : {".vat.dbf", ".aux.xml", ".ovr", ".msk.ovr"}) checkMayRead(path + end);
     const bool counted = dropCountsInDbf(path);
-    bool any = dropAuxStatistics(path) || counted;
+    bool isChanged = dropAuxStatistics(path) || counted;
     std::vector<std::string> files{path + ".ovr", path + ".msk.ovr"};
     // Without a .hdr file, NAME.stx belongs to something else.
     if (fileExists(withExtension(path, "hdr"))) files.push_back(withExtension(path, "stx"));
     for (const std::string& file : files) {
         if (!fileExists(file)) continue;
         removeFile(file);
-        any = true;
+        isChanged = true;
     }
-    return any;
+    return isChanged;
 }
 
 namespace {
@@ -89,10 +89,10 @@ namespace {
 // When a TIFF file changes, GDAL writes its directory anew after the pixels. Without room for it, the whole file would
 // be lost.
 void checkRoomForDirectory(GDALDataset& dataset) {
-    std::error_code none;
+    std::error_code error;
     const std::filesystem::path file = dataset.GetDescription();
-    const auto size = std::filesystem::file_size(file, none);
-    if (none) return;
+    const auto size = std::filesystem::file_size(file, error);
+    if (error) return;
     int blockWidth = 1, blockHeight = 1;
     dataset.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
     const double blocks = std::ceil(double(dataset.GetRasterXSize()) / blockWidth) *
@@ -100,7 +100,7 @@ void checkRoomForDirectory(GDALDataset& dataset) {
     rlimit largest{};
     ::getrlimit(RLIMIT_FSIZE, &largest);
     const double room =
-        std::min(double(std::filesystem::space(file, none).available), double(largest.rlim_cur) - double(size));
+        std::min(double(std::filesystem::space(file, error).available), double(largest.rlim_cur) - double(size));
     if (room < 100'000 + 32 * blocks) fail(STG_E_MEDIUMFULL, file.string() + " can't be changed: the disk is full.");
 }
 

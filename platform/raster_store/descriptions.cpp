@@ -15,7 +15,7 @@ namespace {
 
 // Band 0 is the raster itself. Its name is left out, because that is the path of its file.
 Description descriptionOf(GDALDataset& dataset, int band) {
-    Description found;
+    Description result;
     GDALMajorObject& object = band == 0 ? static_cast<GDALMajorObject&>(dataset) : *dataset.GetRasterBand(band);
     CSLConstList list = object.GetMetadata();
     const bool isNetCdf = EQUAL(dataset.GetDriverName(), "netCDF");
@@ -30,21 +30,21 @@ Description descriptionOf(GDALDataset& dataset, int band) {
         if (equals == std::string::npos || isAbout("STATISTICS_") || isAbout("AREA_OR_POINT") ||
             isAbout("NODATA_VALUES="))
             continue;
-        found.items.emplace(item.substr(0, equals), item.substr(equals + 1));
+        result.items.emplace(item.substr(0, equals), item.substr(equals + 1));
     }
-    if (band == 0) return found;
+    if (band == 0) return result;
     GDALRasterBand& numbers = *dataset.GetRasterBand(band);
-    found.name = object.GetDescription();
+    result.name = object.GetDescription();
     if (const char* name = object.GetMetadataItem("long_name");
-        name && isNetCdf && found.name.empty() && dataset.GetRasterCount() == 1)
-        found.name = name;
-    found.unit = unitOf(numbers);
+        name && isNetCdf && result.name.empty() && dataset.GetRasterCount() == 1)
+        result.name = name;
+    result.unit = unitOf(numbers);
     const double scale = numbers.GetScale(), offset = numbers.GetOffset();
     if (std::isfinite(scale) && scale != 0 && std::isfinite(offset)) {
-        found.scale = scale;
-        found.offset = offset;
+        result.scale = scale;
+        result.offset = offset;
     }
-    return found;
+    return result;
 }
 
 bool sameScale(const Description& there, const Description& wanted) {
@@ -63,22 +63,23 @@ bool areIn(GDALDataset& dataset, const std::vector<Description>& all, decltype(h
 // Descriptions for a source that takes its bands from others, and has none itself.
 std::vector<Description> inheritedDescriptions(const PixelSource& source) {
     std::vector<std::shared_ptr<const PixelSource>> inputs;
-    std::vector<SourceBands> kept;
+    std::vector<SourceBands> bandOrigins;
     std::vector<bool> areMixed;
     for (size_t band = 1; band <= source.shape()->bands.size(); ++band) {
         const Origin origin = source.originOf(static_cast<int32_t>(band));
         if (origin.source) inputs.push_back(origin.source);
-        kept.push_back(origin.kept == Kept::role ? SourceBands() : SourceBands{origin.source, origin.band, 1});
-        areMixed.push_back(origin.kept != Kept::values);
+        bandOrigins.push_back(origin.keptProperties == Kept::role ? SourceBands()
+                                                                  : SourceBands{origin.source, origin.band, 1});
+        areMixed.push_back(origin.keptProperties != Kept::values);
     }
     if (inputs.empty()) return {};
-    std::vector<Description> all = descriptionsOver(std::move(inputs), kept);
-    for (size_t band = 1; band < all.size(); ++band)
+    std::vector<Description> result = descriptionsOver(std::move(inputs), bandOrigins);
+    for (size_t band = 1; band < result.size(); ++band)
         if (areMixed[band - 1]) {
-            all[band].classNames.clear();
-            all[band].table.clear();
+            result[band].classNames.clear();
+            result[band].table.clear();
         }
-    return all;
+    return result;
 }
 
 }  // namespace
@@ -91,41 +92,42 @@ void keepCommon(std::map<std::string, std::string>& items, const std::map<std::s
 }
 
 std::vector<Description> descriptionsOver(std::vector<std::shared_ptr<const PixelSource>> inputs,
-                                          const std::vector<SourceBands>& kept) {
-    for (const SourceBands& band : kept)
+                                          const std::vector<SourceBands>& bandOrigins) {
+    for (const SourceBands& band : bandOrigins)
         if (band.source) inputs.push_back(band.source);
-    std::map<const PixelSource*, std::vector<Description>> below;
+    std::map<const PixelSource*, std::vector<Description>> inputDescriptions;
     for (const auto& input : inputs)
-        if (auto& told = below[input.get()]; told.empty()) told = descriptionsOf(*input);
-    std::vector<Description> own(kept.size() + 1);
-    std::optional<std::map<std::string, std::string>> common;
-    for (const auto& [input, told] : below) {
+        if (auto& told = inputDescriptions[input.get()]; told.empty()) told = descriptionsOf(*input);
+    std::vector<Description> result(bandOrigins.size() + 1);
+    std::optional<std::map<std::string, std::string>> commonItems;
+    for (const auto& [input, told] : inputDescriptions) {
         const auto items = told.empty() ? std::map<std::string, std::string>() : told[0].items;
-        if (!common) common = items;
-        keepCommon(*common, items);
+        if (!commonItems) commonItems = items;
+        keepCommon(*commonItems, items);
     }
-    own[0].items = common.value_or(std::map<std::string, std::string>());
-    for (size_t i = 0; i < kept.size(); ++i)
-        if (const auto found = below.find(kept[i].source.get()); found != below.end() && !found->second.empty())
-            own[i + 1] = found->second.at(static_cast<size_t>(kept[i].first));
-    return own;
+    result[0].items = commonItems.value_or(std::map<std::string, std::string>());
+    for (size_t i = 0; i < bandOrigins.size(); ++i)
+        if (const auto found = inputDescriptions.find(bandOrigins[i].source.get());
+            found != inputDescriptions.end() && !found->second.empty())
+            result[i + 1] = found->second.at(static_cast<size_t>(bandOrigins[i].firstBand));
+    return result;
 }
 
 void writeDescriptionsTo(const std::vector<Description>& all, GDALDataset& dataset) {
     // A finished netCDF file has its dimensions, and would keep a second description of them.
     const bool isNetCdf = EQUAL(dataset.GetDriverName(), "netCDF");
     for (size_t i = 0; i < all.size() && i <= static_cast<size_t>(dataset.GetRasterCount()); ++i) {
-        const Description& one = all[i];
+        const Description& description = all[i];
         GDALRasterBand* const band = i == 0 ? nullptr : dataset.GetRasterBand(static_cast<int>(i));
         GDALMajorObject& object = band ? static_cast<GDALMajorObject&>(*band) : dataset;
-        for (const auto& [name, value] : one.items)
+        for (const auto& [name, value] : description.items)
             if (!isNetCdf || !name.starts_with("NETCDF_DIM_")) object.SetMetadataItem(name.c_str(), value.c_str());
         if (!band) continue;
-        if (!one.name.empty() || *band->GetDescription()) band->SetDescription(one.name.c_str());
-        if (!one.unit.empty()) band->SetUnitType(one.unit.c_str());
-        if (one.hasScale()) {
-            band->SetScale(one.scale);
-            band->SetOffset(one.offset);
+        if (!description.name.empty() || *band->GetDescription()) band->SetDescription(description.name.c_str());
+        if (!description.unit.empty()) band->SetUnitType(description.unit.c_str());
+        if (description.hasScale()) {
+            band->SetScale(description.scale);
+            band->SetOffset(description.offset);
         }
     }
 }
@@ -134,34 +136,35 @@ std::vector<Description> descriptionsOf(const PixelSource& source) {
     if (const auto* told = dynamic_cast<const ColoredSource*>(&source)) return told->descriptions();
     const auto* file = dynamic_cast<const RasterSource*>(&source);
     if (!file) return inheritedDescriptions(source);
-    std::vector<Description> all;
+    std::vector<Description> result;
     file->use([&](GDALDataset& dataset) {
-        for (int band = 0; band <= dataset.GetRasterCount(); ++band) all.push_back(descriptionOf(dataset, band));
+        for (int band = 0; band <= dataset.GetRasterCount(); ++band) result.push_back(descriptionOf(dataset, band));
     });
     const auto info = file->info();
-    for (size_t band = 1; band < all.size() && band <= info->bands.size(); ++band) {
+    for (size_t band = 1; band < result.size() && band <= info->bands.size(); ++band) {
         if (!isInteger(info->bands[band - 1].type)) continue;
-        all[band].classNames = file->classNames(static_cast<int32_t>(band));
-        if (info->bands[band - 1].hasTable) all[band].table = file->table(static_cast<int32_t>(band));
+        result[band].classNames = file->classNames(static_cast<int32_t>(band));
+        if (info->bands[band - 1].hasTable) result[band].table = file->table(static_cast<int32_t>(band));
     }
-    return all;
+    return result;
 }
 
-void writeDescriptions(const std::vector<Description>& all, const std::string& path) {
-    if (std::ranges::all_of(all, &Description::empty) || areIn(*openRasterFile(path), all, holds)) return;
+void writeDescriptions(const std::vector<Description>& descriptions, const std::string& path) {
+    if (std::ranges::all_of(descriptions, &Description::empty) || areIn(*openRasterFile(path), descriptions, holds))
+        return;
     const auto make = [&](GDALDataset& dataset) {
         // Items of a netCDF file that is only open for reading are lost without an error.
         if (dataset.GetAccess() == GA_ReadOnly && EQUAL(dataset.GetDriverName(), "netCDF")) return CE_Failure;
-        writeDescriptionsTo(all, dataset);
+        writeDescriptionsTo(descriptions, dataset);
         return CE_None;
     };
     try {
-        changeFile(path,
-                   {.make = make, .isThere = [&](GDALDataset& dataset) { return areIn(dataset, all, sameScale); }});
+        changeFile(path, {.make = make,
+                          .isThere = [&](GDALDataset& dataset) { return areIn(dataset, descriptions, sameScale); }});
     } catch (const Failure& failure) {
         if (failure.code() != E_NOTIMPL && failure.code() != E_FAIL) throw;
         // Other items may be lost, but without the scale all values would be wrong.
-        if (!areIn(*openRasterFile(path), all, sameScale)) fail(E_NOTIMPL, "the scale of its numbers.");
+        if (!areIn(*openRasterFile(path), descriptions, sameScale)) fail(E_NOTIMPL, "the scale of its numbers.");
         if (traces(1)) writeTrace("raster_store.descriptions", failure.text());
     }
 }

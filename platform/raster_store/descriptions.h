@@ -28,15 +28,15 @@ void keepCommon(std::map<std::string, std::string>& items, const std::map<std::s
 // The description of the raster, then that of each band. Empty when the source has none.
 std::vector<Description> descriptionsOf(const PixelSource& source);
 
-// Descriptions for a raster that is computed from others. Each band gets the description of the band in `kept` whose
+// Descriptions for a raster that is computed from others. Each band gets the description of the band in `bandOrigins` whose
 // values it has unchanged; an empty source means new values. The raster gets the items that all inputs agree on, such
 // as a common date of acquisition.
 std::vector<Description> descriptionsOver(std::vector<std::shared_ptr<const PixelSource>> inputs,
-                                          const std::vector<SourceBands>& kept);
+                                          const std::vector<SourceBands>& bandOrigins);
 
 // Writes descriptions to a raster with the same number of bands, as far as its format can hold them. Classes are
 // written elsewhere: only integer bands have any, and formats store them in several forms.
-void writeDescriptions(const std::vector<Description>& all, const std::string& path);
+void writeDescriptions(const std::vector<Description>& descriptions, const std::string& path);
 // Writes descriptions to a dataset that isn't finished yet. Items that it can't hold are skipped.
 void writeDescriptionsTo(const std::vector<Description>& all, GDALDataset& dataset);
 

@@ -68,7 +68,7 @@ protected:
     }
     static OwnedPlane filled(uint8_t value) {
         OwnedPlane plane(30, 20, PT_U8);
-        plane.plane().valid.setAll();
+        plane.plane().mask.setAll();
         std::fill_n(plane.plane().as<uint8_t>().pixels, 600, value);
         return plane;
     }

@@ -56,7 +56,7 @@ class FailingWrite : public TestFolder {
 protected:
     static OwnedPlane filled(uint8_t value) {
         OwnedPlane plane(width, height, PT_U8);
-        plane.plane().valid.setAll();
+        plane.plane().mask.setAll();
         uint8_t* pixels = plane.plane().as<uint8_t>().pixels;
         uint32_t noise = 1;  // noise, which compresses badly; the last two bits are the value
         for (int i = 0; i < width * height; ++i)
@@ -77,7 +77,7 @@ protected:
             const uint8_t* pixels = plane.plane().as<uint8_t>().pixels;
             const bool same = std::all_of(pixels, pixels + plane.plane().size(),
                                           [&](uint8_t pixel) { return (pixel & 3) == (pixels[0] & 3); });
-            return same && plane.plane().valid.allValid() ? pixels[0] & 3 : -1;
+            return same && plane.plane().mask.allValid() ? pixels[0] & 3 : -1;
         } catch (const Failure&) {
             return -1;
         }

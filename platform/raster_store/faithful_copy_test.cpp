@@ -27,7 +27,7 @@ std::vector<double> valuesOf(const RasterSource& source, int32_t band, Resamplin
     source.read(band, {0, 0, width, height}, plane.plane(), how);
     std::vector<double> values;
     for (size_t i = 0; i < plane.plane().size(); ++i)
-        values.push_back(plane.plane().valid.isValid(i) ? static_cast<double*>(plane.plane().pixels)[i] : -1e9);
+        values.push_back(plane.plane().mask.isValid(i) ? static_cast<double*>(plane.plane().pixels)[i] : -1e9);
     return values;
 }
 
@@ -398,8 +398,8 @@ TEST_F(FaithfulCopyTest, FillsOpacityWithNothingWhereThereIsNoData) {
     for (int i = 0; i < 4; ++i) {
         planes.push_back(owned.emplace_back(4, 1, PT_U8).plane());
         std::fill_n(static_cast<uint8_t*>(planes.back().pixels), 4, uint8_t(i == 3 ? 255 : 9));
-        planes.back().valid.setAll();
-        planes.back().valid.clear(2);
+        planes.back().mask.setAll();
+        planes.back().mask.clear(2);
     }
     writer.write(0, 0, planes);
     const auto saved = writer.finish();
@@ -407,7 +407,7 @@ TEST_F(FaithfulCopyTest, FillsOpacityWithNothingWhereThereIsNoData) {
     saved->read(4, {0, 0, 4, 1}, opacity.plane());
     const auto* values = static_cast<uint8_t*>(opacity.plane().pixels);
     EXPECT_EQ(std::vector<int>(values, values + 4), (std::vector<int>{255, 255, 0, 255}));
-    EXPECT_TRUE(opacity.plane().valid.allValid());
+    EXPECT_TRUE(opacity.plane().mask.allValid());
 }
 
 TEST_F(FaithfulCopyTest, CutsWhatFewBitsCannotHold) {
@@ -426,7 +426,7 @@ TEST_F(FaithfulCopyTest, SeesNoDataBelowZeroInSignedBytes) {
                                 [](GDALDataset& dataset) { dataset.GetRasterBand(1)->SetNoDataValue(-128); }));
     const OwnedPlane column(1, height, PT_S8);
     std::fill_n(static_cast<int8_t*>(column.plane().pixels), height, int8_t{-128});
-    column.plane().valid.setAll();
+    column.plane().mask.setAll();
     source->write(1, 20, 0, column.plane());
     source->flush();
     for (const Resampling how : {Resampling::nearest, Resampling::bilinear, Resampling::majority}) {
@@ -434,8 +434,8 @@ TEST_F(FaithfulCopyTest, SeesNoDataBelowZeroInSignedBytes) {
         source->read(1, {15.5, 0, 10, 8}, read.plane(), how);
         int holes = 0;
         for (size_t i = 0; i < 10; ++i) {
-            holes += !read.plane().valid.isValid(i);
-            if (read.plane().valid.isValid(i)) {
+            holes += !read.plane().mask.isValid(i);
+            if (read.plane().mask.isValid(i)) {
                 EXPECT_GE(static_cast<int8_t*>(read.plane().pixels)[i], 0) << i;
             }
         }

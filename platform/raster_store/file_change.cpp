@@ -30,21 +30,21 @@ bool isThere(const std::string& path, const FileChange& change) {
 // False when the format doesn't use its companion for this.
 bool changeCompanion(const std::string& path, const std::vector<std::string>& foreign, const FileChange& change) {
     CompanionDraft aux(path, ".aux.xml", true);
-    if (change.prepare) change.prepare(aux.linked());
-    bool made = false;
+    if (change.prepare) change.prepare(aux.linkedPath());
+    bool isWritten = false;
     try {
         CPLErr answer = CE_Failure;
         aux.write([&](GDALDataset& dataset) { answer = change.make(dataset); });
-        made = answer == CE_None;
+        isWritten = answer == CE_None;
     } catch (const Failure& failure) {
         if (failure.code() == STG_E_MEDIUMFULL) throw;
     }
-    if (!made && !change.tellBeside) return false;
-    renewAux(aux.linked());  // GDAL writes some headers once more, which doesn't make the statistics outdated
-    restoreAuxElements(aux.linked(), foreign);
-    if (change.dropsDerivedData) dropDerivedCompanions(aux.linked());
-    if (change.tellBeside && !isThere(aux.linked(), change)) change.tellBeside(aux.linked());
-    if (!isThere(aux.linked(), change)) return false;
+    if (!isWritten && !change.tellBeside) return false;
+    renewAux(aux.linkedPath());  // GDAL writes some headers once more, which doesn't make the statistics outdated
+    restoreAuxElements(aux.linkedPath(), foreign);
+    if (change.dropsDerivedData) dropDerivedCompanions(aux.linkedPath());
+    if (change.tellBeside && !isThere(aux.linkedPath(), change)) change.tellBeside(aux.linkedPath());
+    if (!isThere(aux.linkedPath(), change)) return false;
     if (change.dropsDerivedData) dropDerivedCompanions(path);
     aux.publish();
     return true;

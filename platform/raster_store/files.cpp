@@ -25,7 +25,7 @@ constexpr size_t pieceSize = size_t{8} << 20;
 bool isLocal(const std::string& name) { return !isWholeName(name); }
 
 // Local files report errors by errno, stores by GDAL's own error codes.
-[[noreturn]] void raise(const std::string& path, const char* what, const GdalErrors& errors) {
+[[noreturn]] void raise(const std::string& path, const char* problem, const GdalErrors& errors) {
     const int error = VSIGetLastErrorNo();
     const std::string why = VSIGetLastErrorMsg();
     const HRESULT code =
@@ -33,8 +33,8 @@ bool isLocal(const std::string& name) { return !isWholeName(name); }
             ? STG_E_ACCESSDENIED
         : error == VSIE_AWSBucketNotFound || error == VSIE_AWSObjectNotFound ? STG_E_FILENOTFOUND
                                                                              : E_FAIL;
-    if (errors.any() || why.empty()) errors.raise(what, code);
-    fail(code, path + " " + what + ": " + why);
+    if (errors.hasError() || why.empty()) errors.raise(problem, code);
+    fail(code, path + " " + problem + ": " + why);
 }
 
 class File {
@@ -74,7 +74,7 @@ public:
     }
     void finish() {  // stores upload a file when it is closed
         errno = 0;
-        const bool done = VSIFCloseL(std::exchange(handle_, nullptr)) == 0 && !errors_.any();
+        const bool done = VSIFCloseL(std::exchange(handle_, nullptr)) == 0 && !errors_.hasError();
         if (!done && isLocal(path_) && errno) failWithErrno(path_, "can't be written");
         if (!done) raise(path_, "can't be written", errors_);
     }
@@ -103,13 +103,13 @@ private:
 void writeWhole(const std::string& path, const std::function<void(File&)>& fill) {
     std::optional<Draft> draft;
     if (isLocal(path) && !isDraft(path)) draft.emplace(Draft::fileFor(path));
-    const std::string& made = draft ? draft->path() : path;
+    const std::string& newPath = draft ? draft->path() : path;
     std::optional<File> file;
     try {
-        file.emplace(made, "wb");
+        file.emplace(newPath, "wb");
         fill(*file);
         file->finish();
-        if (draft) renameFile(made, path);
+        if (draft) renameFile(newPath, path);
     } catch (...) {
         if (!isLocal(path) && file && file->leavesIncompleteFile()) VSIUnlink(gdalName(path).c_str());
         throw;
@@ -192,25 +192,26 @@ void write(const std::string& path, std::string_view content) {
 void copy(const std::string& from, const std::string& to, const std::function<bool(double done)>& progress) {
     const auto source = facts(from);
     if (!source) fail(STG_E_FILENOTFOUND, "There is no " + from + ".");
-    uint64_t all = source->size, done = 0;
+    uint64_t totalSize = source->size, copiedSize = 0;
     const auto copyOne = [&](const std::string& file, const std::string& target) {
         File input(file, "rb");
         writeWhole(target, [&](File& output) {
             std::string piece(pieceSize, '\0');
-            while (const size_t got = input.read(piece.data(), piece.size())) {
-                output.write(std::string_view(piece).substr(0, got));
-                done += got;
-                if (progress &&
-                    !progress(all ? std::min(1.0, static_cast<double>(done) / static_cast<double>(all)) : 1))
+            while (const size_t readSize = input.read(piece.data(), piece.size())) {
+                output.write(std::string_view(piece).substr(0, readSize));
+                copiedSize += readSize;
+                if (progress && !progress(totalSize ? std::min(1.0, static_cast<double>(copiedSize) /
+                                                                        static_cast<double>(totalSize))
+                                                    : 1))
                     fail(E_CANCELLED, "Cancelled.");
-                if (got < piece.size()) break;
+                if (readSize < piece.size()) break;
             }
         });
     };
     if (!source->isFolder) return copyOne(from, to);
     const std::vector<Entry> entries = list(from, true);
-    all = 0;
-    for (const Entry& entry : entries) all += entry.facts.isFolder ? 0 : entry.facts.size;
+    totalSize = 0;
+    for (const Entry& entry : entries) totalSize += entry.facts.isFolder ? 0 : entry.facts.size;
     makeFolder(to);
     for (const Entry& entry : entries) {
         if (entry.facts.isFolder) makeFolder(to + "/" + entry.name);

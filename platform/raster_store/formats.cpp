@@ -106,7 +106,7 @@ std::optional<RasterFormat> findFormat(std::string_view name) {
     setUpGdal();
     if (name.starts_with('.')) name.remove_prefix(1);
     if (name.empty()) return std::nullopt;
-    const std::string between = "|" + std::string(name) + "|";
+    const std::string delimitedName = "|" + std::string(name) + "|";
     const auto find = [&](auto&& matches) -> std::optional<RasterFormat> {
         for (const Row& row : rows)
             if (matches(row)) return describe(&row, GetGDALDriverManager()->GetDriverByName(row.driver));
@@ -115,7 +115,7 @@ std::optional<RasterFormat> findFormat(std::string_view name) {
     if (auto format = find([&](const Row& row) { return equalNoCase(row.name, name); })) return format;
     if (auto format = find([&](const Row& row) {
             return equalNoCase(row.driver, name) || equalNoCase(row.extension, name) ||
-                   lowerCase(row.otherNames).find(lowerCase(between)) != std::string::npos;
+                   lowerCase(row.otherNames).find(lowerCase(delimitedName)) != std::string::npos;
         }))
         return format;
     return describe(nullptr, GetGDALDriverManager()->GetDriverByName(std::string(name).c_str()));

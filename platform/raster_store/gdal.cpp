@@ -58,21 +58,21 @@ int cores() {
 // Tells whether the system lets the process start `count` more threads.
 bool canHaveThreads(int count) {
     std::mutex mutex;
-    std::condition_variable ended;
+    std::condition_variable endSignal;
     bool end = false;
     std::vector<std::thread> threads;
     try {
         while (threads.size() < static_cast<size_t>(count))
             threads.emplace_back([&] {
                 std::unique_lock lock(mutex);
-                ended.wait(lock, [&] { return end; });
+                endSignal.wait(lock, [&] { return end; });
             });
     } catch (const std::system_error&) {}
     {
         const std::lock_guard lock(mutex);
         end = true;
     }
-    ended.notify_all();
+    endSignal.notify_all();
     for (std::thread& thread : threads) thread.join();
     return threads.size() == static_cast<size_t>(count);
 }
@@ -168,9 +168,9 @@ KeepingNoPictures::KeepingNoPictures()
     : rasters_("MRF_BYPASSCACHING", CPLGetConfigOption("MRF_BYPASSCACHING", nullptr) ? nullptr : "YES"),
       maps_("GDAL_ENABLE_WMS_CACHE", CPLGetConfigOption("GDAL_ENABLE_WMS_CACHE", nullptr) ? nullptr : "NO") {}
 
-PackingThreads::PackingThreads(bool wanted)
-    : count_("GDAL_NUM_THREADS", wanted ? std::to_string(packingThreads).c_str() : "1"),
-      pastCache_("GTIFF_DIRECT_IO", wanted ? "YES" : "NO") {}
+PackingThreads::PackingThreads(bool usesThreads)
+    : count_("GDAL_NUM_THREADS", usesThreads ? std::to_string(packingThreads).c_str() : "1"),
+      pastCache_("GTIFF_DIRECT_IO", usesThreads ? "YES" : "NO") {}
 
 void makeRoomFor(GDALDataset& dataset) {
     if (dataset.GetRasterCount() == 0) return;
@@ -224,8 +224,8 @@ void GdalErrors::keep(CPLErr kind, CPLErrorNum number, const char* text) {
     // From GDAL 3.10 on, the RST driver computes statistics when it closes a new file. Without any valid pixel there are
     // none, but the file is complete.
     const bool isEmpty = strstr(text, "no valid pixels found in sampling");
-    if ((kind < CE_Failure && !cut) || isEmpty || state.failed) return;
-    state.failed = true;
+    if ((kind < CE_Failure && !cut) || isEmpty || state.hasFailed) return;
+    state.hasFailed = true;
     state.systemError = errno;
     if (number == CPLE_OutOfMemory) state.systemError = ENOMEM;
     state.text = text;
@@ -233,7 +233,7 @@ void GdalErrors::keep(CPLErr kind, CPLErrorNum number, const char* text) {
 
 bool GdalErrors::anyElsewhere() const { return failuresElsewhere > state_.failuresElsewhere; }
 
-void GdalErrors::raise(const char* what, HRESULT otherwise) const {
+void GdalErrors::raise(const char* problem, HRESULT otherwise) const {
     HRESULT code = otherwise;
     switch (state_.systemError) {
         case ENOSPC:
@@ -250,7 +250,7 @@ void GdalErrors::raise(const char* what, HRESULT otherwise) const {
         const std::lock_guard lock(elsewhereMutex);
         if (failuresElsewhere > state_.failuresElsewhere) why = textElsewhere;
     }
-    fail(code, withoutDrafts(std::string(name_) + " " + what + (why.empty() ? "." : ": " + why)));
+    fail(code, withoutDrafts(std::string(name_) + " " + problem + (why.empty() ? "." : ": " + why)));
 }
 
 void CloseDataset::operator()(GDALDataset* dataset) const {

@@ -43,16 +43,16 @@ public:
     GdalErrors& operator=(const GdalErrors&) = delete;
 
     std::string_view name() const { return name_; }
-    bool any() const { return state_.failed; }  // true after an error, even if GDAL's call reported success
-    bool anyElsewhere() const;                  // in GDAL's own threads, which may have worked for another caller
-    [[noreturn]] void raise(const char* what, HRESULT otherwise = E_FAIL) const;
+    bool hasError() const { return state_.hasFailed; }  // true after an error, even if GDAL's call reported success
+    bool anyElsewhere() const;  // in GDAL's own threads, which may have worked for another caller
+    [[noreturn]] void raise(const char* problem, HRESULT otherwise = E_FAIL) const;
     void check(const char* what) const {
-        if (any()) raise(what);
+        if (hasError()) raise(what);
     }
 
 private:
     struct State {
-        bool failed = false;
+        bool hasFailed = false;
         int systemError = 0;
         uint64_t failuresElsewhere = 0;  // at the time of construction
         std::string text;                // of the first error, which causes the later ones
@@ -67,17 +67,17 @@ class ThreadOption {
 public:
     ThreadOption(const char* name, const char* value) : name_(value ? name : nullptr) {
         if (!name_) return;
-        if (const char* before = CPLGetThreadLocalConfigOption(name_, nullptr)) before_ = before;
+        if (const char* before = CPLGetThreadLocalConfigOption(name_, nullptr)) oldValue_ = before;
         CPLSetThreadLocalConfigOption(name_, value);
     }
     ~ThreadOption() {
-        if (name_) CPLSetThreadLocalConfigOption(name_, before_ ? before_->c_str() : nullptr);
+        if (name_) CPLSetThreadLocalConfigOption(name_, oldValue_ ? oldValue_->c_str() : nullptr);
     }
     ThreadOption(const ThreadOption&) = delete;
 
 private:
     const char* name_;
-    std::optional<std::string> before_;
+    std::optional<std::string> oldValue_;
 };
 
 // Keeps GDAL from caching images of servers on the disk for files that this thread opens, as long as the object lives.
@@ -91,7 +91,7 @@ private:
     const ThreadOption rasters_, maps_;
 };
 
-// Lets GDAL compress and decompress TIFF blocks with several threads, or with one if `wanted` is false. This holds for
+// Lets GDAL compress and decompress TIFF blocks with several threads, or with one if `usesThreads` is false. This holds for
 // files that the calling thread opens, creates or copies as long as the object lives.
 //
 // Files with packing threads bypass GDAL's block cache, as there could be a deadlock otherwise: to make room in the
@@ -99,7 +99,7 @@ private:
 // callers that read each block once become faster.
 class PackingThreads {
 public:
-    explicit PackingThreads(bool wanted = true);
+    explicit PackingThreads(bool usesThreads = true);
 
 private:
     const ThreadOption count_, pastCache_;

@@ -8,7 +8,7 @@
 namespace vexa {
 
 // Calls `work` on behalf of GDAL. Exceptions don't pass through GDAL, and become its errors.
-template<class Work> CPLErr reported(Work&& work) {
+template<class Work> CPLErr callForGdal(Work&& work) {
     try {
         work();
         return CE_None;

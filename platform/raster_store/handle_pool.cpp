@@ -64,13 +64,13 @@ bool isUnfinished(const std::string& path, const FileStamp& file, double rest) {
     const GdalErrors unheard(path);
     const DatasetHandle levels = openByContent(path, GDAL_OF_RASTER | GDAL_OF_READONLY);
     if (!levels || levels->GetRasterCount() == 0) return true;
-    GDALRasterBand* last = levels->GetRasterBand(1);
-    if (const int more = last->GetOverviewCount()) last = last->GetOverview(more - 1);
+    GDALRasterBand* lastLevel = levels->GetRasterBand(1);
+    if (const int more = lastLevel->GetOverviewCount()) lastLevel = lastLevel->GetOverview(more - 1);
     int width = 0, height = 0;
-    last->GetBlockSize(&width, &height);
-    const std::string block =
-        std::to_string((last->GetXSize() - 1) / width) + "_" + std::to_string((last->GetYSize() - 1) / height);
-    return !last->GetMetadataItem(("BLOCK_OFFSET_" + block).c_str(), "TIFF");
+    lastLevel->GetBlockSize(&width, &height);
+    const std::string block = std::to_string((lastLevel->GetXSize() - 1) / width) + "_" +
+                              std::to_string((lastLevel->GetYSize() - 1) / height);
+    return !lastLevel->GetMetadataItem(("BLOCK_OFFSET_" + block).c_str(), "TIFF");
 }
 // Pyramids of the mask are written after those of the raster. Until they exist, all of the raster would look like
 // NoData.
@@ -110,9 +110,9 @@ HandlePool::~HandlePool() {
         const std::lock_guard lock(poolsMutex);
         pools.erase(this);
     }
-    idleCount -= static_cast<int64_t>(idle_.size());
+    idleCount -= static_cast<int64_t>(idleHandles_.size());
     const GdalErrors errors(path_);
-    idle_.clear();
+    idleHandles_.clear();
 }
 
 constexpr std::array besideRaster{".aux.xml", ".ovr", ".msk"};
@@ -140,26 +140,26 @@ bool HandlePool::hasPyramidsBeside() const {
 
 void HandlePool::closeOlder() const {
     if (sharedFile_.empty()) return;
-    const FileStamp now = stampOfRaster(path_);   // servers answer slowly, so this comes before the lock
-    const std::lock_guard closing(closingMutex);  // another thread may be closing the same files
-    for (int turns = 100; turns > 0; --turns) {   // current readers need a moment to finish
-        std::vector<Idle> old;
+    const FileStamp newStamp = stampOfRaster(path_);  // servers answer slowly, so this comes before the lock
+    const std::lock_guard closing(closingMutex);      // another thread may be closing the same files
+    for (int turns = 100; turns > 0; --turns) {       // current readers need a moment to finish
+        std::vector<Idle> oldHandles;
         bool isInUse = false;
         {
             const std::lock_guard lock(poolsMutex);
             for (HandlePool* pool : pools) {
                 if (pool->sharedFile_ != sharedFile_) continue;
                 const std::lock_guard poolLock(pool->mutex_);
-                if (pool->files_[0] == now) continue;
+                if (pool->files_[0] == newStamp) continue;
                 ++pool->generation_;
                 isInUse = isInUse || pool->inUse_ > 0;
-                idleCount -= static_cast<int64_t>(pool->idle_.size());
-                std::ranges::move(pool->idle_, std::back_inserter(old));
-                pool->idle_.clear();
+                idleCount -= static_cast<int64_t>(pool->idleHandles_.size());
+                std::ranges::move(pool->idleHandles_, std::back_inserter(oldHandles));
+                pool->idleHandles_.clear();
             }
         }
         const GdalErrors errors(path_);
-        old.clear();
+        oldHandles.clear();
         if (!isInUse) return;
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
@@ -170,21 +170,21 @@ HandlePool::Use HandlePool::take() {
     lastLook_ = -hundredthsOfSecond();
     return take(false, false, true);
 }
-HandlePool::Use HandlePool::take(const std::atomic<bool>& closed, bool isStraight) {
-    return take(closed, isStraight, false);
+HandlePool::Use HandlePool::take(const std::atomic<bool>& isClosed, bool isStraight) {
+    return take(isClosed, isStraight, false);
 }
-HandlePool::Use HandlePool::take(const std::atomic<bool>& closed, bool isStraight, bool isAny) {
+HandlePool::Use HandlePool::take(const std::atomic<bool>& isClosed, bool isStraight, bool isAny) {
     uint64_t generation;
     {
         const std::lock_guard lock(mutex_);
         lastUse_ = ++clock_;
         generation = generation_;
         ++inUse_;
-        if (closed) return {*this, {}, generation, isStraight};
-        for (size_t i = idle_.size(); i-- > 0;) {
-            if (idle_[i].isStraight != isStraight) continue;
-            DatasetHandle handle = std::move(idle_[i].handle);
-            idle_.erase(idle_.begin() + static_cast<ptrdiff_t>(i));
+        if (isClosed) return {*this, {}, generation, isStraight};
+        for (size_t i = idleHandles_.size(); i-- > 0;) {
+            if (idleHandles_[i].isStraight != isStraight) continue;
+            DatasetHandle handle = std::move(idleHandles_[i].handle);
+            idleHandles_.erase(idleHandles_.begin() + static_cast<ptrdiff_t>(i));
             --idleCount;
             if (handle.get_deleter().process == processNumber())
                 return {*this, std::move(handle), generation, isStraight};
@@ -206,18 +206,18 @@ void HandlePool::Use::drop() {
     handle_.reset();
 }
 
-void HandlePool::giveBack(Idle idle, uint64_t generation) {
+void HandlePool::giveBack(Idle idleHandle, uint64_t generation) {
     {
         std::unique_lock lock(mutex_);
-        if (idle.handle && generation != generation_) {  // closed before the pool counts as free
+        if (idleHandle.handle && generation != generation_) {  // closed before the pool counts as free
             lock.unlock();
             const GdalErrors errors(path_);
-            idle.handle.reset();
+            idleHandle.handle.reset();
             lock.lock();
         }
         if (--inUse_ == 0) resting_.notify_all();
-        if (idle.handle) {
-            idle_.push_back(std::move(idle));
+        if (idleHandle.handle) {
+            idleHandles_.push_back(std::move(idleHandle));
             ++idleCount;
         }
     }
@@ -225,41 +225,41 @@ void HandlePool::giveBack(Idle idle, uint64_t generation) {
 }
 
 void HandlePool::forget(bool isOfOthers) {
-    std::vector<Idle> old;
-    const Files now = wholeFiles();
+    std::vector<Idle> oldHandles;
+    const Files newFiles = wholeFiles();
     {
         const std::lock_guard lock(mutex_);
         ++generation_;
-        old.swap(idle_);
-        idleCount -= static_cast<int64_t>(old.size());
-        files_ = now;
-        isYoung_ = isOfOthers && mayChangeUnseen(now);
+        oldHandles.swap(idleHandles_);
+        idleCount -= static_cast<int64_t>(oldHandles.size());
+        files_ = newFiles;
+        isYoung_ = isOfOthers && mayChangeUnseen(newFiles);
         isKnownOutdated_ = false;
     }
     const GdalErrors errors(path_);
-    old.clear();
+    oldHandles.clear();
 }
 
 bool HandlePool::isOutdated(std::chrono::milliseconds age) {
-    Files now = filesNow(age), known;
+    Files newFiles = filesNow(age), knownFiles;
     bool isYoung = false;
     {
         const std::lock_guard lock(mutex_);
-        known = files_;
+        knownFiles = files_;
         isYoung = isYoung_;
     }
-    bool is = now[0] != known[0] || now[1] != known[1] || now[ofPlace] != known[ofPlace] ||
-              (isYoung && !mayChangeUnseen(now));
+    bool is = newFiles[0] != knownFiles[0] || newFiles[1] != knownFiles[1] ||
+              newFiles[ofPlace] != knownFiles[ofPlace] || (isYoung && !mayChangeUnseen(newFiles));
     // Unfinished pyramids and masks don't make the pool outdated: the old state is still valid. The exception is a file
     // of pyramids that is replaced or truncated, since new handles would read it.
-    const auto isNew = [&](size_t i) { return now[i] != known[i]; };
-    const FileStamp &pyramids = now[ofPyramids], &mask = now[ofMask], &before = known[ofPyramids];
+    const auto isNew = [&](size_t i) { return newFiles[i] != knownFiles[i]; };
+    const FileStamp &pyramids = newFiles[ofPyramids], &mask = newFiles[ofMask], &before = knownFiles[ofPyramids];
     const bool areBegunAnew = pyramids.number != before.number || pyramids.size < before.size;
     is = is || (isNew(ofPyramids) &&
                 ((before != FileStamp{} && areBegunAnew) || !arePyramidsUnfinished(path_, pyramids, whenSettled)));
     is = is || (isNew(ofMask) && !isUnfinished(path_ + besideRaster[ofMask - 1], mask, whenSettled));
     const std::lock_guard lock(mutex_);
-    return isKnownOutdated_ = is && known == files_;  // another thread may have called forget()
+    return isKnownOutdated_ = is && knownFiles == files_;  // another thread may have called forget()
 }
 
 bool HandlePool::isRewritten(std::chrono::milliseconds age) {
@@ -302,30 +302,30 @@ std::vector<HandlePool::Idle> HandlePool::takeIdle(uint64_t olderThan) {
     std::vector<Idle> taken;
     const std::lock_guard lock(mutex_);
     if (lastUse_ > olderThan) return taken;
-    taken.swap(idle_);
+    taken.swap(idleHandles_);
     idleCount -= static_cast<int64_t>(taken.size());
     return taken;
 }
 
 // Closes the idle handles of half of the pools, those that were unused longest, so that this is rarely necessary.
 void HandlePool::closeOldest() {
-    std::vector<Idle> old;
+    std::vector<Idle> oldHandles;
     {
         const std::lock_guard lock(poolsMutex);
         if (idleCount <= idleLimit()) return;
         std::vector<uint64_t> uses;
         for (HandlePool* pool : pools) {
             const std::lock_guard poolLock(pool->mutex_);
-            if (!pool->idle_.empty()) uses.push_back(pool->lastUse_);
+            if (!pool->idleHandles_.empty()) uses.push_back(pool->lastUse_);
         }
         if (uses.empty()) return;
         const auto middle = uses.begin() + static_cast<ptrdiff_t>(uses.size() / 2);
         std::nth_element(uses.begin(), middle, uses.end());
         for (HandlePool* pool : pools)
-            for (Idle& idle : pool->takeIdle(*middle)) old.push_back(std::move(idle));
+            for (Idle& idle : pool->takeIdle(*middle)) oldHandles.push_back(std::move(idle));
     }
     const GdalErrors errors("");
-    old.clear();
+    oldHandles.clear();
 }
 
 }  // namespace vexa

@@ -44,9 +44,9 @@ public:
     };
     // `isStraight`: a handle for large parts that are read once (FileUse::readOnce). Uncompressed files are read three
     // times as fast by it; small parts take three times as long.
-    // The result is empty while `closed` is set: a caller who sets it and waits for the readers gets no new ones. It is
+    // The result is empty while `isClosed` is set: a caller who sets it and waits for the readers gets no new ones. It is
     // also empty when the file has been replaced since the pool was last up to date.
-    Use take(const std::atomic<bool>& closed, bool isStraight = false);
+    Use take(const std::atomic<bool>& isClosed, bool isStraight = false);
     Use take();  // opens whatever file is there now, to describe it
     // Call it after the file has changed: existing handles aren't used again. `isOfOthers`: another program changed it,
     // and may still be writing. Two changes may have the same time, so the pool is then checked once more.
@@ -78,8 +78,8 @@ private:
         DatasetHandle handle;
         bool isStraight;
     };
-    Use take(const std::atomic<bool>& closed, bool isStraight, bool isAny);
-    void giveBack(Idle idle, uint64_t generation);
+    Use take(const std::atomic<bool>& isClosed, bool isStraight, bool isAny);
+    void giveBack(Idle idleHandle, uint64_t generation);
     std::vector<Idle> takeIdle(uint64_t olderThan);
     static void closeOldest();
 
@@ -88,7 +88,7 @@ private:
     const std::string placeFile_;   // a text file with the georeference, such as a world file
     mutable std::mutex mutex_;
     std::condition_variable resting_;
-    std::vector<Idle> idle_;
+    std::vector<Idle> idleHandles_;
     uint64_t generation_ = 0;
     uint64_t lastUse_ = 0;
     size_t inUse_ = 0;

@@ -35,7 +35,7 @@ protected:
     }
     static void noise(int32_t row, const Plane& plane) {
         auto value = static_cast<uint32_t>(row);
-        plane.valid.setAll();
+        plane.mask.setAll();
         for (size_t i = 0; i < plane.size(); ++i)
             static_cast<uint8_t*>(plane.pixels)[i] = static_cast<uint8_t>((value = value * 1664525 + 1013904223) >> 28);
     }

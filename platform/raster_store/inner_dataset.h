@@ -65,7 +65,7 @@ private:
 };
 
 // The dataset interfaces of such a whole, answered by the dataset inside. The whole overrides those that it answers
-// itself. It implements either `fill`, which is called on first use, or `ready`, which is called before each answer.
+// itself. It implements either `fill`, which is called on first use, or `prepare`, which is called before each answer.
 struct DatasetAround : IDataset, IRasterDataset2 {
     OBJECT_PART(IDataset, IRasterDataset2);
 
@@ -102,39 +102,39 @@ struct DatasetAround : IDataset, IRasterDataset2 {
     HRESULT get_IsEmpty(VARIANT_BOOL* empty) override { return pass(&IRasterDataset2::get_IsEmpty, empty); }
 
 protected:
-    virtual IUnknown* whole() const = 0;
+    virtual IUnknown* wholeObject() const = 0;
     virtual void fill() {}
-    virtual void ready() {
-        if (isFilled_ || inside_.isEnding()) return;
-        const std::lock_guard turn(inside_.filling());
+    virtual void prepare() {
+        if (isFilled_ || innerDataset_.isEnding()) return;
+        const std::lock_guard turn(innerDataset_.filling());
         if (isFilled_ || isFilling_) return;
         struct Filling {  // while it is filled, calls from the same thread don't fill it again
-            explicit Filling(bool& now) : now(now) { now = true; }
-            ~Filling() { now = false; }
-            bool& now;
+            explicit Filling(bool& flag) : flag(flag) { flag = true; }
+            ~Filling() { flag = false; }
+            bool& flag;
         } const filling(isFilling_);
         fill();
         isFilled_ = true;
     }
     void fillAnew() { isFilled_ = false; }
 
-    template<class I> Ref<I> within() { return inside_.as<I>(whole()); }
+    template<class I> Ref<I> innerAs() { return innerDataset_.as<I>(wholeObject()); }
     template<class I, class... Parameters, class... Values>
     HRESULT pass(HRESULT (I::*operation)(Parameters...), Values... values) {
         return guarded([&] {
-            ready();
-            return (within<I>().get()->*operation)(values...);
+            prepare();
+            return (innerAs<I>().get()->*operation)(values...);
         });
     }
     // Call it from the whole's `answer`. If filling fails, the outdated dataset isn't returned. A whole that isn't open
     // yet (E_PENDING) returns an empty one.
     void* answerInside(const Guid& id) {
-        void* const found = inside_.answer(whole(), id);
-        const HRESULT filled = found ? guarded([&] { ready(); }) : S_OK;
+        void* const found = innerDataset_.answer(wholeObject(), id);
+        const HRESULT filled = found ? guarded([&] { prepare(); }) : S_OK;
         return failed(filled) && filled != E_PENDING ? nullptr : found;
     }
 
-    InnerDataset inside_;
+    InnerDataset innerDataset_;
 
 private:
     std::atomic<bool> isFilled_ = false;

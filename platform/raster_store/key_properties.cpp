@@ -42,17 +42,17 @@ bool isOf(const Json& entry, const std::string& name, int32_t band) {
 
 // JSON values and cell coordinates (IPnt) can't be stored as objects, so they have forms of their own here.
 Json toJson(const Variant& value) {
-    Json stored = Json::object();
-    if (const auto object = value.object<IJSONObject>()) stored["json"] = jsonOf(object.get());
-    else if (const auto array = value.object<IJSONArray>()) stored["json"] = jsonOf(array.get());
+    Json result = Json::object();
+    if (const auto object = value.object<IJSONObject>()) result["json"] = jsonOf(object.get());
+    else if (const auto array = value.object<IJSONArray>()) result["json"] = jsonOf(array.get());
     else if (const auto point = value.object<IPnt>()) {
         const auto [x, y] = coordsOf(point.get());
-        stored["point"] = {x, y};
+        result["point"] = {x, y};
     } else {
-        JsonElement element(stored);
+        JsonElement element(result);
         storeText(element, "Value", value);
     }
-    return stored;
+    return result;
 }
 Variant fromJson(Json stored) {
     if (stored.contains("json") && stored["json"].is_array()) return newJsonArray(stored["json"]);
@@ -71,22 +71,22 @@ struct LessNoCase {
 }  // namespace
 
 std::map<std::string, Variant> keyProperties(const RasterSource& source, int32_t band) {
-    std::map<std::string, Variant, LessNoCase> all;
-    for (const auto& [name, value] : source.metadata("", band)) all.emplace(name, Variant(value));
+    std::map<std::string, Variant, LessNoCase> properties;
+    for (const auto& [name, value] : source.metadata("", band)) properties.emplace(name, Variant(value));
     if (band == 0)
-        for (const auto& [name, value] : radarProperties(source)) all.emplace(name, value);
+        for (const auto& [name, value] : radarProperties(source)) properties.emplace(name, value);
     for (const Json& entry : storedIn(source.path())) {
         const std::string name = entry.value("name", "");
         if (!isOf(entry, name, band)) continue;
-        const auto text = all.find(name);
-        if (entry.contains("value")) all.insert_or_assign(name, fromJson(entry["value"]));
-        else if (text != all.end()) {
+        const auto text = properties.find(name);
+        if (entry.contains("value")) properties.insert_or_assign(name, fromJson(entry["value"]));
+        else if (text != properties.end()) {
             Variant number;  // stays empty if another program has changed the text to one that is no number
             if (VariantChangeType(number.out(), &text->second.get(), entry.value("type", VARTYPE{VT_BSTR})) == S_OK)
                 text->second = number;
         }
     }
-    return {all.begin(), all.end()};
+    return {properties.begin(), properties.end()};
 }
 
 std::optional<Variant> keyProperty(const RasterSource& source, const std::string& name, int32_t band) {

@@ -36,11 +36,11 @@ bool isCrowded(const std::string& folder) {
     static std::mutex& mutex = *new std::mutex;
     // Remembers several folders, whose rasters may be opened in turn.
     static auto& folders = *new std::map<std::string, Known>;
-    const FileStamp now = stampOf(folder);
-    if (now == FileStamp{}) return false;
+    const FileStamp stamp = stampOf(folder);
+    if (stamp == FileStamp{}) return false;
     {
         const std::lock_guard lock(mutex);
-        if (const auto known = folders.find(folder); known != folders.end() && known->second.stamp == now)
+        if (const auto known = folders.find(folder); known != folders.end() && known->second.stamp == stamp)
             return known->second.isCrowded;
     }
     // The lock is released here: threads that open rasters elsewhere don't wait for this folder's disk.
@@ -49,7 +49,7 @@ bool isCrowded(const std::string& folder) {
     const bool is = most > 0 && names.size() > most;
     const std::lock_guard lock(mutex);
     if (folders.size() >= mostFolders && !folders.contains(folder)) folders.clear();
-    folders[folder] = {now, is};
+    folders[folder] = {stamp, is};
     return is;
 }
 
@@ -138,10 +138,10 @@ DatasetHandle openRasterFile(const std::string& path, FileUse use) {
     }
     const GdalErrors errors(path);
     std::string name = path;
-    std::optional<ChangesBeside> beside;
+    std::optional<ChangesBeside> changeGuard;
     if (use == FileUse::change && !isWholeName(path)) {
         name = ownImagineFiles(path);
-        beside.emplace(ExtractFileName(name));
+        changeGuard.emplace(ExtractFileName(name));
     }
     const unsigned flags =
         GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (use == FileUse::change ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
@@ -161,11 +161,11 @@ DatasetHandle openRasterFile(const std::string& path, FileUse use) {
         const PackingThreads all;
         dataset = openWithFewListings(name, flags);
     }
-    // GDAL would open the mask file only on first use, when `beside` no longer checks it. So it is opened now.
-    if (beside && dataset && dataset->GetRasterCount() > 0 && fileExists(path + ".msk"))
+    // GDAL would open the mask file only on first use, when `changeGuard` no longer checks it. So it is opened now.
+    if (changeGuard && dataset && dataset->GetRasterCount() > 0 && fileExists(path + ".msk"))
         dataset->GetRasterBand(1)->GetMaskBand();
-    if (beside && !beside->refused().empty())
-        fail(STG_E_ACCESSDENIED, path + " can't be changed: it would change " + beside->refused() +
+    if (changeGuard && !changeGuard->refusedPath().empty())
+        fail(STG_E_ACCESSDENIED, path + " can't be changed: it would change " + changeGuard->refusedPath() +
                                      ", which lies in another folder. Copy it first.");
     if (!dataset) {
         forgetRemote(path);

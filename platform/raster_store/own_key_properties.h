@@ -38,13 +38,14 @@ struct OwnKeyProperties : IRasterKeyProperties {
             if (const auto below = propertiesBelow()) check(below->GetAllProperties(allNames.out(), allValues.out()));
             Variant ownNames, ownValues;
             if (const auto own = ownProperties()) check(own->GetAllProperties(ownNames.out(), ownValues.out()));
-            const std::vector<std::string> known = valuesOf(allNames.get());
+            const std::vector<std::string> nameList = valuesOf(allNames.get());
             for (size_t i = 0; i < countOf(ownNames); ++i) {
                 const std::string name = elementOf(ownNames, i).text();
                 const auto same =
-                    std::ranges::find_if(known, [&](const auto& other) { return equalNoCase(other, name); });
-                if (same != known.end()) {
-                    check(allValues->put_Element(static_cast<int32_t>(same - known.begin()), elementOf(ownValues, i)));
+                    std::ranges::find_if(nameList, [&](const auto& other) { return equalNoCase(other, name); });
+                if (same != nameList.end()) {
+                    check(
+                        allValues->put_Element(static_cast<int32_t>(same - nameList.begin()), elementOf(ownValues, i)));
                     continue;
                 }
                 check(allNames->Add(Bstr(name)));

@@ -65,23 +65,24 @@ bool IsDatasetURL(std::string_view name) {
 std::string ExtractFileName(std::string_view name) {
     const size_t colon = name.find(':');
     if (!driverOf(name)) return std::string(name);
-    std::string_view rest = name.substr(colon + 1);
-    if (const size_t quote = rest.find('"'); quote != std::string_view::npos) {
-        rest.remove_prefix(quote + 1);
-        return std::string(rest.substr(0, rest.find('"')));
+    std::string_view remainder = name.substr(colon + 1);
+    if (const size_t quote = remainder.find('"'); quote != std::string_view::npos) {
+        remainder.remove_prefix(quote + 1);
+        return std::string(remainder.substr(0, remainder.find('"')));
     }
     // The path of the file may be surrounded by numbers and names of parts. It is the longest piece that exists: a
     // folder may contain files whose names are such a number.
     std::string file;
-    for (size_t from = 0; from != std::string_view::npos;
-         from = rest.find(':', from) == std::string_view::npos ? std::string_view::npos : rest.find(':', from) + 1)
-        for (size_t to = rest.size(); to != std::string_view::npos && to > from + file.size();
-             to = rest.rfind(':', to - 1))
-            if (std::string piece(rest.substr(from, to - from)); fileExists(piece)) file = std::move(piece);
+    for (size_t from = 0; from != std::string_view::npos; from = remainder.find(':', from) == std::string_view::npos
+                                                                     ? std::string_view::npos
+                                                                     : remainder.find(':', from) + 1)
+        for (size_t to = remainder.size(); to != std::string_view::npos && to > from + file.size();
+             to = remainder.rfind(':', to - 1))
+            if (std::string piece(remainder.substr(from, to - from)); fileExists(piece)) file = std::move(piece);
     if (!file.empty()) return file;
-    const size_t slash = rest.find('/');  // the file may no longer exist
+    const size_t slash = remainder.find('/');  // the file may no longer exist
     return slash == std::string_view::npos ? std::string(name)
-                                           : std::string(rest.substr(slash, rest.find(':', slash) - slash));
+                                           : std::string(remainder.substr(slash, remainder.find(':', slash) - slash));
 }
 
 bool IsSubDataset(std::string_view name) {

@@ -30,14 +30,14 @@ std::optional<double> noDataOf(GDALRasterBand& band) {
     return has ? std::optional(value) : std::nullopt;
 }
 std::optional<BandHistogram> histogramOf(GDALRasterBand& band) {
-    BandHistogram found;
+    BandHistogram histogram;
     int bins = 0;
     GUIntBig* counts = nullptr;
-    const bool any =
-        band.GetDefaultHistogram(&found.minimum, &found.maximum, &bins, &counts, FALSE, nullptr, nullptr) == CE_None;
-    if (any) found.counts.assign(counts, counts + bins);
+    const bool any = band.GetDefaultHistogram(&histogram.minimum, &histogram.maximum, &bins, &counts, FALSE, nullptr,
+                                              nullptr) == CE_None;
+    if (any) histogram.counts.assign(counts, counts + bins);
     CPLFree(counts);
-    return any ? std::optional(std::move(found)) : std::nullopt;
+    return any ? std::optional(std::move(histogram)) : std::nullopt;
 }
 std::string itemOf(GDALMajorObject& object, const std::string& name) {
     return textOf(object.GetMetadataItem(name.c_str()));
@@ -60,23 +60,23 @@ std::optional<std::array<double, 6>> geoTransformOf(GDALDataset& dataset) {
 namespace {
 
 std::optional<StoredStatistics> statisticsOf(GDALRasterBand& band) {
-    StoredStatistics found;
-    if (band.GetStatistics(TRUE, FALSE, &found.minimum, &found.maximum, &found.mean, &found.standardDeviation) !=
-        CE_None)
+    StoredStatistics statistics;
+    if (band.GetStatistics(TRUE, FALSE, &statistics.minimum, &statistics.maximum, &statistics.mean,
+                           &statistics.standardDeviation) != CE_None)
         return std::nullopt;
     const auto told = [&](const char* name, double otherwise) {
         const char* text = band.GetMetadataItem(name);
         return text ? std::clamp(CPLAtof(text), otherwise, 9e15) : otherwise;
     };
-    found.count = told("STATISTICS_COUNT", 0);
-    found.skipX = static_cast<int32_t>(std::min(told("STATISTICS_SKIPFACTORX", 1), 1e9));
-    found.skipY = static_cast<int32_t>(std::min(told("STATISTICS_SKIPFACTORY", 1), 1e9));
-    found.excluded = itemOf(band, "STATISTICS_EXCLUDEDVALUES");
-    if (const char* median = band.GetMetadataItem("STATISTICS_MEDIAN")) found.median = CPLAtof(median);
+    statistics.count = told("STATISTICS_COUNT", 0);
+    statistics.skipX = static_cast<int32_t>(std::min(told("STATISTICS_SKIPFACTORX", 1), 1e9));
+    statistics.skipY = static_cast<int32_t>(std::min(told("STATISTICS_SKIPFACTORY", 1), 1e9));
+    statistics.excludedValues = itemOf(band, "STATISTICS_EXCLUDEDVALUES");
+    if (const char* median = band.GetMetadataItem("STATISTICS_MEDIAN")) statistics.median = CPLAtof(median);
     for (const std::string& value : splitList(itemOf(band, "STATISTICS_COVARIANCES"), ","))
-        found.covariances.push_back(CPLAtof(value.c_str()));
-    found.isApproximate = band.GetMetadataItem("STATISTICS_APPROXIMATE") != nullptr;
-    return found;
+        statistics.covariances.push_back(CPLAtof(value.c_str()));
+    statistics.isApproximate = band.GetMetadataItem("STATISTICS_APPROXIMATE") != nullptr;
+    return statistics;
 }
 
 BandInfo describeBand(GDALRasterBand& band, int number) {
@@ -263,7 +263,7 @@ AttributeTable attributesOf(const GDALRasterAttributeTable* table) {
 }
 
 std::unique_ptr<GDALRasterAttributeTable> gdalTableOf(const AttributeTable& table) {
-    auto made = std::make_unique<GDALDefaultRasterAttributeTable>();
+    auto gdalTable = std::make_unique<GDALDefaultRasterAttributeTable>();
     for (size_t c = 0; c < table.size(); ++c) {
         const auto& [name, cells] = table[c];
         const GDALRATFieldUsage use = equalNoCase(name, "Value")   ? GFU_MinMax
@@ -278,17 +278,17 @@ std::unique_ptr<GDALRasterAttributeTable> gdalTableOf(const AttributeTable& tabl
                     if constexpr (std::is_same_v<T, int64_t>) return value == static_cast<int32_t>(value);
                     else return false;
                 });
-                made->CreateColumn(name.c_str(), isText ? GFT_String : fits ? GFT_Integer : GFT_Real, use);
+                gdalTable->CreateColumn(name.c_str(), isText ? GFT_String : fits ? GFT_Integer : GFT_Real, use);
                 for (size_t row = 0; row < values.size(); ++row) {
                     const int at = static_cast<int>(row), column = static_cast<int>(c);
-                    if constexpr (isText) made->SetValue(at, column, values[row].c_str());
-                    else if (fits) made->SetValue(at, column, static_cast<int>(values[row]));
-                    else made->SetValue(at, column, static_cast<double>(values[row]));
+                    if constexpr (isText) gdalTable->SetValue(at, column, values[row].c_str());
+                    else if (fits) gdalTable->SetValue(at, column, static_cast<int>(values[row]));
+                    else gdalTable->SetValue(at, column, static_cast<double>(values[row]));
                 }
             },
             cells);
     }
-    return made;
+    return gdalTable;
 }
 
 Colors colorsOf(const GDALColorTable* table) {

@@ -135,42 +135,43 @@ namespace {
 
 // The statistics and histogram must live until the change is made, because the lambdas refer to them.
 FileChange statisticsChange(int32_t band, const StoredStatistics& s) {
-    return {
-        .make =
-            [band, &s](GDALDataset& dataset) {
-                GDALRasterBand& target = bandOf(dataset, band);
-                target.SetMetadataItem("STATISTICS_APPROXIMATE", s.isApproximate ? "YES" : nullptr);
-                const auto tell = [&](const char* name, double value, double usual) {
-                    target.SetMetadataItem(name, value > usual ? numberText(value).c_str() : nullptr);
-                };
-                tell("STATISTICS_COUNT", s.count, 0);
-                target.SetMetadataItem("STATISTICS_MEDIAN", s.median ? numberText(*s.median).c_str() : nullptr);
-                target.SetMetadataItem("STATISTICS_EXCLUDEDVALUES", s.excluded.empty() ? nullptr : s.excluded.c_str());
-                std::string covariances;
-                for (const double value : s.covariances)
-                    covariances += (covariances.empty() ? "" : ",") + numberText(value);
-                target.SetMetadataItem("STATISTICS_COVARIANCES", covariances.empty() ? nullptr : covariances.c_str());
-                tell("STATISTICS_SKIPFACTORX", s.skipX, 1);
-                tell("STATISTICS_SKIPFACTORY", s.skipY, 1);
-                CPLErr told = target.SetStatistics(s.minimum, s.maximum, s.mean, s.standardDeviation);
-                // SetStatistics writes 14 digits, so the minimum could be rounded to above the least pixel. The exact
-                // numbers replace its texts.
-                const std::pair<const char*, double> exact[] = {{"STATISTICS_MINIMUM", s.minimum},
-                                                                {"STATISTICS_MAXIMUM", s.maximum},
-                                                                {"STATISTICS_MEAN", s.mean},
-                                                                {"STATISTICS_STDDEV", s.standardDeviation}};
-                for (const auto& [name, value] : exact)
-                    if (told == CE_None) told = target.SetMetadataItem(name, numberText(value).c_str());
-                return told;
-            },
-        .isThere =
-            [band, &s](GDALDataset& dataset) {
-                double minimum = 0, maximum = 0, mean = 0, deviation = 0;
-                const CPLErr found =
-                    bandOf(dataset, band).GetStatistics(TRUE, FALSE, &minimum, &maximum, &mean, &deviation);
-                return found == CE_None && closeTo(minimum, s.minimum) && closeTo(maximum, s.maximum) &&
-                       closeTo(mean, s.mean) && closeTo(deviation, s.standardDeviation);
-            }};
+    return {.make =
+                [band, &s](GDALDataset& dataset) {
+                    GDALRasterBand& target = bandOf(dataset, band);
+                    target.SetMetadataItem("STATISTICS_APPROXIMATE", s.isApproximate ? "YES" : nullptr);
+                    const auto tell = [&](const char* name, double value, double usual) {
+                        target.SetMetadataItem(name, value > usual ? numberText(value).c_str() : nullptr);
+                    };
+                    tell("STATISTICS_COUNT", s.count, 0);
+                    target.SetMetadataItem("STATISTICS_MEDIAN", s.median ? numberText(*s.median).c_str() : nullptr);
+                    target.SetMetadataItem("STATISTICS_EXCLUDEDVALUES",
+                                           s.excludedValues.empty() ? nullptr : s.excludedValues.c_str());
+                    std::string covariances;
+                    for (const double value : s.covariances)
+                        covariances += (covariances.empty() ? "" : ",") + numberText(value);
+                    target.SetMetadataItem("STATISTICS_COVARIANCES",
+                                           covariances.empty() ? nullptr : covariances.c_str());
+                    tell("STATISTICS_SKIPFACTORX", s.skipX, 1);
+                    tell("STATISTICS_SKIPFACTORY", s.skipY, 1);
+                    CPLErr result = target.SetStatistics(s.minimum, s.maximum, s.mean, s.standardDeviation);
+                    // SetStatistics writes 14 digits, so the minimum could be rounded to above the least pixel. The exact
+                    // numbers replace its texts.
+                    const std::pair<const char*, double> exact[] = {{"STATISTICS_MINIMUM", s.minimum},
+                                                                    {"STATISTICS_MAXIMUM", s.maximum},
+                                                                    {"STATISTICS_MEAN", s.mean},
+                                                                    {"STATISTICS_STDDEV", s.standardDeviation}};
+                    for (const auto& [name, value] : exact)
+                        if (result == CE_None) result = target.SetMetadataItem(name, numberText(value).c_str());
+                    return result;
+                },
+            .isThere =
+                [band, &s](GDALDataset& dataset) {
+                    double minimum = 0, maximum = 0, mean = 0, deviation = 0;
+                    const CPLErr found =
+                        bandOf(dataset, band).GetStatistics(TRUE, FALSE, &minimum, &maximum, &mean, &deviation);
+                    return found == CE_None && closeTo(minimum, s.minimum) && closeTo(maximum, s.maximum) &&
+                           closeTo(mean, s.mean) && closeTo(deviation, s.standardDeviation);
+                }};
 }
 
 FileChange histogramChange(int32_t band, const BandHistogram& histogram) {
@@ -197,12 +198,12 @@ std::function<void(const std::string&)> roomForHistograms(std::vector<int32_t> b
 
 void RasterSource::setStatistics(const std::vector<StatisticsOfBand>& bands) {
     std::vector<FileChange> changes;
-    std::vector<int32_t> counted;
+    std::vector<int32_t> bandNumbers;
     for (const StatisticsOfBand& one : bands) {
         changes.push_back(statisticsChange(one.band, one.statistics));
         if (!one.histogram) continue;
         changes.push_back(histogramChange(one.band, *one.histogram));
-        counted.push_back(one.band);
+        bandNumbers.push_back(one.band);
     }
     change({.make =
                 [&](GDALDataset& dataset) {
@@ -219,7 +220,7 @@ void RasterSource::setStatistics(const std::vector<StatisticsOfBand>& bands) {
                 [&](GDALDataset& dataset) {
                     return std::ranges::all_of(changes, [&](const FileChange& one) { return one.isThere(dataset); });
                 },
-            .prepare = roomForHistograms(counted)});
+            .prepare = roomForHistograms(bandNumbers)});
 }
 
 void RasterSource::setHistogram(int32_t band, const BandHistogram& histogram) {
@@ -230,14 +231,15 @@ void RasterSource::setHistogram(int32_t band, const BandHistogram& histogram) {
 
 void RasterSource::setTable(int32_t band, const AttributeTable& table) {
     const std::unique_ptr<GDALRasterAttributeTable> made = gdalTableOf(table);
-    const AttributeTable wanted = attributesOf(made.get());
+    const AttributeTable targetTable = attributesOf(made.get());
     change({.make =
                 [&](GDALDataset& dataset) {
                     return bandOf(dataset, band).SetDefaultRAT(table.empty() ? nullptr : made.get());
                 },
             .isThere =
                 [&](GDALDataset& dataset) {
-                    return std::ranges::equal(wanted, attributesOf(bandOf(dataset, band).GetDefaultRAT()), sameCells);
+                    return std::ranges::equal(targetTable, attributesOf(bandOf(dataset, band).GetDefaultRAT()),
+                                              sameCells);
                 }});
 }
 
@@ -260,17 +262,17 @@ void nameClasses(GDALRasterBand& band, const Colors& colors) {
 }  // namespace
 
 void RasterSource::setColors(int32_t band, const Colors& colors) {
-    Colors written = colors;
+    Colors storedColors = colors;
     if (info()->driver == "HFA" && colors.size() > 1) {
         // The IMAGINE driver drops colours at the end that repeat the last one, so another colour is appended. It also
         // writes nothing if the old palette had exactly one colour less, so that is replaced first.
         const ColorEntry last = colors.back();
         if (colors.size() < 256 && colors[colors.size() - 2] == last)
-            written.push_back({static_cast<uint8_t>(~last.red), last.green, last.blue, 0});
-        if (this->colors(band).size() + 1 == written.size())
-            setColors(band, written.size() > 2 ? Colors(1) : Colors{{0}, {1}, {2}, {3}});
+            storedColors.push_back({static_cast<uint8_t>(~last.red), last.green, last.blue, 0});
+        if (this->colors(band).size() + 1 == storedColors.size())
+            setColors(band, storedColors.size() > 2 ? Colors(1) : Colors{{0}, {1}, {2}, {3}});
     }
-    GDALColorTable table = gdalColorsOf(written);
+    GDALColorTable table = gdalColorsOf(storedColors);
     change({.make =
                 [&](GDALDataset& dataset) {
                     GDALRasterBand& target = bandOf(dataset, band);
@@ -333,14 +335,14 @@ void RasterSource::setReference(const SpatialReference& reference) {
     // GDAL writes a .prj file for this format only together with the pixels, so it is written here.
     if (info()->driver == "AAIGrid")
         return writeIntoPrjFile(path(), withExtension(path(), "prj"), reference), refresh();
-    std::string beside;
+    std::string prjFile;
     use([&](GDALDataset& dataset) {
         if (!ownReferenceOf(dataset).isKnown() && referenceBeside(path(), dataset).isKnown())
-            beside = prjFileOf(path());
+            prjFile = prjFileOf(path());
     });
-    const bool isShared = !beside.empty() && vexa::isShared(path(), beside);
-    if (!reference.isKnown() && isShared) fail(E_FAIL, beside + " also tells the reference of others.");
-    if (isShared) beside.clear();
+    const bool isShared = !prjFile.empty() && vexa::isShared(path(), prjFile);
+    if (!reference.isKnown() && isShared) fail(E_FAIL, prjFile + " also tells the reference of others.");
+    if (isShared) prjFile.clear();
     const bool isImagine = info()->driver == "HFA";
     FilePlace place = FilePlace::of(*this);
     place.reference = reference;
@@ -366,8 +368,8 @@ void RasterSource::setReference(const SpatialReference& reference) {
                 },
             .correct = [&](const std::string& path) { correctFeet(path, reference.unitFactor()); }});
     // the old .prj file would contradict the new reference
-    if (!beside.empty()) {
-        removeFile(beside);
+    if (!prjFile.empty()) {
+        removeFile(prjFile);
         refresh();
     }
 }
@@ -382,7 +384,7 @@ void RasterSource::setTransform(const std::array<double, 6>& transform) {
         return dataset.SetGeoTransform(const_cast<double*>(transform.data()));
     };
     if (!info()->isPlacedRoughly()) return change({.make = make, .isThere = isThere});
-    const auto before = auxTransform(path());
+    const auto oldTransform = auxTransform(path());
     setAuxTransform(path(), transform);
     storeHeaderTransform(path(), std::nullopt);
     refresh();
@@ -398,7 +400,7 @@ void RasterSource::setTransform(const std::array<double, 6>& transform) {
             // The header can't be written. The exact geotransform then counts until the header changes.
             if (inHeader && failure.code() != STG_E_MEDIUMFULL)
                 return storeHeaderTransform(path(), inHeader), refresh();
-            before ? setAuxTransform(path(), *before) : setAuxElement(path(), "GeoTransform", std::nullopt);
+            oldTransform ? setAuxTransform(path(), *oldTransform) : setAuxElement(path(), "GeoTransform", std::nullopt);
             refresh();
             throw;
         }
@@ -468,10 +470,10 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const st
     if (factors.empty()) return refresh();
     // There is nothing between two classes.
     const auto canMix = [&] { return classNames(1).empty() && std::ranges::all_of(info->bands, canAverage); };
-    const char* how = "AVERAGE";
-    if (resampling == Resampling::majority) how = "MODE";
-    else if (resampling == Resampling::nearest || !canMix()) how = "NEAREST";
-    else if (resampling == Resampling::cubic) how = "CUBIC";
+    const char* method = "AVERAGE";
+    if (resampling == Resampling::majority) method = "MODE";
+    else if (resampling == Resampling::nearest || !canMix()) method = "NEAREST";
+    else if (resampling == Resampling::cubic) method = "CUBIC";
     const std::string qualityText = std::to_string(quality);
     const std::string packed = compression.empty() ? defaultCompression(*info) : compression;
     const bool isPhoto = packed == "JPEG" && info->bands.size() == 3;
@@ -480,14 +482,14 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const st
         colors("PHOTOMETRIC_OVERVIEW", isPhoto ? "YCBCR" : nullptr),
         together("INTERLEAVE_OVERVIEW", isPhoto ? "PIXEL" : nullptr);
     if (info->driver == "GPKG") {
-        return change({.make = [&](GDALDataset& dataset) { return buildLevelsInside(dataset, how, factors); },
+        return change({.make = [&](GDALDataset& dataset) { return buildLevelsInside(dataset, method, factors); },
                        .isThere = [](GDALDataset& dataset) { return bandOf(dataset, 1).GetOverviewCount() > 0; }});
     } else if (IsSubDataset(path())) {  // GDAL would write some, but never read them
         fail(E_NOTIMPL, path() + " is one of several rasters in a file, which can't have pyramids.");
     } else if (showsOtherFiles(path())) {
         removeLevelsBeside(path());  // GDAL would write into existing files, whatever they hold
         try {
-            buildLevels(path(), how, std::move(factors));
+            buildLevels(path(), method, std::move(factors));
         } catch (...) {  // incomplete levels would be read as valid
             removeLevelsBeside(path());
             refresh();
@@ -495,7 +497,7 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const st
         }
     } else {
         CompanionDraft pyramids(path(), ".ovr");
-        buildLevels(pyramids.linked(), how, std::move(factors));
+        buildLevels(pyramids.linkedPath(), method, std::move(factors));
         pyramids.publish();
     }
     refresh();

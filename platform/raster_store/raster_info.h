@@ -20,7 +20,7 @@ struct StoredStatistics {
     bool isApproximate = false;    // true if only a part of the valid pixels was counted
     int32_t skipX = 1, skipY = 1;  // one pixel was counted in so many columns and rows
     std::optional<double> median;
-    std::string excluded;             // values that were left out: "0 255"
+    std::string excludedValues;       // values that were left out: "0 255"
     std::vector<double> covariances;  // with each band of the file; may be empty
     bool operator==(const StoredStatistics&) const = default;
 };

@@ -22,7 +22,7 @@ public:
             Ref<IRasterDataset> owner;
             check(band->get_RasterDataset(owner.out()));
             if (!sameObject(owner.get(), dataset.get())) continue;  // callers may have added bands of other datasets
-            bands_.at(static_cast<size_t>(pixelsOf(band.get()).first - 1)) = band.query<IPixelSource>();
+            bands_.at(static_cast<size_t>(pixelsOf(band.get()).firstBand - 1)) = band.query<IPixelSource>();
         }
     }
     std::shared_ptr<const SourceShape> shape() const override { return file_->shape(); }
@@ -31,29 +31,30 @@ public:
     bool isCostly() const override { return file_->isCostly(); }
     uint64_t revision() const override {
         uint64_t last = 0;
-        for (size_t i = 0; i < bands_.size(); ++i) last = std::max(last, shown(i).source->revision());
+        for (size_t i = 0; i < bands_.size(); ++i) last = std::max(last, sourceOf(i).source->revision());
         return last;
     }
     bool hasEdits() const {
         for (size_t i = 0; i < bands_.size(); ++i)
-            if (shown(i).source != file_) return true;
+            if (sourceOf(i).source != file_) return true;
         return false;
     }
 
 private:
-    SourceBands shown(size_t band) const {
+    SourceBands sourceOf(size_t band) const {
         SourceBands own;
         if (bands_[band] && bands_[band]->GetPixelSource(&own) == S_OK) return own;
         return {file_, static_cast<int32_t>(band + 1), 1};
     }
     // Consecutive bands without edits are read in one call.
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
-        const auto start = static_cast<size_t>(first - 1);
+        const auto start = static_cast<size_t>(firstBand - 1);
         for (size_t i = 0, end; i < planes.size(); i = end) {
-            const SourceBands band = shown(start + i);
-            for (end = i + 1; end < planes.size() && band.source == file_ && shown(start + end).source == file_;) ++end;
-            band.source->read(band.first, area, planes.subspan(i, end - i), resampling);
+            const SourceBands band = sourceOf(start + i);
+            for (end = i + 1; end < planes.size() && band.source == file_ && sourceOf(start + end).source == file_;)
+                ++end;
+            band.source->read(band.firstBand, area, planes.subspan(i, end - i), resampling);
         }
     }
 
@@ -63,14 +64,14 @@ private:
 
 // True if the object's native cells lie in the map without a transform.
 bool liesInMap(const Ref<IUnknown>& object) {
-    const auto placed = object.query<IGeoDataset2>();
-    if (!placed) return false;
+    const auto geoDataset = object.query<IGeoDataset2>();
+    if (!geoDataset) return false;
     Ref<IGeodataXform> xform;
     Ref<IEnvelope> shown, own;
-    check(placed->get_GeodataXform(xform.out()));
+    check(geoDataset->get_GeodataXform(xform.out()));
     if (xform) return false;
-    check(placed->get_Extent(shown.out()));
-    check(placed->get_NativeExtent(own.out()));
+    check(geoDataset->get_Extent(shown.out()));
+    check(geoDataset->get_NativeExtent(own.out()));
     return boxOf(shown.get()) == boxOf(own.get());
 }
 

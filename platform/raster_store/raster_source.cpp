@@ -107,8 +107,8 @@ struct RasterSource::State {
     mutable std::mutex infoMutex;
     std::shared_ptr<const RasterInfo> info;
     std::shared_ptr<const SourceShape> shape;
-    std::shared_ptr<const PixelSource> computed;  // source of the pixels of a computed raster
-    std::optional<CutFile> cut;
+    std::shared_ptr<const PixelSource> computedSource;  // source of the pixels of a computed raster
+    std::optional<CutFile> cutFile;
     std::vector<FileStamp> companions;  // at the last description; guarded by `writerMutex`
 
     // From the first write until the flush, all reads go through the writer's dataset, one after the other.
@@ -119,7 +119,7 @@ struct RasterSource::State {
     DatasetHandle writer;
     std::atomic<bool> isTogether = false;    // during writeTogether
     std::optional<DatabaseChange> together;  // what `writer` changes then
-    std::optional<KeptBlocks> before;
+    std::optional<KeptBlocks> keptBlocks;
     bool isWhole = false;                  // the file contains all of its blocks
     uint64_t writtenFile = 0;              // inode number
     std::atomic<bool> isReplaced = false;  // replaced by a raster with other cells; stays true
@@ -159,8 +159,8 @@ struct RasterSource::State {
         companions = companionsOf(handles.path());
         {
             const std::lock_guard lock(infoMutex);
-            computed = sourceBehind(dataset);
-            cut = CutFile::found(dataset);
+            computedSource = sourceBehind(dataset);
+            cutFile = CutFile::find(dataset);
         }
         const GdalErrors unheard(handles.path());
         RasterInfo description = describeRaster(handles.path(), dataset);
@@ -170,28 +170,29 @@ struct RasterSource::State {
         take(std::move(description));
     }
     void take(RasterInfo description) {
-        auto described = std::make_shared<const RasterInfo>(std::move(description));
-        auto shown = std::make_shared<SourceShape>(shapeOf(*described));
+        auto newInfo = std::make_shared<const RasterInfo>(std::move(description));
+        auto newShape = std::make_shared<SourceShape>(shapeOf(*newInfo));
         // The pyramid levels of the files below help readers at lower resolution.
-        if (const auto pixels = computedPixels()) shown->levels = pixels->shape()->levels;
+        if (const auto pixels = computedPixels()) newShape->levels = pixels->shape()->levels;
         const std::lock_guard lock(infoMutex);
-        const bool hasMoved = shape && !(shape->grid == shown->grid && shape->reference == shown->reference);
-        info = std::move(described);
-        shape = std::move(shown);
+        const bool hasMoved = shape && !(shape->grid == newShape->grid && shape->reference == newShape->reference);
+        info = std::move(newInfo);
+        shape = std::move(newShape);
         if (hasMoved) ++movesOfAll;
     }
 
     std::shared_ptr<const PixelSource> computedPixels() const {
         const std::lock_guard lock(infoMutex);
-        return computed;
+        return computedSource;
     }
     void checkIsThere(int32_t first, size_t bands, const CellArea& area) const {
         if (isWriting) return;  // the file is still growing
         const std::lock_guard lock(infoMutex);
-        for (size_t band = static_cast<size_t>(first); cut && band < static_cast<size_t>(first) + bands; ++band)
-            if (!cut->holds(static_cast<int64_t>(band), static_cast<int64_t>(std::ceil(area.column + area.columns)) - 1,
-                            static_cast<int64_t>(std::ceil(area.row + area.rows)) - 1))
-                fail(E_FAIL, handles.path() + (cut->lacksFiles()
+        for (size_t band = static_cast<size_t>(first); cutFile && band < static_cast<size_t>(first) + bands; ++band)
+            if (!cutFile->holds(static_cast<int64_t>(band),
+                                static_cast<int64_t>(std::ceil(area.column + area.columns)) - 1,
+                                static_cast<int64_t>(std::ceil(area.row + area.rows)) - 1))
+                fail(E_FAIL, handles.path() + (cutFile->lacksFiles()
                                                    ? " lacks the file of band " + info->bands[band - 1].name + "."
                                                    : " ends before these pixels: it was cut, or isn't finished."));
     }
@@ -286,21 +287,21 @@ struct RasterSource::State {
             edits.emplace(handles.path());
             handles.forget();  // some formats can't be changed while they are open for reading
             forgetLostWrites(handles.path());
-            bool dropped = dropDerivedUnopened(handles.path());
+            bool isChanged = dropDerivedUnopened(handles.path());
             openWriter();
-            if (!isWhole && makeHolesOfLostBlocks(writer, handles.path())) dropped = true;
+            if (!isWhole && makeHolesOfLostBlocks(writer, handles.path())) isChanged = true;
             isWhole = true;
             if (isTogether) together.emplace(*writer);
             if (dropDerivedData(*writer)) {
-                dropped = true;
+                isChanged = true;
                 if (!together) {
                     const GdalErrors errors(handles.path());
                     closeChecked(std::move(writer), errors);
                     openWriter();
                 }
             }
-            if (dropped) describe(*writer);
-            before.emplace(*writer);
+            if (isChanged) describe(*writer);
+            keptBlocks.emplace(*writer);
         } catch (...) {
             endWriting();
             throw;
@@ -313,10 +314,10 @@ struct RasterSource::State {
         if (stampOfRaster(handles.path()).number != writtenFile) {
             isReplaced = true;
             if (edits) edits->leave();
-        } else if (before) {
-            before->restoreLost(handles.path());
+        } else if (keptBlocks) {
+            keptBlocks->restoreLost(handles.path());
         }
-        before.reset();
+        keptBlocks.reset();
         edits.reset();
         handles.forget();
         claim.reset();
@@ -338,8 +339,8 @@ RasterSource::~RasterSource() {
 
 std::shared_ptr<RasterSource> RasterSource::open(const std::string& path) { return open({.path = path}, 0); }
 
-std::shared_ptr<RasterSource> RasterSource::open(const RasterInfo& known, int64_t stamp) {
-    const std::string path = stamp != 0 ? known.path : fromAnyFolder(rasterNamed(known.path));
+std::shared_ptr<RasterSource> RasterSource::open(const RasterInfo& description, int64_t stamp) {
+    const std::string path = stamp != 0 ? description.path : fromAnyFolder(rasterNamed(description.path));
     const auto find = [](const std::string& identity) {
         const std::lock_guard lock(livingMutex);
         const auto entry = living.find(identity);
@@ -351,7 +352,7 @@ std::shared_ptr<RasterSource> RasterSource::open(const RasterInfo& known, int64_
 
     std::shared_ptr<RasterSource> source(new RasterSource(std::make_unique<State>(path, identity)));
     if (stamp != 0) source->state_->companions = companionsOf(path);
-    if (stamp != 0 && stampOfAll(source->state_->companions) == stamp) source->state_->take(known);
+    if (stamp != 0 && stampOfAll(source->state_->companions) == stamp) source->state_->take(description);
     else source->state_->describe(*source->state_->handles.take());
     for (;;) {
         // Another thread may have opened the file, or an older source may have become readable again.
@@ -384,8 +385,9 @@ bool RasterSource::isStillTrue() {
 int64_t RasterSource::stamp() const {
     const std::lock_guard lock(state_->writerMutex);
     const bool showsOthers = info()->driver == "VRT" || state_->computedPixels();
-    return state_->writer || state_->cut || showsOthers || state_->companions.empty() ? 0
-                                                                                      : stampOfAll(state_->companions);
+    return state_->writer || state_->cutFile || showsOthers || state_->companions.empty()
+               ? 0
+               : stampOfAll(state_->companions);
 }
 
 const std::string& RasterSource::path() const { return state_->handles.path(); }
@@ -414,7 +416,7 @@ void dropComputedStatistics(GDALDataset& dataset) {
 // GDAL options while a virtual raster is read: it opens the files that it shows only then, and they need the same
 // options as the raster itself.
 struct OpeningLater {
-    const PackingThreads none{false};
+    const PackingThreads packingThreads{false};
     const KeepingNoPictures noPictures;
 };
 
@@ -510,12 +512,12 @@ void forgetOtherBlocks(GDALDataset& dataset, const RasterInfo& info, int32_t fir
 
 }  // namespace
 
-void RasterSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+void RasterSource::readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                               Resampling resampling) const {
-    if (const auto computed = state_->computedPixels()) return computed->read(first, area, planes, resampling);
+    if (const auto computed = state_->computedPixels()) return computed->read(firstBand, area, planes, resampling);
     state_->follow();
     const std::shared_ptr<const RasterInfo> info = this->info();
-    state_->checkIsThere(first, planes.size(), area);
+    state_->checkIsThere(firstBand, planes.size(), area);
     const bool isOnce = !planes.empty() && isReadOnce(*info, area, planes);
     // With several readers, GDAL's own threads don't help.
     const bool isStraight = isOnce && info->driver == "GTiff" && !isWholeName(path()) &&
@@ -529,11 +531,11 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
     const auto read = [&](GDALDataset& dataset) {
         const GdalErrors errors(path());
         const auto readBands = [&](const CellArea& part, std::span<const Plane> into) {
-            readWindow(dataset, *info, first, part, into, resampling, errors);
+            readWindow(dataset, *info, firstBand, part, into, resampling, errors);
             errors.check("can't be read");  // some drivers report an error, but return success and grey or zero pixels
         };
         const bool lasts = !planes.empty() && dataset.GetAccess() == GA_ReadOnly;
-        if (lasts && isOnce) return readBands(area, planes), forgetBlocks(dataset, first, planes.size());
+        if (lasts && isOnce) return readBands(area, planes), forgetBlocks(dataset, firstBand, planes.size());
         const auto tile =
             mayShare && lasts && state_->handles.readers() > 1 ? sharedTile(*info, area, planes[0]) : std::nullopt;
         shares = tile.has_value();
@@ -541,17 +543,17 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
             const int64_t before = GDALGetCacheUsed64();
             readBands(area, planes);
             if (lasts && hasBroughtManyBlocks(before)) {
-                forgetBlocks(dataset, first, planes.size());
-                forgetOtherBlocks(dataset, *info, first, area, planes);
+                forgetBlocks(dataset, firstBand, planes.size());
+                forgetOtherBlocks(dataset, *info, firstBand, area, planes);
             }
             return;
         }
         const auto readTile = [&](const CellWindow& part, std::span<const Plane> into) {
             readBands(asArea(part), into);
-            forgetBlocks(dataset, first, planes.size());
+            forgetBlocks(dataset, firstBand, planes.size());
         };
         readSharedTiles(
-            revision, first,
+            revision, firstBand,
             {static_cast<int64_t>(area.column), static_cast<int64_t>(area.row), planes[0].width, planes[0].height},
             planes, info->grid(), tile->first, tile->second, readTile);
     };
@@ -572,28 +574,29 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
     }
 }
 
-void RasterSource::write(int32_t first, int32_t column, int32_t row, std::span<const Plane> planes) {
+void RasterSource::write(int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes) {
     const std::shared_ptr<const RasterInfo> info = this->info();
-    const bool known = first >= 1 && first - 1 + planes.size() <= info->bands.size();
+    const bool known = firstBand >= 1 && firstBand - 1 + planes.size() <= info->bands.size();
     if (!known || column < 0 || row < 0 || std::any_of(planes.begin(), planes.end(), [&](const Plane& plane) {
             return plane.width > info->columns - column || plane.height > info->rows - row;
         }))
         fail(E_INVALIDARG, "The pixels to write lie outside of " + path() + ".");
-    const auto alone = this->alone();
+    const auto alone = this->exclusiveLock();
     const std::lock_guard lock(state_->writerMutex);
     if (!state_->writer) state_->beginWriting();
     state_->revision = newRevision();
     const GdalErrors errors(path());
     state_->writing([&] {
-        const KeptHoles kept(*state_->writer, first, column, row, planes, errors);
-        if (writePlanes(*state_->writer, first, column, row, kept.planes(), errors)) state_->describe(*state_->writer);
+        const KeptHoles kept(*state_->writer, firstBand, column, row, planes, errors);
+        if (writePlanes(*state_->writer, firstBand, column, row, kept.planes(), errors))
+            state_->describe(*state_->writer);
     });
 }
 
 void RasterSource::flush() {
     // What other threads wrote before writeTogether is in the file. Its callbacks may wait for a thread that flushes.
     if (!state_->isWriting || state_->isTogether) return;
-    const auto alone = this->alone();
+    const auto alone = this->exclusiveLock();
     const std::lock_guard lock(state_->writerMutex);
     if (!state_->isTogether) state_->flush();
 }
@@ -609,7 +612,7 @@ void RasterSource::flush(uint64_t lossesBefore) {
 
 bool RasterSource::writeTogether(const std::function<void()>& work) {
     if (!DatabaseChange::canHold(info()->driver)) return false;
-    const auto alone = this->alone();
+    const auto alone = this->exclusiveLock();
     flush();
     state_->isTogether = true;
     const auto end = [&](auto&& last) {
@@ -637,7 +640,9 @@ bool RasterSource::writeTogether(const std::function<void()>& work) {
 }
 
 std::unique_lock<Turns> RasterSource::turn() const { return std::unique_lock(state_->turn); }
-std::unique_lock<std::recursive_mutex> RasterSource::alone() const { return std::unique_lock(state_->beginning); }
+std::unique_lock<std::recursive_mutex> RasterSource::exclusiveLock() const {
+    return std::unique_lock(state_->beginning);
+}
 
 void RasterSource::change(const FileChange& change) {
     const auto turn = this->turn();
@@ -682,7 +687,7 @@ bool RasterSource::isCostly() const {
 
 void RasterSource::checkIsWhole() const {
     use([&](GDALDataset& dataset) {
-        const auto cut = CutFile::found(dataset);
+        const auto cut = CutFile::find(dataset);
         if (cut && cut->lacksFiles()) fail(E_FAIL, path() + " lacks the files of some bands.");
         if (cut || hasLostBlocks(dataset))
             fail(E_FAIL, path() + " lacks some of its pixels: it was cut, isn't finished, or its disk was full.");

@@ -39,7 +39,7 @@ public:
     // Raises STG_E_FILENOTFOUND when the file doesn't exist, and E_FAIL when it is no raster.
     static std::shared_ptr<RasterSource> open(const std::string& path);
     // Opens a raster with a description that was made before. It is only described again if its stamp has changed.
-    static std::shared_ptr<RasterSource> open(const RasterInfo& known, int64_t stamp);
+    static std::shared_ptr<RasterSource> open(const RasterInfo& description, int64_t stamp);
     int64_t stamp() const;  // changes with the raster's files; 0 if they can't detect every change
     ~RasterSource() override;
 
@@ -63,9 +63,9 @@ public:
     void write(int32_t band, int32_t column, int32_t row, const Plane& source) {
         write(band, column, row, {&source, 1});
     }
-    // Writes several bands at once, starting with `first`. In a mask that they share, a pixel is valid if any of them
+    // Writes several bands at once, starting with `firstBand`. In a mask that they share, a pixel is valid if any of them
     // has a value.
-    void write(int32_t first, int32_t column, int32_t row, std::span<const Plane> planes);
+    void write(int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes);
     void flush();  // call it after writing; raises errors from writing
     // For several threads that write at the same time: the first flush writes the pixels of all of them. Each thread
     // gets the number of losses before it writes, and passes it to its flush. If other pixels were lost in between,
@@ -113,7 +113,7 @@ public:
     std::unique_lock<Turns> turn() const;
     // A lock that keeps all other threads of the process from writing pixels, for threads that others overtake again and
     // again. Take it after turn().
-    std::unique_lock<std::recursive_mutex> alone() const;
+    std::unique_lock<std::recursive_mutex> exclusiveLock() const;
 
     // Calls `work` while nobody writes to the file, in any process, and all written pixels are in it. Its state on the
     // disk is then valid.
@@ -123,7 +123,7 @@ public:
     void use(const std::function<void(GDALDataset&)>& work, bool isStraight = false) const;
 
 private:
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override;
 
     struct State;

@@ -117,7 +117,7 @@ TEST_F(RasterSourceTest, ReadsWhatGdalReads) {
                     const int x = left + i % 40, y = top + i / 40;
                     const bool inside = x >= 0 && y >= 0 && x < width && y < height;
                     const size_t at = inside ? static_cast<size_t>(y * width + x) : 0;
-                    wrong += read.plane().valid.isValid(static_cast<size_t>(i)) != (inside && mask[at] != 0);
+                    wrong += read.plane().mask.isValid(static_cast<size_t>(i)) != (inside && mask[at] != 0);
                     if (inside)
                         wrong +=
                             std::memcmp(static_cast<uint8_t*>(read.plane().pixels) + static_cast<size_t>(i) * bytes,
@@ -207,7 +207,7 @@ TEST_F(RasterSourceTest, ReadsAtAnySize) {
                                                     : x - 0.5 + 1000 * (y - 0.5);
                         worst = std::max(worst, std::abs(expected - valueOf(read.plane(), i % 12, i / 12)));
                     }
-                    EXPECT_TRUE(read.plane().valid.allValid());
+                    EXPECT_TRUE(read.plane().mask.allValid());
                     EXPECT_LT(worst, how == Resampling::nearest ? 1e-9 : 0.02)
                         << "cells of " << cell << " from " << shift << ", method " << static_cast<int>(how)
                         << (pyramids ? ", pyramids" : "");
@@ -236,7 +236,7 @@ TEST_F(RasterSourceTest, KeepsHolesWhenItMixesPixels) {
             for (int x = 0; x < count; ++x) {
                 const double centre = (x + 0.5) * cell;
                 const bool hole = centre >= 10 && centre < 20;
-                EXPECT_EQ(read.plane().valid.isValid(static_cast<size_t>(x)), !hole) << x;
+                EXPECT_EQ(read.plane().mask.isValid(static_cast<size_t>(x)), !hole) << x;
                 if (!hole) {
                     EXPECT_EQ(valueOf(read.plane(), x, 0), 100) << x << " method " << static_cast<int>(how);
                 }
@@ -426,7 +426,7 @@ TEST_F(RasterSourceTest, ServesManyThreadsAndOneWriter) {
             }
         });
     const OwnedPlane same(1, 1, PT_U16);  // written while others read, both before and after the flush
-    same.plane().valid.setAll();
+    same.plane().mask.setAll();
     *static_cast<uint16_t*>(same.plane().pixels) = static_cast<uint16_t>(valueAt(1, 0, 0));
     for (int i = 0; i < 20; ++i) {
         source->write(1, 0, 0, same.plane());
@@ -465,7 +465,7 @@ TEST_F(RasterSourceTest, ShowsNewPixelsWhileItFlushes) {
     std::array<std::thread, 3> readers;  // the readers also share decompressed tiles
     for (std::thread& reader : readers) reader = std::thread(look);
     const OwnedPlane all(width, height, PT_U16);
-    all.plane().valid.setAll();
+    all.plane().mask.setAll();
     for (int value = 1; value <= 300; ++value) {
         std::fill_n(static_cast<uint16_t*>(all.plane().pixels), width * height, static_cast<uint16_t>(value));
         source->write(1, 0, 0, all.plane());
@@ -483,7 +483,7 @@ TEST_F(RasterSourceTest, ChangesNoFileByAnotherDriver) {
     makeFile(path("sea.nc"), "netCDF", GDT_Int16, 1, {"FORMAT=NC4"});
     files::write(path("sea.hdr"), "NROWS 70\nNCOLS 90\nNBANDS 1\nNBITS 16\nPIXELTYPE SIGNEDINT\nBYTEORDER I\n");
     const OwnedPlane pixels(width, height, PT_S16), found(width, height, PT_S16);
-    pixels.plane().valid.setAll();
+    pixels.plane().mask.setAll();
     fillPlane(pixels.plane(), 7);
     const auto source = RasterSource::open(path("sea.nc"));
     source->read(1, {0, 0, width, height}, found.plane());
@@ -563,7 +563,7 @@ TEST_F(RasterSourceTest, TellsOfDamagedBlocksEachTime) {
     shape.options = {"TILED=YES", "COMPRESS=DEFLATE"};
     RasterWriter writer(path("a.tif"), formatNamed("TIFF"), shape);
     const OwnedPlane all(columns, rows, PT_U8);
-    all.plane().valid.setAll();
+    all.plane().mask.setAll();
     fillPlane(all.plane(), 3);
     writer.write(0, 0, std::array{all.plane()});
     writer.finish();
@@ -589,7 +589,7 @@ TEST_F(RasterSourceTest, ContinuesFilesThatWereCut) {
     shape.options = {"TILED=YES", "BLOCKXSIZE=64", "BLOCKYSIZE=64", "SPARSE_OK=TRUE"};
     RasterWriter writer(path("cut.tif"), formatNamed("TIFF"), shape);
     const OwnedPlane corner(10, 10, PT_U8);
-    corner.plane().valid.setAll();
+    corner.plane().mask.setAll();
     fillPlane(corner.plane(), 9);
     writer.write(70, 0, std::array{corner.plane()});
     writer.finish();
@@ -666,7 +666,7 @@ TEST_F(RasterSourceTest, ShowsWhatWasLostAsHoles) {
             const auto source = RasterSource::open(file);
             EXPECT_THROW(source->checkIsWhole(), Failure);
             const OwnedPlane one(1, 1, PT_U8), found(width, height, PT_U8);
-            one.plane().valid.setAll();
+            one.plane().mask.setAll();
             fillPlane(one.plane(), 200);
             if (!c.canTell) {
                 EXPECT_THROW(source->write(c.bands, 64, 64, one.plane()), Failure);
@@ -681,8 +681,7 @@ TEST_F(RasterSourceTest, ShowsWhatWasLostAsHoles) {
             for (int y = 0; y < height; ++y)
                 for (int x = 0; x < width; ++x) {
                     const bool isWritten = x == 64 && y == 64, isLost = x >= 64 && y >= 64 && !isWritten;
-                    ASSERT_EQ(found.plane().valid.isValid(static_cast<size_t>(y * width + x)), !isLost)
-                        << x << " " << y;
+                    ASSERT_EQ(found.plane().mask.isValid(static_cast<size_t>(y * width + x)), !isLost) << x << " " << y;
                     if (isLost) continue;
                     ASSERT_EQ(valueOf(found.plane(), x, y), isWritten ? 200 : valueAt(c.bands, x, y)) << x << " " << y;
                 }
@@ -705,7 +704,7 @@ TEST_F(RasterSourceTest, ContinuesMasksThatWereCut) {
              });
     std::filesystem::resize_file(path("a.tif"), std::filesystem::file_size(path("a.tif")) - 90);
     const OwnedPlane written(width, height, PT_U8), found(width, height, PT_U8);
-    written.plane().valid.setAll();
+    written.plane().mask.setAll();
     const auto pixels = [](const OwnedPlane& plane) {
         return std::span(static_cast<uint8_t*>(plane.plane().pixels), size_t{width} * height);
     };
@@ -714,7 +713,7 @@ TEST_F(RasterSourceTest, ContinuesMasksThatWereCut) {
     source->write(1, 0, 0, written.plane());
     source->flush();
     source->read(1, {0, 0, width, height}, found.plane());
-    EXPECT_TRUE(found.plane().valid.allValid());
+    EXPECT_TRUE(found.plane().mask.allValid());
     EXPECT_TRUE(std::ranges::equal(pixels(found), pixels(written)));
 }
 
@@ -733,14 +732,14 @@ TEST_F(RasterSourceTest, KeepsMasksThatWereMadeAfterPyramids) {
         const auto source = RasterSource::open(file);
         ASSERT_EQ(source->info()->bands[0].pyramids.size(), 2u);
         const OwnedPlane one(1, 1, PT_U8), found(2, 1, PT_U8);
-        one.plane().valid.setAll();
+        one.plane().mask.setAll();
         if (changesPixels) {
             source->write(1, 0, 0, one.plane());
             source->flush();
         } else source->dropPyramids();
         source->read(1, {0, 0, 2, 1}, found.plane());
-        EXPECT_EQ(found.plane().valid.isValid(0), changesPixels);
-        EXPECT_FALSE(found.plane().valid.isValid(1));
+        EXPECT_EQ(found.plane().mask.isValid(0), changesPixels);
+        EXPECT_FALSE(found.plane().mask.isValid(1));
         EXPECT_TRUE(source->info()->bands[0].pyramids.empty());
     }
 }
@@ -751,7 +750,7 @@ TEST_F(RasterSourceTest, RefusesChangesThatWouldEndTheProcess) {
     file.resize(pixels + 4 * rows);
     std::ofstream(path("a.bmp"), std::ios::binary) << file;
     const OwnedPlane written(8, 2, PT_U8);
-    written.plane().valid.setAll();
+    written.plane().mask.setAll();
     {
         const DatasetHandle bitmap = openRasterFile(path("a.bmp"));
         GetGDALDriverManager()
@@ -795,15 +794,15 @@ TEST_F(RasterSourceTest, TakesItsFirstHoleLate) {
         const auto source = RasterSource::open(path("a.tif"));
         const OwnedPlane row(width, 1, PT_U8);
         clearPlane(row.plane());
-        row.plane().valid.setAll();
+        row.plane().mask.setAll();
         source->write(1, 0, 0, {&row.plane(), 1});
-        row.plane().valid.clear(0);
+        row.plane().mask.clear(0);
         source->write(1, 0, 1, {&row.plane(), 1});
         source->flush();
         const OwnedPlane all(width, height, PT_U8);
         source->read(1, {0, 0, width, height}, all.plane());
-        EXPECT_EQ(all.plane().valid.countValid(), all.plane().size() - 1) << packing;
-        EXPECT_FALSE(all.plane().valid.isValid(width)) << packing;
+        EXPECT_EQ(all.plane().mask.countValid(), all.plane().size() - 1) << packing;
+        EXPECT_FALSE(all.plane().mask.isValid(width)) << packing;
         std::filesystem::remove(path("a.tif"));
     }
 }
@@ -878,7 +877,7 @@ TEST_F(RasterSourceTest, KeepsHolesInPyramids) {
                 for (int i = 0; i < columns * rows; ++i) {
                     const int x = i % columns * step, y = i / columns * step;
                     const bool isEdge = std::abs(x - 40) <= step || std::abs(y - 32) <= step;
-                    wrong += !isEdge && read.plane().valid.isValid(static_cast<size_t>(i)) != (x < 40 && y < 32);
+                    wrong += !isEdge && read.plane().mask.isValid(static_cast<size_t>(i)) != (x < 40 && y < 32);
                 }
                 EXPECT_EQ(wrong, 0) << "step " << step << ", method " << static_cast<int>(how);
             }

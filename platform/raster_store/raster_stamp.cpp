@@ -79,7 +79,7 @@ std::optional<RemoteFile> askServer(const std::string& name, bool isKnown) {
 
 // Never destroyed: sources may outlive main.
 std::mutex& mutex = *new std::mutex;
-auto& all = *new std::unordered_map<std::string, Known>;
+auto& knownFiles = *new std::unordered_map<std::string, Known>;
 auto& assets = *new std::unordered_map<std::string, std::vector<std::string>>;
 
 FileStamp stampAtServer(const std::string& name, std::chrono::milliseconds age) {
@@ -87,28 +87,28 @@ FileStamp stampAtServer(const std::string& name, std::chrono::milliseconds age) 
     bool isKnown = false;
     {
         const std::lock_guard lock(mutex);
-        if (const auto known = all.find(name); known != all.end()) {
+        if (const auto known = knownFiles.find(name); known != knownFiles.end()) {
             if (known->second.isFolder || Clock::now() - known->second.time <= age) return known->second.stamp();
             isKnown = true;
         }
     }
     if (!isKnown) VSICurlPartialClearCache(name.c_str());  // GDAL's cached answer may be old
-    const Clock::time_point asked = Clock::now();
-    const std::optional<RemoteFile> now = askServer(name, isKnown);
-    const bool isSilent = isKnown && !now && Clock::now() - asked > std::chrono::seconds(1);
+    const Clock::time_point requestTime = Clock::now();
+    const std::optional<RemoteFile> answer = askServer(name, isKnown);
+    const bool isSilent = isKnown && !answer && Clock::now() - requestTime > std::chrono::seconds(1);
     const std::lock_guard lock(mutex);
-    if (all.size() > 10'000) all.clear();
-    Known& known = all[name];
+    if (knownFiles.size() > 10'000) knownFiles.clear();
+    Known& knownFile = knownFiles[name];
     // A silent server isn't asked again for a minute, because each request would wait for the timeout.
-    known.time = Clock::now() + std::chrono::seconds(isSilent ? 60 : 0);
-    const bool isSame = now && known.number != 0 && known.isStill(*now);
+    knownFile.time = Clock::now() + std::chrono::seconds(isSilent ? 60 : 0);
+    const bool isSame = answer && knownFile.number != 0 && knownFile.isStill(*answer);
     if (!isSame && isKnown) VSICurlPartialClearCache(name.c_str());
-    if (now && !isSame) {
-        known.changes += known.number != 0;
-        known.number = ++files;
+    if (answer && !isSame) {
+        knownFile.changes += knownFile.number != 0;
+        knownFile.number = ++files;
     }
-    if (now) static_cast<RemoteFile&>(known) = *now;
-    return known.stamp();
+    if (answer) static_cast<RemoteFile&>(knownFile) = *answer;
+    return knownFile.stamp();
 }
 
 FileStamp stampOfItem(const std::string& item, std::chrono::milliseconds age) {
@@ -117,13 +117,13 @@ FileStamp stampOfItem(const std::string& item, std::chrono::milliseconds age) {
         const std::lock_guard lock(mutex);
         if (const auto shown = assets.find(item); shown != assets.end())
             std::ranges::copy_if(shown->second, std::back_inserter(inUse),
-                                 [](const std::string& file) { return all.contains(file); });
+                                 [](const std::string& file) { return knownFiles.contains(file); });
     }
     FileStamp stamp{1, 1, 0, 1, 0};
     for (const std::string& file : inUse) {  // there may be many, so they are asked less often
         stampAtServer(file, std::max<std::chrono::milliseconds>(age, std::chrono::seconds(2)));
         const std::lock_guard lock(mutex);
-        if (const auto known = all.find(file); known != all.end()) stamp.number += known->second.changes;
+        if (const auto known = knownFiles.find(file); known != knownFiles.end()) stamp.number += known->second.changes;
     }
     return stamp;
 }

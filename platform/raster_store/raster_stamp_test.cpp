@@ -20,7 +20,7 @@ protected:
         RasterWriter writer(path("a.tif"), formatNamed("TIFF"), {.columns = 600, .rows = 600}, true);
         const OwnedPlane plane(600, 600, PT_U8);
         std::fill_n(static_cast<uint8_t*>(plane.plane().pixels), 600 * 600, value);
-        plane.plane().valid.setAll();
+        plane.plane().mask.setAll();
         writer.write(0, 0, {&plane.plane(), 1});
         writer.finish();
         return files::read(path("a.tif"));

@@ -33,41 +33,42 @@ namespace {
 // A palette in which no two colours are equal. Equal colours are changed by the least possible amount. At most 256
 // colours are kept, for 8-bit codes.
 Colors distinctColors(const Colors& colors) {
-    Colors made;
-    for (const ColorEntry& wanted : colors | std::views::take(256)) {
-        ColorEntry color = wanted;
+    Colors result;
+    for (const ColorEntry& original : colors | std::views::take(256)) {
+        ColorEntry color = original;
         const auto move = [](uint8_t& part, uint8_t from) { from < 128 ? ++part : --part; };
-        for (int turn = 0; std::ranges::count(made, color) > 0; ++turn)
-            if (turn % 3 == 0) move(color.blue, wanted.blue);
-            else if (turn % 3 == 1) move(color.green, wanted.green);
-            else move(color.red, wanted.red);
-        made.push_back(color);
+        for (int turn = 0; std::ranges::count(result, color) > 0; ++turn)
+            if (turn % 3 == 0) move(color.blue, original.blue);
+            else if (turn % 3 == 1) move(color.green, original.green);
+            else move(color.red, original.red);
+        result.push_back(color);
     }
-    return made;
+    return result;
 }
 
 // In a netCDF file all bands belong to one variable, so they share name, unit and scale, which are stored as netCDF's
 // own attributes.
-std::vector<Description> inOneVariable(std::vector<Description> all, const std::string& path) {
-    if (all.size() < 2) return all;
-    Description common = all[1];
-    for (size_t band = 2; band < all.size(); ++band) {
-        const Description& one = all[band];
-        if (one.scale != common.scale || one.offset != common.offset)
+std::vector<Description> inOneVariable(std::vector<Description> descriptions, const std::string& path) {
+    if (descriptions.size() < 2) return descriptions;
+    Description commonDescription = descriptions[1];
+    for (size_t band = 2; band < descriptions.size(); ++band) {
+        const Description& one = descriptions[band];
+        if (one.scale != commonDescription.scale || one.offset != commonDescription.offset)
             fail(E_NOTIMPL, "The format of " + path + " has one scale for all bands, and these have different ones.");
-        keepCommon(common.items, one.items);
-        if (one.name != common.name) common.name.clear();
-        if (one.unit != common.unit) common.unit.clear();
+        keepCommon(commonDescription.items, one.items);
+        if (one.name != commonDescription.name) commonDescription.name.clear();
+        if (one.unit != commonDescription.unit) commonDescription.unit.clear();
     }
-    if (!common.name.empty()) common.items["long_name"] = common.name;
-    if (!common.unit.empty()) common.items["units"] = common.unit;
-    for (size_t band = 1; band < all.size(); ++band) {
-        Description one = common;
-        for (const auto& [name, value] : all[band].items)  // coordinates of the band, such as its time or level
+    if (!commonDescription.name.empty()) commonDescription.items["long_name"] = commonDescription.name;
+    if (!commonDescription.unit.empty()) commonDescription.items["units"] = commonDescription.unit;
+    for (size_t band = 1; band < descriptions.size(); ++band) {
+        Description one = commonDescription;
+        for (const auto& [name, value] :
+             descriptions[band].items)  // coordinates of the band, such as its time or level
             if (name.starts_with("NETCDF_DIM_")) one.items[name] = value;
-        all[band] = std::move(one);
+        descriptions[band] = std::move(one);
     }
-    return all;
+    return descriptions;
 }
 
 }  // namespace
@@ -114,7 +115,7 @@ struct RasterWriter::State {
     bool replace;
     SaveFolder save;
     DatasetHandle dataset;  // the draft; some formats are only written from a finished raster
-    WantedFile wanted;
+    WantedFile expectedFile;
     HoleMarks holes;
 };
 
@@ -168,7 +169,7 @@ void describeDimension(GDALDataset& dataset) {
 }  // namespace
 
 void RasterWriter::State::begin() {
-    wanted = {
+    expectedFile = {
         shape.columns,    shape.rows,        type, shape.transform, shape.reference, {}, shape.colors, hasPlainBands(),
         shape.classNames, shape.descriptions};
     const CPLStringList wantedOptions = optionsOf(format, shape.options);
@@ -182,26 +183,27 @@ void RasterWriter::State::begin() {
     const GdalErrors errors(save.target());
     const InternalMasks masks;
     const PackingThreads threads;
-    const RasterFormat made = format.canCreate ? format : formatNamed("TIFF");
-    CPLStringList options = format.canCreate ? wantedOptions : optionsOf(made, {});
+    const RasterFormat draftFormat = format.canCreate ? format : formatNamed("TIFF");
+    CPLStringList options = format.canCreate ? wantedOptions : optionsOf(draftFormat, {});
     if (format.driver == "netCDF") roles.assign(roles.size(), GCI_Undefined);  // netCDF has no colour roles
     // Three bands of bytes are taken for a photo, which other programs would otherwise show in grey.
-    if (made.driver == "GTiff" && shape.colorRoles.empty() && shape.bands == 3 && type == PT_U8 && !shape.hasAlpha)
+    if (draftFormat.driver == "GTiff" && shape.colorRoles.empty() && shape.bands == 3 && type == PT_U8 &&
+        !shape.hasAlpha)
         roles = {GCI_RedBand, GCI_GreenBand, GCI_BlueBand};
     const bool isRgb =
         shape.bands > 2 && roles[0] == GCI_RedBand && roles[1] == GCI_GreenBand && roles[2] == GCI_BlueBand;
     // The GeoTIFF driver takes the last of four bands for opacity by default.
-    if (made.driver == "GTiff" && shape.bands > 1) options.SetNameValue("ALPHA", "NO");
-    if (made.driver == "GTiff" && !options.FetchNameValue("PHOTOMETRIC"))
+    if (draftFormat.driver == "GTiff" && shape.bands > 1) options.SetNameValue("ALPHA", "NO");
+    if (draftFormat.driver == "GTiff" && !options.FetchNameValue("PHOTOMETRIC"))
         options.SetNameValue("PHOTOMETRIC", isRgb ? "RGB" : "MINISBLACK");
-    GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(made.driver.c_str());
+    GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(draftFormat.driver.c_str());
     dataset.reset(driver.Create(draft().c_str(), shape.columns, shape.rows, shape.bands, gdalTypeOf(type),
                                 const_cast<char**>(options.List())));
     if (!dataset) errors.raise("can't be written");
     // GDAL can't read a BMP file to which no pixels were written, so it is filled first.
-    if (made.driver == "BMP") dataset->GetRasterBand(1)->Fill(0);
+    if (draftFormat.driver == "BMP") dataset->GetRasterBand(1)->Fill(0);
     // Nor can it read a BIL file with long rows that lacks its end.
-    if (made.driver == "EHdr") {
+    if (draftFormat.driver == "EHdr") {
         uint8_t cell = 0;
         if (dataset->GetRasterBand(shape.bands)
                 ->RasterIO(GF_Write, shape.columns - 1, shape.rows - 1, 1, 1, &cell, 1, 1, GDT_Byte, 0, 0, nullptr) !=
@@ -212,8 +214,8 @@ void RasterWriter::State::begin() {
     describeDraft(*dataset, format, shape, noData, roles);
     if (format.driver == "netCDF" && shape.bands > 1) describeDimension(*dataset);
     // Writes the header now: on a full disk GDAL would go on without it, and corrupt memory.
-    if (made.driver == "GTiff") dataset->FlushCache(false);
-    if (errors.any()) dataset.reset();  // later errors would only follow from this one
+    if (draftFormat.driver == "GTiff") dataset->FlushCache(false);
+    if (errors.hasError()) dataset.reset();  // later errors would only follow from this one
     errors.check("can't be written");
     // Formats with a NoData value store a mask in a separate file, so they get one only when the first invalid pixel is
     // written.
@@ -223,26 +225,26 @@ void RasterWriter::State::begin() {
 // Writes the pixels to a new draft with a NoData value in place of the mask. False if that isn't necessary, and no
 // value of the pixel type is free.
 bool RasterWriter::State::writeAgain() {
-    auto old = RasterSource::open(draft());
+    auto oldDraft = RasterSource::open(draft());
     const auto forEachPart = [&, type = type, takeHoles = holes.ofDraft()](auto&& work) {
         forEachTile(shape.columns, shape.rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
             const OwnedPlanes planes(width, height, static_cast<size_t>(shape.bands), type);
-            old->read(1, asArea({x, y, width, height}), planes);
+            oldDraft->read(1, asArea({x, y, width, height}), planes);
             takeHoles(x, y, planes);
             work(x, y, planes);
         });
     };
-    FreeValue free(type);
+    FreeValue freeValue(type);
     forEachPart([&](int32_t, int32_t, std::span<const Plane> planes) {
-        for (const Plane& plane : planes) free.noteValuesOf(plane);
+        for (const Plane& plane : planes) freeValue.noteValuesOf(plane);
     });
-    if (!holes.needsValues() && !free.ofType()) return false;
-    old.reset();
+    if (!holes.needsValues() && !freeValue.ofType()) return false;
+    oldDraft.reset();
     fs::create_directory(oldFolder());
     for (const fs::directory_entry& file : fs::directory_iterator(splitPath(draft()).folder))
         if (file.path() != oldFolder()) fs::rename(file.path(), oldFolder() / file.path().filename());
-    old = RasterSource::open(oldFolder() / fs::path(draft()).filename());
-    std::tie(shape.type, shape.noData) = free.found();
+    oldDraft = RasterSource::open(oldFolder() / fs::path(draft()).filename());
+    std::tie(shape.type, shape.noData) = freeValue.typeAndValue();
     shape.noDataOfBands.clear();
     type = storedType(format, shape.type);
     begin();
@@ -311,8 +313,8 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
         });
         for (const std::string& file : datasetFiles(s.draft())) removeFile(file);
     }
-    s.wanted.noData = s.holes.noData();
-    checkWritten(s.save.target(), s.save.path(), s.wanted, [&](size_t band) { return s.holes.isIn(band); });
+    s.expectedFile.noData = s.holes.noData();
+    checkWritten(s.save.target(), s.save.path(), s.expectedFile, [&](size_t band) { return s.holes.isIn(band); });
     if (complete) complete(*RasterSource::open(s.save.path()));
     s.save.publish(s.replace);
     return RasterSource::open(s.save.target());

@@ -37,8 +37,8 @@ OwnedPlane pattern(rstPixelType type, int32_t band, int32_t columns = width, int
         if constexpr (std::is_signed_v<T>) view.pixels[5] = static_cast<T>(-5);
         if constexpr (std::is_floating_point_v<T>) view.pixels[6] = static_cast<T>(0.25);
     });
-    made.plane().valid.setAll();
-    for (size_t i = 10; holes && i < made.plane().size(); i += 11) made.plane().valid.clear(i);
+    made.plane().mask.setAll();
+    for (size_t i = 10; holes && i < made.plane().size(); i += 11) made.plane().mask.clear(i);
     return made;
 }
 
@@ -46,8 +46,8 @@ int differences(const Plane& a, const Plane& b) {
     const auto bytes = static_cast<size_t>(bytesPerPixel(a.type));
     int count = a.type != b.type;
     for (size_t i = 0; i < a.size(); ++i) {
-        count += a.valid.isValid(i) != b.valid.isValid(i);
-        if (a.valid.isValid(i))
+        count += a.mask.isValid(i) != b.mask.isValid(i);
+        if (a.mask.isValid(i))
             count += std::memcmp(static_cast<uint8_t*>(a.pixels) + i * bytes,
                                  static_cast<uint8_t*>(b.pixels) + i * bytes, bytes) != 0;
     }
@@ -115,8 +115,8 @@ TEST_F(RasterWriterTest, WritersAtOnceLoseNothingWhileOthersRead) {
             for (int32_t row = 0; row < rows; ++row) {
                 for (int32_t column = 0; column < columns; ++column)
                     line.plane().as<uint8_t>().at(column, 0) = valueAt(number, row, column);
-                line.plane().valid.setAll();
-                line.plane().valid.clear(static_cast<size_t>(row));
+                line.plane().mask.setAll();
+                line.plane().mask.clear(static_cast<size_t>(row));
                 writer.write(0, row, {&line.plane(), 1});
             }
             writer.finish();
@@ -137,7 +137,7 @@ TEST_F(RasterWriterTest, WritersAtOnceLoseNothingWhileOthersRead) {
         for (int32_t row = 0; row < rows; ++row)
             for (int32_t column = 0; column < columns; ++column) {
                 const bool isHole = column == row;
-                lost += all.plane().valid.isValid(static_cast<size_t>(row) * columns + static_cast<size_t>(column)) ==
+                lost += all.plane().mask.isValid(static_cast<size_t>(row) * columns + static_cast<size_t>(column)) ==
                         isHole;
                 lost += !isHole && all.plane().as<uint8_t>().at(column, row) != valueAt(number, row, column);
             }
@@ -219,7 +219,7 @@ TEST_F(RasterWriterTest, BandsKeepTheirOwnHoles) {
             const Plane& plane = planes.emplace_back(owned.emplace_back(pattern(one.type, band)).plane());
             for (size_t i = 0; one.isFull && one.type == PT_U8 && i < plane.size(); ++i)
                 static_cast<uint8_t*>(plane.pixels)[i] = static_cast<uint8_t>(i);
-            for (size_t i = 0; i < 100; ++i) plane.valid.clear(static_cast<size_t>(band) * 500 + i);
+            for (size_t i = 0; i < 100; ++i) plane.mask.clear(static_cast<size_t>(band) * 500 + i);
             if (band == 0 && one.first) maskNoData(plane, *one.first);
         }
         RasterWriter writer(path("old"), formatNamed(one.format), shape, true);
@@ -247,8 +247,8 @@ TEST_F(RasterWriterTest, FilesThatChangePixelsKeepOneMask) {
         for (size_t band = 0; band < 3; ++band) {
             const Plane& plane = planes.emplace_back(owned.emplace_back(width, height, PT_U8).plane());
             fillPlane(plane, 100);
-            plane.valid.setAll();
-            for (size_t i = 0; i < 500; ++i) plane.valid.clear(band * 100 + i);
+            plane.mask.setAll();
+            for (size_t i = 0; i < 500; ++i) plane.mask.clear(band * 100 + i);
         }
         NewRaster shape = plain;
         shape.bands = 3;
@@ -257,7 +257,7 @@ TEST_F(RasterWriterTest, FilesThatChangePixelsKeepOneMask) {
         writer.write(0, 0, planes);
         const auto saved = writer.finish();
         for (int32_t band = 1; band <= 3; ++band)
-            EXPECT_EQ(planes[0].size() - readAll(*saved, band).plane().valid.countValid(), 300u) << "band " << band;
+            EXPECT_EQ(planes[0].size() - readAll(*saved, band).plane().mask.countValid(), 300u) << "band " << band;
     }
 }
 
@@ -425,7 +425,7 @@ TEST_F(RasterWriterTest, SavesWhatItReads) {
     const auto far = write("far.tif", "TIFF", shape);
     const OwnedPlane large(1, 1, PT_S16);
     fillPlane(large.plane(), 900);
-    large.plane().valid.setAll();
+    large.plane().mask.setAll();
     far->write(1, 0, 0, large.plane());
     const auto clamped = saveRaster(*far, path("far.dat"), formatNamed("ENVI"), {.type = PT_S8});
     EXPECT_EQ(readAll(*clamped, 1, PT_S16).plane().as<int16_t>().at(0, 0), 127);
@@ -458,7 +458,7 @@ TEST_F(RasterWriterTest, SavesLongRastersWithoutFilling) {
         RasterWriter writer(file, formatNamed("TIFF"), shape);
         const OwnedPlane end(1, 1, PT_U8);
         *static_cast<uint8_t*>(end.plane().pixels) = 9;
-        end.plane().valid.setAll();
+        end.plane().mask.setAll();
         writer.write(columns - 1, rows - 1, std::vector{end.plane()});
         writer.finish();
         EXPECT_LT(std::filesystem::file_size(file), static_cast<uintmax_t>(most));
@@ -476,15 +476,15 @@ TEST_F(RasterWriterTest, KeepsTheHolesOfLongProfiles) {
         shape.rows = rows;
         const std::string file = path(std::to_string(columns) + ".tif");
         const OwnedPlane cells(columns, rows, PT_U8);
-        cells.plane().valid.setAll();
-        cells.plane().valid.clear(cells.plane().size() - 1);
+        cells.plane().mask.setAll();
+        cells.plane().mask.clear(cells.plane().size() - 1);
         RasterWriter writer(file, formatNamed("TIFF"), shape);
         writer.write(0, 0, std::vector{cells.plane()});
         writer.finish();
         const OwnedPlane read(columns, rows, PT_U8);
         RasterSource::open(file)->read(1, {0, 0, double(columns), double(rows)}, read.plane());
-        EXPECT_TRUE(read.plane().valid.isValid(0));
-        EXPECT_FALSE(read.plane().valid.isValid(read.plane().size() - 1));
+        EXPECT_TRUE(read.plane().mask.isValid(0));
+        EXPECT_FALSE(read.plane().mask.isValid(read.plane().size() - 1));
     }
 }
 
@@ -532,9 +532,9 @@ TEST_F(RasterWriterTest, RefusesPackingsThatCantHoldThePixels) {
 TEST_F(RasterWriterTest, KeepsAllValuesInAGrid) {
     const OwnedPlane all = pattern(PT_U8, 0);
     for (const bool hasHole : {false, true}) {
-        all.plane().valid.setAll();
+        all.plane().mask.setAll();
         for (size_t i = 0; i < all.plane().size(); ++i) static_cast<uint8_t*>(all.plane().pixels)[i] = i % 256;
-        if (hasHole) all.plane().valid.clear(300);
+        if (hasHole) all.plane().mask.clear(300);
         RasterWriter writer(path("a.tif"), formatNamed("TIFF"), plain, true);
         writer.write(0, 0, {&all.plane(), 1});
         writer.finish();
@@ -614,7 +614,7 @@ TEST_F(RasterWriterTest, KeepsHolesWhereNothingMarksThem) {
     const auto source = write("f.tif", "TIFF", shape);
     const auto narrow = saveRaster(*source, path("u.tif"), formatNamed("TIFF"), {.type = PT_U8});
     for (size_t i = 0; i < 100; ++i)
-        EXPECT_EQ(readAll(*narrow, 1).plane().valid.isValid(i), i < 10 || i % 11 != 10) << i;
+        EXPECT_EQ(readAll(*narrow, 1).plane().mask.isValid(i), i < 10 || i % 11 != 10) << i;
 
     for (const auto& [file, format] :
          {std::pair("b.tif", "TIFF"), {"b.dat", "ENVI"}, {"b.img", "IMG"}, {"b.crf", "CRF"}}) {
@@ -623,11 +623,11 @@ TEST_F(RasterWriterTest, KeepsHolesWhereNothingMarksThem) {
         shape.hasHoles = false;
         const auto edited = write(file, format, shape, false, false);
         const OwnedPlane one = pattern(PT_U8, 1, 1, 1);
-        one.plane().valid.clear(0);
+        one.plane().mask.clear(0);
         edited->write(1, 3, 2, one.plane());
-        EXPECT_EQ(readAll(*edited, 1).plane().valid.nextInvalid(0), 2u * width + 3);
+        EXPECT_EQ(readAll(*edited, 1).plane().mask.nextInvalid(0), 2u * width + 3);
         edited->flush();
-        EXPECT_EQ(readAll(*RasterSource::open(path(file)), 1).plane().valid.countValid(), size_t{width} * height - 1);
+        EXPECT_EQ(readAll(*RasterSource::open(path(file)), 1).plane().mask.countValid(), size_t{width} * height - 1);
     }
 }
 
@@ -644,9 +644,9 @@ TEST_F(RasterWriterTest, MarksHolesInOneBandAlone) {
         const OwnedPlane whole(100, 700, PT_U8), holed(100, 700, PT_U8);
         for (const OwnedPlane* plane : {&whole, &holed}) {
             fillPlane(plane->plane(), plane == &whole ? 1 : 2);
-            plane->plane().valid.setAll();
+            plane->plane().mask.setAll();
         }
-        holed.plane().valid.clear(holed.plane().size() - 1);
+        holed.plane().mask.clear(holed.plane().size() - 1);
         writer.write(0, 0, std::array{whole.plane(), holed.plane()});
         const auto source = writer.finish();
         EXPECT_EQ(differences(whole.plane(), readAll(*source, 1).plane()), 0);
@@ -667,7 +667,7 @@ TEST_F(RasterWriterTest, TellsOpacityFromAFourthBand) {
         const OwnedPlane opacity = pattern(PT_U8, 3), read = readAll(*source, 1);
         for (size_t i = 0; i < read.plane().size(); ++i) {
             const bool opaque = static_cast<uint8_t*>(opacity.plane().pixels)[i] != 0;
-            ASSERT_EQ(read.plane().valid.isValid(i), opacity.plane().valid.isValid(i) && (opaque || !alpha)) << i;
+            ASSERT_EQ(read.plane().mask.isValid(i), opacity.plane().mask.isValid(i) && (opaque || !alpha)) << i;
         }
     }
 }
@@ -700,7 +700,7 @@ TEST_F(RasterWriterTest, LeavesAValueThatALaterPartHas) {
         const OwnedPlane read = readAll(*writer.finish(), 2), below(width, height / 2, PT_U8);
         copyPart(read.plane(), 0, height / 2, below.plane(), 0, 0, width, height / 2);
         EXPECT_EQ(differences(part.plane(), below.plane()), 0);
-        EXPECT_EQ(read.plane().valid.countValid(), 2 * part.plane().valid.countValid());
+        EXPECT_EQ(read.plane().mask.countValid(), 2 * part.plane().mask.countValid());
     }
 }
 
@@ -716,7 +716,7 @@ TEST_F(RasterWriterTest, HasNoValueThatItsTypeCantHold) {
         writer.write(0, 0, std::array{all.plane()});
         const auto made = writer.finish();
         EXPECT_FALSE(made->info()->bands[0].noData) << file;
-        EXPECT_TRUE(readAll(*made, 1).plane().valid.allValid()) << file;
+        EXPECT_TRUE(readAll(*made, 1).plane().mask.allValid()) << file;
     }
 }
 
@@ -871,7 +871,7 @@ TEST_F(RasterWriterTest, EditsACopyAndKeepsWhatOthersWriteMeanwhile) {
     const auto put = [](RasterSource& target, int32_t column, uint8_t value) {
         const OwnedPlane pixel(1, 1, PT_U8);
         pixel.plane().as<uint8_t>().at(0, 0) = value;
-        pixel.plane().valid.setAll();
+        pixel.plane().mask.setAll();
         target.write(1, column, 0, pixel.plane());
         target.flush();
     };

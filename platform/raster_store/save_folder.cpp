@@ -30,27 +30,27 @@ uint64_t inodeOf(const std::string& path) {
 }
 
 // A rename can't replace an existing folder, but it can exchange two folders in one step.
-void replaceFolder(const std::string& made, const std::string& target) {
-    if (::renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, target.c_str(), RENAME_EXCHANGE) == 0) return;
+void replaceFolder(const std::string& newFolder, const std::string& target) {
+    if (::renameat2(AT_FDCWD, newFolder.c_str(), AT_FDCWD, target.c_str(), RENAME_EXCHANGE) == 0) return;
     if (errno != EINVAL && errno != ENOSYS && errno != EOPNOTSUPP) failWithErrno(target, "can't be replaced");
     // If the file system can't exchange folders, the old one is renamed first.
-    const std::string aside = Draft::nameBeside(target);
-    if (::rename(target.c_str(), aside.c_str()) != 0) failWithErrno(target, "can't be replaced");
-    if (::rename(made.c_str(), target.c_str()) != 0) {
+    const std::string asidePath = Draft::nameBeside(target);
+    if (::rename(target.c_str(), asidePath.c_str()) != 0) failWithErrno(target, "can't be replaced");
+    if (::rename(newFolder.c_str(), target.c_str()) != 0) {
         const int reason = errno;
-        ::rename(aside.c_str(), target.c_str());
+        ::rename(asidePath.c_str(), target.c_str());
         errno = reason;
         failWithErrno(target, "can't be replaced");
     }
     std::error_code ignored;
-    fs::remove_all(aside, ignored);
+    fs::remove_all(asidePath, ignored);
 }
 
 }  // namespace
 
-SaveFolder::SaveFolder(std::string target, Others others) : target_(std::move(target)) {
-    if (isWholeName(target_) && others == Others::refuse) {
-        folder_ = elsewhere_.makeFolder();
+SaveFolder::SaveFolder(std::string target, Others conflictRule) : target_(std::move(target)) {
+    if (isWholeName(target_) && conflictRule == Others::refuse) {
+        folder_ = scratchFile_.makeFolder();
         path_ = joinPath(folder_, target_.substr(target_.find_last_of('/') + 1));
         return;
     }
@@ -62,14 +62,14 @@ SaveFolder::SaveFolder(std::string target, Others others) : target_(std::move(ta
 
     clearDrafts(parts.folder.empty() ? "." : parts.folder);
     // Waits at least a second, because another process may only be clearing the folder.
-    beside_.emplace(folder_, target_, std::chrono::milliseconds(others == Others::wait ? 10'000 : 1'000));
+    foundFolder_.emplace(folder_, target_, std::chrono::milliseconds(conflictRule == Others::wait ? 10'000 : 1'000));
     try {
         finishOld();
     } catch (...) {
-        beside_->stay();
+        foundFolder_->stay();
         throw;
     }
-    beside_->clear();
+    foundFolder_->clear();
 }
 
 SaveFolder::~SaveFolder() { forgetLostWrites(folder_ + "/"); }
@@ -95,19 +95,19 @@ void SaveFolder::publish(bool replace) {
     }
     checkKeepsParts(target_, path_);
     // Companions of the old raster that the new one doesn't have are deleted.
-    std::vector<std::string> old = filesOfRaster(target_);
+    std::vector<std::string> oldFiles = filesOfRaster(target_);
     const std::vector<std::string> made = companions();
-    std::erase_if(old, [&](const std::string& file) {
+    std::erase_if(oldFiles, [&](const std::string& file) {
         return file == target_ || std::ranges::count(made, file) > 0 || isShared(target_, file);
     });
-    writeRecoveryNote(path_, old);
+    writeRecoveryNote(path_, oldFiles);
     const bool folders = fs::is_directory(target_) || fs::is_directory(path_);
     if (!folders) renameFile(path_, target_);
     else {
         giveRights(path_, target_);
         replaceFolder(path_, target_);
     }
-    finish(old);
+    finish(oldFiles);
 }
 
 void SaveFolder::publishMoved(const std::string& from, const std::vector<std::string>& old) {
@@ -146,7 +146,7 @@ void SaveFolder::finish(const std::vector<std::string>& old) {
         takePlace(old);
         removeFile(notePath());
     } catch (...) {
-        beside_->stay();  // the new raster is in place already; whoever opens it next finishes the rest
+        foundFolder_->stay();  // the new raster is in place already; whoever opens it next finishes the rest
         throw;
     }
 }

@@ -19,9 +19,9 @@ namespace vexa {
 class SaveFolder {
 public:
     enum class Others { refuse, wait };
-    // Raises if the target's folder can't be written to. If another process saves to the same name, `others` says
+    // Raises if the target's folder can't be written to. If another process saves to the same name, `conflictRule` says
     // whether to raise at once or to wait for a while. Remains of a killed process are deleted.
-    explicit SaveFolder(std::string target, Others others = Others::refuse);
+    explicit SaveFolder(std::string target, Others conflictRule = Others::refuse);
     ~SaveFolder();  // deletes everything that wasn't published
     SaveFolder(const SaveFolder&) = delete;
     SaveFolder& operator=(const SaveFolder&) = delete;
@@ -51,8 +51,8 @@ private:
     void finishOld();
 
     std::string target_, folder_, path_;
-    ScratchFileHelper elsewhere_;
-    std::optional<FoundFolder> beside_;
+    ScratchFileHelper scratchFile_;
+    std::optional<FoundFolder> foundFolder_;
 };
 
 }  // namespace vexa

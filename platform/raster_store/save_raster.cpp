@@ -26,7 +26,7 @@ namespace {
 
 CellWindow partOf(const RasterInfo& info, const CopyOptions& options) {
     const CellWindow all{0, 0, info.columns, info.rows}, part = options.part.value_or(all);
-    if (part.isEmpty() || part.common(all) != part) fail(E_INVALIDARG, info.path + " has no such part.");
+    if (part.isEmpty() || part.intersection(all) != part) fail(E_INVALIDARG, info.path + " has no such part.");
     return part;
 }
 
@@ -34,7 +34,7 @@ FilePlace placeOf(const RasterSource& source, const RasterFormat& format, const 
                   const CopyOptions& options) {
     return (options.place ? *options.place : FilePlace::of(source))
         .ofPart(part)
-        .in(format, static_cast<double>(part.columns), static_cast<double>(part.rows));
+        .inFormat(format, static_cast<double>(part.columns), static_cast<double>(part.rows));
 }
 
 bool tellsPlaceOfPhoto(std::string_view item) { return item.starts_with("EXIF_GPS"); }
@@ -97,21 +97,22 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
     const NewRaster shape = shapeOfCopy(source, format, options, withColors);
     const int32_t columns = shape.columns, rows = shape.rows;
     RasterWriter writer(path, format, shape, options.replace);
-    double done = 0;
+    double doneCells = 0;
     constexpr int32_t tileWidth = 2048;
     int32_t tileHeight = 512;
     const auto tiles = [&] { return ((columns - 1) / tileWidth + 1) * ((rows - 1) / tileHeight + 1); };
     // Sources that compute their pixels get smaller tiles, so that all cores have work.
     while (source.isCostly() && tileHeight > 32 && tiles() < 16) tileHeight /= 2;
-    readTiles(
-        source, tileWidth, tileHeight,
-        [&](const CellWindow& tile, std::span<const Plane> planes) {
-            writer.write(static_cast<int32_t>(tile.column), static_cast<int32_t>(tile.row), planes);
-            done += static_cast<double>(tile.columns) * static_cast<double>(tile.rows);
-            if (options.progress && !options.progress(done / (static_cast<double>(columns) * rows)))
-                fail(E_CANCELLED, "Cancelled.");
-        },
-        {.ahead = true, .part = partOf(*info, options), .type = shape.type});  // may be narrower than the file's type
+    readTiles(source, tileWidth, tileHeight,
+              [&](const CellWindow& tile, std::span<const Plane> planes) {
+                  writer.write(static_cast<int32_t>(tile.column), static_cast<int32_t>(tile.row), planes);
+                  doneCells += static_cast<double>(tile.columns) * static_cast<double>(tile.rows);
+                  if (options.progress && !options.progress(doneCells / (static_cast<double>(columns) * rows)))
+                      fail(E_CANCELLED, "Cancelled.");
+              },
+              {.readsAhead = true,
+               .part = partOf(*info, options),
+               .type = shape.type});  // may be narrower than the file's type
     const bool samePixels =
         holdsAll(shape.type, info->type()) && !options.part &&
         !changesPixels(format,
@@ -125,7 +126,7 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
     });
 }
 
-int report(double done, const char*, void* progress) { return (*static_cast<const Progress*>(progress))(done); }
+int report(double fraction, const char*, void* progress) { return (*static_cast<const Progress*>(progress))(fraction); }
 
 // Reads the last pixel of each band, which raises an error if the file is truncated or a band's file is missing. GDAL's
 // own copying would accept whatever such formats return for missing pixels.
@@ -249,19 +250,19 @@ struct Translation {
         return std::ranges::any_of(
             info->bands, [&](const BandInfo& band) { return band.noData && !usableNoData(band.noData, type); });
     }
-    WantedFile wanted() const {
-        WantedFile wanted{.columns = static_cast<int32_t>(part.columns),
+    WantedFile expectedFile() const {
+        WantedFile result{.columns = static_cast<int32_t>(part.columns),
                           .rows = static_cast<int32_t>(part.rows),
                           .type = type,
                           .transform = place.transform,
                           .reference = place.reference};
         for (const BandInfo& band : info->bands)
-            wanted.noData.push_back(band.isAlpha ? std::nullopt : usableNoData(band.noData, type));
-        wanted.hasPlainBands = !info->bands.back().isAlpha;
-        if (info->bands[0].hasColors) wanted.colors = source.colors(1);
-        wanted.classNames = source.classNames(1);
-        wanted.descriptions = descriptions;
-        return wanted;
+            result.noData.push_back(band.isAlpha ? std::nullopt : usableNoData(band.noData, type));
+        result.hasPlainBands = !info->bands.back().isAlpha;
+        if (info->bands[0].hasColors) result.colors = source.colors(1);
+        result.classNames = source.classNames(1);
+        result.descriptions = descriptions;
+        return result;
     }
 };
 
@@ -275,14 +276,14 @@ void writeByGdal(const Translation& job, GDALDataset& dataset, const std::string
         GDALTranslateOptionsNew(translateArguments(*job.info, job.format, job.type, job.creation, dropsMask).List(),
                                 nullptr),
         GDALTranslateOptionsFree);
-    std::exception_ptr stopped;  // exceptions don't pass through GDAL, which would never close the file
+    std::exception_ptr exception;  // exceptions don't pass through GDAL, which would never close the file
     const Progress progress = [&](double done) {
         try {
-            if (!stopped && job.options.progress && !job.options.progress(done)) fail(E_CANCELLED, "Cancelled.");
+            if (!exception && job.options.progress && !job.options.progress(done)) fail(E_CANCELLED, "Cancelled.");
         } catch (...) {
-            stopped = std::current_exception();
+            exception = std::current_exception();
         }
-        return !stopped;
+        return !exception;
     };
     GDALTranslateOptionsSetProgress(how.get(), &report, const_cast<Progress*>(&progress));
     const bool isPlacedBeside = job.placeInHeader.reference.isKnown() && !ownReferenceOf(dataset).isKnown();
@@ -295,7 +296,7 @@ void writeByGdal(const Translation& job, GDALDataset& dataset, const std::string
     int wrongUse = FALSE;
     DatasetHandle copy(GDALDataset::FromHandle(
         GDALTranslate(draft.c_str(), GDALDataset::ToHandle(view ? view.get() : &dataset), how.get(), &wrongUse)));
-    if (stopped) std::rethrow_exception(stopped);
+    if (exception) std::rethrow_exception(exception);
     if (!copy) checkLostWrites(draft, path);  // some formats report no reason
     if (!copy) errors.raise(("can't be written from " + job.source.path()).c_str());
     closeChecked(std::move(copy), errors);
@@ -320,7 +321,7 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
     const bool isByBlocks = format.canCreate || format.driver == "COG";
     source.use([&](GDALDataset& dataset) { writeByGdal(job, dataset, save.path(), path, dropsMask); },
                isByBlocks && (!job.needsView || job.info->bands.size() == 1));
-    checkWritten(path, save.path(), job.wanted(),
+    checkWritten(path, save.path(), job.expectedFile(),
                  [&](size_t band) { return needsHoles(source, *job.info, job.part, band); });
     save.publish(options.replace);
     return RasterSource::open(path);
@@ -364,16 +365,16 @@ std::shared_ptr<RasterSource> savePixels(const RasterSource& source, const std::
 }
 
 // Copies key properties and histograms, which GDAL's copying drops.
-void copyProperties(const RasterSource& source, RasterSource& saved, const CopyOptions& options) {
-    copyKeyProperties(source.path(), saved.path());
-    const std::shared_ptr<const RasterInfo> info = source.info(), made = saved.info();
-    std::vector<StatisticsOfBand> known;
+void copyProperties(const RasterSource& source, RasterSource& target, const CopyOptions& options) {
+    copyKeyProperties(source.path(), target.path());
+    const std::shared_ptr<const RasterInfo> info = source.info(), made = target.info();
+    std::vector<StatisticsOfBand> statistics;
     for (size_t i = 0; i < info->bands.size() && !options.part; ++i)
         if (made->bands[i].statistics && !made->bands[i].hasHistogram && info->bands[i].hasHistogram) {
             const auto number = static_cast<int32_t>(i + 1);
-            known.push_back({number, *made->bands[i].statistics, source.histogram(number)});
+            statistics.push_back({number, *made->bands[i].statistics, source.histogram(number)});
         }
-    if (!known.empty()) saved.setStatistics(known);
+    if (!statistics.empty()) target.setStatistics(statistics);
 }
 
 }  // namespace
@@ -385,14 +386,14 @@ bool dropPlaceOfPhoto(std::vector<Description>& all) {
 
 std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::string& path,
                                          const RasterFormat& format, const CopyOptions& options) {
-    std::shared_ptr<RasterSource> saved = savePixels(source, pathIn(format, path), format, options);
+    std::shared_ptr<RasterSource> result = savePixels(source, pathIn(format, path), format, options);
     try {
-        copyProperties(source, *saved, options);
+        copyProperties(source, *result, options);
     } catch (const Failure& failure) {  // key properties that the format can't hold don't make the copy fail
         if (failure.code() != E_NOTIMPL) throw;
         if (traces(1)) writeTrace("raster_store.save", failure.text());
     }
-    return saved;
+    return result;
 }
 
 }  // namespace vexa

@@ -49,7 +49,7 @@ void allowFilesOf(rlim_t bytes) {
 void writeRow(RasterSource& source, int32_t row, uint16_t value) {
     const OwnedPlane plane(width, 1, PT_U16);
     std::fill_n(static_cast<uint16_t*>(plane.plane().pixels), width, value);
-    plane.plane().valid.setAll();
+    plane.plane().mask.setAll();
     source.write(1, 0, row, plane.plane());
 }
 
@@ -88,7 +88,7 @@ protected:
         const OwnedPlane plane(width, height, PT_U16);
         for (int32_t i = 0; i < width * height; ++i)
             static_cast<uint16_t*>(plane.plane().pixels)[i] = static_cast<uint16_t>(value + i % 97);
-        plane.plane().valid.setAll();
+        plane.plane().mask.setAll();
         writer.write(0, 0, {&plane.plane(), 1});
         return writer.finish();
     }
@@ -141,7 +141,7 @@ TEST_F(SharedFileTest, ShowsNothingOfARasterWithOtherCells) {
         RasterWriter writer(path(name), formatNamed("TIFF"), {.columns = 90, .rows = 70, .type = PT_U16}, true);
         const OwnedPlane plane(90, 70, PT_U16);
         std::fill_n(static_cast<uint16_t*>(plane.plane().pixels), 90 * 70, uint16_t{5000});
-        plane.plane().valid.setAll();
+        plane.plane().mask.setAll();
         writer.write(0, 0, {&plane.plane(), 1});
         writer.finish();
     };
@@ -340,7 +340,7 @@ TEST_F(SharedFileTest, AFullDiskLosesNoPackedPixels) {
                           allowFilesOf(std::filesystem::file_size(path(name)) + room);
                           const OwnedPlane noise(width, 8, PT_U16);
                           std::generate_n(static_cast<uint16_t*>(noise.plane().pixels), width * 8, std::minstd_rand(1));
-                          noise.plane().valid.setAll();
+                          noise.plane().mask.setAll();
                           for (int32_t row = 0; row < height; row += 16) source->write(1, 0, row, noise.plane());
                           source->flush();
                           return 0;

@@ -27,19 +27,19 @@ struct Tile {
 std::mutex& tilesMutex = *new std::mutex;
 auto& tiles = *new std::list<Tile>;  // the most recently used first
 auto& places = *new std::map<Key, std::list<Tile>::iterator>;
-size_t used = 0;
+size_t usedBytes = 0;
 
 void drop(std::map<Key, std::list<Tile>::iterator>::iterator place) {
-    used -= place->second->bytes;
+    usedBytes -= place->second->bytes;
     tiles.erase(place->second);
     places.erase(place);
 }
 
 // If another thread is reading the tile, this returns at once with a future, so that the caller can request its other
 // tiles meanwhile.
-std::shared_future<Pixels> tileOf(const Key& key, size_t bytes, const std::function<Pixels()>& read) {
-    std::promise<Pixels> made;
-    const std::shared_future<Pixels> pixels = made.get_future().share();
+std::shared_future<Pixels> tileOf(const Key& key, size_t bytes, const std::function<Pixels()>& readTile) {
+    std::promise<Pixels> promise;
+    const std::shared_future<Pixels> pixels = promise.get_future().share();
     {
         const std::lock_guard lock(tilesMutex);
         if (const auto found = places.find(key); found != places.end()) {
@@ -48,14 +48,15 @@ std::shared_future<Pixels> tileOf(const Key& key, size_t bytes, const std::funct
         }
         tiles.push_front({key, bytes, pixels});
         places.emplace(key, tiles.begin());
-        used += bytes;
-        while (used > static_cast<size_t>(roomForBlocks() / 2) && tiles.size() > 1) drop(places.find(tiles.back().key));
+        usedBytes += bytes;
+        while (usedBytes > static_cast<size_t>(roomForBlocks() / 2) && tiles.size() > 1)
+            drop(places.find(tiles.back().key));
     }
     try {
-        made.set_value(read());
+        promise.set_value(readTile());
         return pixels;
     } catch (...) {
-        made.set_exception(std::current_exception());
+        promise.set_exception(std::current_exception());
         const std::lock_guard lock(tilesMutex);
         if (const auto found = places.find(key); found != places.end()) drop(found);
         throw;
@@ -64,28 +65,29 @@ std::shared_future<Pixels> tileOf(const Key& key, size_t bytes, const std::funct
 
 }  // namespace
 
-void readSharedTiles(uint64_t revision, int32_t first, const CellWindow& window, std::span<const Plane> planes,
+void readSharedTiles(uint64_t revision, int32_t firstBand, const CellWindow& window, std::span<const Plane> planes,
                      const GridGeometry& grid, int32_t tileWidth, int32_t tileHeight,
                      const std::function<void(const CellWindow& tile, std::span<const Plane> planes)>& read) {
-    std::vector<std::pair<CellWindow, std::shared_future<Pixels>>> found;
+    std::vector<std::pair<CellWindow, std::shared_future<Pixels>>> tileFutures;
     for (int64_t row = window.row / tileHeight * tileHeight; row < window.row + window.rows; row += tileHeight)
         for (int64_t column = window.column / tileWidth * tileWidth; column < window.column + window.columns;
              column += tileWidth) {
             const CellWindow tile =
-                CellWindow{column, row, tileWidth, tileHeight}.common({0, 0, grid.columns, grid.rows});
+                CellWindow{column, row, tileWidth, tileHeight}.intersection({0, 0, grid.columns, grid.rows});
             const auto width = static_cast<int32_t>(tile.columns), height = static_cast<int32_t>(tile.rows);
             size_t bytes = 0;
             for (const Plane& plane : planes)
                 bytes += static_cast<size_t>(width) * static_cast<size_t>(height) *
                          static_cast<size_t>(bytesPerPixel(plane.type));
-            found.emplace_back(tile, tileOf({revision, processNumber(), first, planes.size(), column, row}, bytes, [&] {
-                                   const auto made = std::make_shared<const OwnedPlanes>(width, height, planes);
-                                   read(tile, *made);
-                                   return made;
-                               }));
+            tileFutures.emplace_back(
+                tile, tileOf({revision, processNumber(), firstBand, planes.size(), column, row}, bytes, [&] {
+                    const auto made = std::make_shared<const OwnedPlanes>(width, height, planes);
+                    read(tile, *made);
+                    return made;
+                }));
         }
-    for (const auto& [tile, pixels] : found) {
-        const CellWindow part = tile.common(window);
+    for (const auto& [tile, pixels] : tileFutures) {
+        const CellWindow part = tile.intersection(window);
         for (size_t i = 0; i < planes.size(); ++i)
             copyPart((*pixels.get())[i], static_cast<int32_t>(part.column - tile.column),
                      static_cast<int32_t>(part.row - tile.row), planes[i],

@@ -13,8 +13,8 @@
 namespace vexa {
 
 // Fills planes with pixels of a raster, tile by tile. `read` is called for tiles that aren't cached. `revision` is
-// unique to the raster and its state; `first` is the band of the first plane.
-void readSharedTiles(uint64_t revision, int32_t first, const CellWindow& window, std::span<const Plane> planes,
+// unique to the raster and its state; `firstBand` is the band of the first plane.
+void readSharedTiles(uint64_t revision, int32_t firstBand, const CellWindow& window, std::span<const Plane> planes,
                      const GridGeometry& grid, int32_t tileWidth, int32_t tileHeight,
                      const std::function<void(const CellWindow& tile, std::span<const Plane> planes)>& read);
 

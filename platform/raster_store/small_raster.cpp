@@ -48,21 +48,21 @@ void copyFromMemory(const std::string& path, const RasterFormat& format, NewRast
         if (shape.noData) band.SetNoDataValue(*shape.noData);
     }
 
-    const std::string made = "/vsimem/" + GetUniqueName("small_");
+    const std::string memoryPath = "/vsimem/" + GetUniqueName("small_");
     const auto forget = [&](const char*) {
-        for (const char* companion : companions) VSIUnlink((made + companion).c_str());
-        VSIUnlink(made.c_str());
+        for (const char* companion : companions) VSIUnlink((memoryPath + companion).c_str());
+        VSIUnlink(memoryPath.c_str());
     };
-    const std::unique_ptr<const char, decltype(forget)> end(made.c_str(), forget);
+    const std::unique_ptr<const char, decltype(forget)> end(memoryPath.c_str(), forget);
     const CPLStringList options = creationOptions(
         format, shape.type, {shape.columns, shape.rows, static_cast<size_t>(shape.bands)}, shape.options);
     DatasetHandle copy(
         drivers.GetDriverByName(format.driver.c_str())
-            ->CreateCopy(made.c_str(), pixels.get(), TRUE, const_cast<char**>(options.List()), nullptr, nullptr));
+            ->CreateCopy(memoryPath.c_str(), pixels.get(), TRUE, const_cast<char**>(options.List()), nullptr, nullptr));
     if (!copy) errors.raise("can't be written");
     closeChecked(std::move(copy), errors);
-    for (const char* companion : companions) place(made + companion, path + companion);
-    place(made, path);  // the raster itself comes last, when its companions are there
+    for (const char* companion : companions) place(memoryPath + companion, path + companion);
+    place(memoryPath, path);  // the raster itself comes last, when its companions are there
 }
 
 }  // namespace
@@ -71,10 +71,10 @@ void SmallRasterWriter::write(const std::string& path, const RasterFormat& forma
     std::vector<Plane> planes(raster.planes.begin(), raster.planes.end());
     const OwnedMask any = validInAny(planes);
     if (!raster.noData && !hasMaskForEachBand(format.driver))  // one mask serves all bands
-        for (Plane& plane : planes) plane.valid = any;
-    const Plane& first = planes[0];
-    const size_t bytes = first.size() * planes.size() * static_cast<size_t>(bytesPerPixel(first.type));
-    if (format.driver == "GTiff" && first.type >= PT_U8 && isReal(first.type) && bytes < 4'000'000'000) {
+        for (Plane& plane : planes) plane.mask = any;
+    const Plane& firstPlane = planes[0];
+    const size_t bytes = firstPlane.size() * planes.size() * static_cast<size_t>(bytesPerPixel(firstPlane.type));
+    if (format.driver == "GTiff" && firstPlane.type >= PT_U8 && isReal(firstPlane.type) && bytes < 4'000'000'000) {
         // Companion files that are left belong to the raster that is replaced.
         for (const char* companion : companions) removeFile(path + companion);
         if (!tiffs_.companion().empty()) writeSmallFile(path + companions[0], tiffs_.companion());
@@ -86,10 +86,10 @@ void SmallRasterWriter::write(const std::string& path, const RasterFormat& forma
         return;
     }
     NewRaster shape;
-    shape.columns = first.width;
-    shape.rows = first.height;
+    shape.columns = firstPlane.width;
+    shape.rows = firstPlane.height;
     shape.bands = static_cast<int32_t>(planes.size());
-    shape.type = first.type;
+    shape.type = firstPlane.type;
     shape.transform = raster.transform;
     shape.reference = reference_;
     shape.noData = raster.noData;

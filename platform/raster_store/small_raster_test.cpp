@@ -31,9 +31,9 @@ TEST_F(SmallRasters, ComeBackAsTheyWere) {
                         for (size_t i = 0; i < view.size(); ++i)
                             view.pixels[i] = static_cast<typename decltype(view)::Value>((i * 7 + band) % 13);
                     });
-                    plane.valid.setAll();
-                    for (size_t i = 0; i < plane.size(); i += 5) plane.valid.clear(i);
-                    if (band == 0 && bands > 1) plane.valid.clear(1);  // valid in the other bands
+                    plane.mask.setAll();
+                    for (size_t i = 0; i < plane.size(); i += 5) plane.mask.clear(i);
+                    if (band == 0 && bands > 1) plane.mask.clear(1);  // valid in the other bands
                     planes.push_back(plane);
                 }
                 const std::string path = this->path("small." + formatNamed(format).extension);
@@ -54,7 +54,7 @@ TEST_F(SmallRasters, ComeBackAsTheyWere) {
                     file->read(band + 1, {0, 0, width, height}, found.plane());
                     for (size_t i = 0; i < found.plane().size(); ++i) {
                         const bool isValid = format == std::string("PNG") || i % 5;
-                        ASSERT_EQ(found.plane().valid.isValid(i), isValid) << i;
+                        ASSERT_EQ(found.plane().mask.isValid(i), isValid) << i;
                         if (isValid)
                             visitPlane(found.plane(),
                                        [&](auto view) { ASSERT_EQ(view.pixels[i], (i * 7 + band) % 13); });
@@ -69,7 +69,7 @@ TEST_F(SmallRasters, TellWhatTheirBandsAre) {
     const SmallRasterWriter writer(SpatialReference::fromCode(32633), {whole, heights});
     const OwnedPlane pixels(5, 5, PT_U8);
     std::fill_n(static_cast<uint8_t*>(pixels.plane().pixels), 25, uint8_t{7});
-    pixels.plane().valid.setAll();
+    pixels.plane().mask.setAll();
     for (const char* format : {"TIFF", "PNG", "MRF"})
         for (const bool isThematic : {false, true}) {  // a raster of labels for the same image
             SCOPED_TRACE(std::string(format) + (isThematic ? " of labels" : ""));
@@ -87,7 +87,7 @@ TEST_F(SmallRasters, MayLieTiltedInTheMap) {
     const SmallRasterWriter writer(SpatialReference::fromCode(32633));
     const std::array<double, 6> place{500000, 0.5, 0.25, 5500000, 0.125, -0.5};
     const OwnedPlane pixels(20, 10, PT_U8);
-    pixels.plane().valid.setAll();
+    pixels.plane().mask.setAll();
     for (const char* format : {"TIFF", "PNG", "JPEG", "CRF", "MRF"}) {
         const std::string path = this->path("tilted." + formatNamed(format).extension);
         writer.write(path, formatNamed(format), {place, {&pixels.plane(), 1}});

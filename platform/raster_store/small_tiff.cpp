@@ -59,10 +59,10 @@ public:
         Entry entry{tag, kindOf<T>, static_cast<uint32_t>(values.size()), 0};
         if (values.size_bytes() <= 4) std::memcpy(&entry.value, values.data(), values.size_bytes());
         else {
-            entry.value = static_cast<uint32_t>(more_.size());
-            more_.append(reinterpret_cast<const char*>(values.data()), values.size_bytes());
-            more_.resize((more_.size() + 7) & ~size_t{7});
-            far_.push_back(entries_.size());
+            entry.value = static_cast<uint32_t>(moreValues_.size());
+            moreValues_.append(reinterpret_cast<const char*>(values.data()), values.size_bytes());
+            moreValues_.resize((moreValues_.size() + 7) & ~size_t{7});
+            farEntries_.push_back(entries_.size());
         }
         entries_.push_back(entry);
     }
@@ -73,22 +73,24 @@ public:
         if (!text.empty()) put(tag, std::span<const char>(text.c_str(), text.size() + 1));
     }
 
-    uint32_t size() const { return static_cast<uint32_t>(2 + entries_.size() * sizeof(Entry) + 4 + more_.size()); }
+    uint32_t size() const {
+        return static_cast<uint32_t>(2 + entries_.size() * sizeof(Entry) + 4 + moreValues_.size());
+    }
     void appendTo(std::string& file, uint32_t pixels, bool isLast) {
-        const auto more = static_cast<uint32_t>(file.size() + size() - more_.size());
-        for (const size_t i : far_) entries_[i].value += more;
+        const auto moreOffset = static_cast<uint32_t>(file.size() + size() - moreValues_.size());
+        for (const size_t i : farEntries_) entries_[i].value += moreOffset;
         for (Entry& entry : entries_)
             if (entry.tag == stripOffsets) entry.value = pixels;
         append(file, static_cast<uint16_t>(entries_.size()));
         file.append(reinterpret_cast<const char*>(entries_.data()), entries_.size() * sizeof(Entry));
-        append(file, isLast ? 0 : static_cast<uint32_t>(more + more_.size()));
-        file += more_;
+        append(file, isLast ? 0 : static_cast<uint32_t>(moreOffset + moreValues_.size()));
+        file += moreValues_;
     }
 
 private:
     std::vector<Entry> entries_;
-    std::vector<size_t> far_;
-    std::string more_;  // values of more than four bytes
+    std::vector<size_t> farEntries_;
+    std::string moreValues_;  // values of more than four bytes
 };
 
 std::string takeFile(const std::string& name) {
@@ -131,13 +133,13 @@ SmallTiffs::SmallTiffs(const SpatialReference& reference, const std::vector<Desc
     errors.check("can't be written");
     companion_ = takeFile(name + ".aux.xml");
     const std::string file = takeFile(name);
-    uint32_t at = 0;
+    uint32_t offset = 0;
     uint16_t count = 0;
-    std::memcpy(&at, file.data() + 4, 4);
-    std::memcpy(&count, file.data() + at, 2);
+    std::memcpy(&offset, file.data() + 4, 4);
+    std::memcpy(&count, file.data() + offset, 2);
     for (uint16_t i = 0; i < count; ++i) {
         Entry entry;
-        std::memcpy(&entry, file.data() + at + 2 + i * sizeof entry, sizeof entry);
+        std::memcpy(&entry, file.data() + offset + 2 + i * sizeof entry, sizeof entry);
         if (entry.tag == geoKeys) takeValues<uint16_t>(file, entry, keys_);
         if (entry.tag == geoNumbers) takeValues<double>(file, entry, numbers_);
         if (entry.tag == geoTexts) takeValues<char>(file, entry, texts_);
@@ -149,32 +151,34 @@ SmallTiffs::SmallTiffs(const SpatialReference& reference, const std::vector<Desc
 
 std::string SmallTiffs::bytes(const std::array<double, 6>& transform, std::span<const Plane> planes,
                               const std::optional<double>& noData, const std::string& metadata) const {
-    const Plane& first = planes[0];
-    const auto width = static_cast<uint32_t>(first.width), height = static_cast<uint32_t>(first.height);
-    const size_t bands = planes.size(), each = static_cast<size_t>(bytesPerPixel(first.type));
-    const std::vector<uint16_t> bits(bands, static_cast<uint16_t>(each * 8)),
-        format(bands, first.type > PT_S32             ? 3
-                      : rangeOf(first.type).least < 0 ? 2
-                                                      : 1);
-    const bool areColors = first.type == PT_U8 && (bands == 3 || bands == 4);
-    const std::vector<uint16_t> others(areColors ? bands - 3 : bands - 1);  // extra samples without a defined meaning
-    const auto size = static_cast<uint32_t>(first.size() * bands * each);
+    const Plane& firstPlane = planes[0];
+    const auto width = static_cast<uint32_t>(firstPlane.width), height = static_cast<uint32_t>(firstPlane.height);
+    const size_t bands = planes.size(), pixelSize = static_cast<size_t>(bytesPerPixel(firstPlane.type));
+    const std::vector<uint16_t> bits(bands, static_cast<uint16_t>(pixelSize * 8)),
+        format(bands, firstPlane.type > PT_S32               ? 3
+                      : rangeOf(firstPlane.type).minimum < 0 ? 2
+                                                             : 1);
+    const bool areColors = firstPlane.type == PT_U8 && (bands == 3 || bands == 4);
+    const std::vector<uint16_t> extraKinds(areColors ? bands - 3
+                                                     : bands - 1);  // extra samples without a defined meaning
+    const auto size = static_cast<uint32_t>(firstPlane.size() * bands * pixelSize);
 
     Directory image, mask;
-    const auto describe = [&](Directory& one, uint32_t kind, std::span<const uint16_t> depth, uint16_t meaning,
+    const auto describe = [&](Directory& directory, uint32_t kind, std::span<const uint16_t> depth, uint16_t meaning,
                               uint32_t bytes) {
-        one.put(fileKind, {kind});
-        one.put(columns, {width});
-        one.put(rows, {height});
-        one.put(bitsPerSample, depth);
-        one.put(compression, {uint16_t{1}});
-        one.put(photometric, {meaning});
-        one.put(stripOffsets, {uint32_t{0}}), one.put(samplesPerPixel, {static_cast<uint16_t>(depth.size())});
-        one.put(rowsPerStrip, {height});
-        one.put(stripBytes, {bytes});
+        directory.put(fileKind, {kind});
+        directory.put(columns, {width});
+        directory.put(rows, {height});
+        directory.put(bitsPerSample, depth);
+        directory.put(compression, {uint16_t{1}});
+        directory.put(photometric, {meaning});
+        directory.put(stripOffsets, {uint32_t{0}}),
+            directory.put(samplesPerPixel, {static_cast<uint16_t>(depth.size())});
+        directory.put(rowsPerStrip, {height});
+        directory.put(stripBytes, {bytes});
     };
     describe(image, 0, bits, areColors ? 2 : 1, size);
-    image.put(extraSamples, std::span(others));
+    image.put(extraSamples, std::span(extraKinds));
     image.put(sampleFormat, std::span(format));
     const auto& [left, x, xOfRow, top, yOfColumn, y] = transform;
     if (isUpright(transform)) {
@@ -186,7 +190,7 @@ std::string SmallTiffs::bytes(const std::array<double, 6>& transform, std::span<
     image.put(geoTexts, texts_);
     image.put(metadataText, metadata.empty() ? metadata_ : metadata);
     image.put(noDataText, noData ? numberText(*noData) : "");
-    const bool isMasked = !noData && !first.valid.allValid();
+    const bool isMasked = !noData && !firstPlane.mask.allValid();
     const uint32_t bytesOfRow = (width + 7) / 8;
     const uint16_t one = 1;
     if (isMasked) describe(mask, 4, {&one, 1}, 4, bytesOfRow * height);
@@ -211,7 +215,7 @@ std::string SmallTiffs::bytes(const std::array<double, 6>& transform, std::span<
     std::vector<uint8_t> row(bytesOfRow + 8);
     for (size_t y = 0; isMasked && y < height; ++y) {
         const BitMask shown(row.data(), width);
-        for (size_t x = 0; x < width; x += 64) shown.putWord(x, first.valid.wordFrom(y * width + x));
+        for (size_t x = 0; x < width; x += 64) shown.putWord(x, firstPlane.mask.wordFrom(y * width + x));
         file.append(reinterpret_cast<const char*>(row.data()), bytesOfRow);
     }
     return file;

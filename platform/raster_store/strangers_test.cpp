@@ -86,7 +86,7 @@ TEST_F(Strangers, ChangeNothingOutsideOfTheirFolder) {
     const std::string dem = path("data/dem.tif"), saving = FoundFolder::nameBeside(dem), home = path("home"),
                       thesis = path("home/thesis.docx");
     const OwnedPlane one(1, 1, PT_U8);
-    one.plane().valid.setAll();
+    one.plane().mask.setAll();
     const auto open = [&] { return RasterSource::open(dem); };
     const auto writePixel = [&] { open()->write(1, 0, 0, one.plane()), open()->flush(); };
     const auto buildPyramids = [&] { open()->buildPyramids(Resampling::nearest, 2, "", 0); };

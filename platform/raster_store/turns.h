@@ -17,24 +17,24 @@ public:
             ++depth_;
             return;
         }
-        const uint64_t own = asked_++;
-        next_.wait(lock, [&] { return depth_ == 0 && own == served_; });
+        const uint64_t own = requestedCount_++;
+        nextTurn_.wait(lock, [&] { return depth_ == 0 && own == servedCount_; });
         owner_ = std::this_thread::get_id();
         depth_ = 1;
     }
     void unlock() {
         const std::lock_guard lock(mutex_);
         if (--depth_ > 0) return;
-        ++served_;
-        next_.notify_all();
+        ++servedCount_;
+        nextTurn_.notify_all();
     }
 
 private:
     std::mutex mutex_;
-    std::condition_variable next_;
+    std::condition_variable nextTurn_;
     std::thread::id owner_;
     int depth_ = 0;
-    uint64_t asked_ = 0, served_ = 0;
+    uint64_t requestedCount_ = 0, servedCount_ = 0;
 };
 
 }  // namespace vexa

@@ -32,31 +32,31 @@ public:
     // `scales` convert stored numbers to those that come out, and `left` is the scale that these still have.
     ScaledSource(std::shared_ptr<const PixelSource> stored, std::vector<ValueScale> scales, rstPixelType type,
                  std::vector<ValueScale> left = {})
-        : stored_(std::move(stored)), scales_(std::move(scales)), left_(std::move(left)) {
-        SourceShape shape = *stored_->shape();
+        : source_(std::move(stored)), scales_(std::move(scales)), left_(std::move(left)) {
+        SourceShape shape = *source_->shape();
         for (SourceBand& band : shape.bands) band = {type, std::nullopt};
         shape_ = std::make_shared<const SourceShape>(std::move(shape));
     }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
-    bool isSerial() const override { return stored_->isSerial(); }
-    bool isCostly() const override { return stored_->isCostly(); }
-    uint64_t revision() const override { return stored_->revision(); }
+    bool isSerial() const override { return source_->isSerial(); }
+    bool isCostly() const override { return source_->isCostly(); }
+    uint64_t revision() const override { return source_->revision(); }
     Colors colors(int32_t) const override { return {}; }
     std::vector<Description> descriptions() const override {
-        std::vector<Description> told = descriptionsOf(*stored_);
-        for (size_t band = 1; band < told.size(); ++band) {
+        std::vector<Description> result = descriptionsOf(*source_);
+        for (size_t band = 1; band < result.size(); ++band) {
             const ValueScale left = band <= left_.size() ? left_[band - 1] : ValueScale();
-            told[band].scale = left.factor;
-            told[band].offset = left.offset;
+            result[band].scale = left.factor;
+            result[band].offset = left.offset;
         }
-        return told;
+        return result;
     }
 
 private:
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
-        stored_->read(first, area, planes, resampling);
-        auto scale = scales_.begin() + first - 1;
+        source_->read(firstBand, area, planes, resampling);
+        auto scale = scales_.begin() + firstBand - 1;
         for (const Plane& plane : planes) {
             const auto [factor, offset] = scale != scales_.end() ? *scale++ : ValueScale();
             visitPlane(plane, [&](const auto& view) {
@@ -68,21 +68,21 @@ private:
         }
     }
 
-    const std::shared_ptr<const PixelSource> stored_;
+    const std::shared_ptr<const PixelSource> source_;
     const std::vector<ValueScale> scales_, left_;
     std::shared_ptr<const SourceShape> shape_;
 };
 
 }  // namespace
 
-SourceBands describedBand(const Ref<IUnknown>& shown) {
-    Ref<IRasterBand> band = shown.query<IRasterBand>();
+SourceBands describedBand(const Ref<IUnknown>& object) {
+    Ref<IRasterBand> band = object.query<IRasterBand>();
     if (!band) {
-        const auto filtered = shown.query<IPixelOperation>();
-        const auto bands = shown.query<IRasterBandCollection>();
+        const auto filtered = object.query<IPixelOperation>();
+        const auto bands = object.query<IRasterBandCollection>();
         Ref<IPixelFilter> filter;
         if (filtered) check(filtered->get_PixelFilter(filter.out()));
-        if (filter) return pixelsOf(shown.get());  // the filter may change values
+        if (filter) return pixelsOf(object.get());  // the filter may change values
         if (!bands || failed(bands->Item(0, band.out())) || !band) return {};
     }
     return pixelsOf(band.get());
@@ -90,13 +90,13 @@ SourceBands describedBand(const Ref<IUnknown>& shown) {
 
 ValueScale scaleOf(const Ref<IUnknown>& shown) {
     const SourceBands band = describedBand(shown);
-    return band.source ? scalesOf(*band.source).at(static_cast<size_t>(band.first - 1)) : ValueScale();
+    return band.source ? scalesOf(*band.source).at(static_cast<size_t>(band.firstBand - 1)) : ValueScale();
 }
 
 SourceBands trueValues(const SourceBands& stored, const ValueScale& scale) {
     if (scale.isPlain()) return stored;
     const std::vector<ValueScale> all(stored.source->shape()->bands.size(), scale);
-    return {std::make_shared<ScaledSource>(stored.source, all, PT_F64), stored.first, stored.count};
+    return {std::make_shared<ScaledSource>(stored.source, all, PT_F64), stored.firstBand, stored.count};
 }
 
 namespace {
@@ -127,7 +127,7 @@ namespace {
 rstPixelType typeOfNumbers(const PixelSource& source, int32_t band) {
     const rstPixelType type = source.shape()->bands.at(static_cast<size_t>(band - 1)).type;
     const Origin origin = source.originOf(band);
-    if (!origin.source || origin.kept == Kept::role) return type;
+    if (!origin.source || origin.keptProperties == Kept::role) return type;
     const rstPixelType before = typeOfNumbers(*origin.source, origin.band);
     return typeHolding(type, before) == type ? before : type;
 }
@@ -138,32 +138,33 @@ bool loseMostValues(const ValueScale& scale, rstPixelType type, rstPixelType oth
     constexpr double fewest = 10;
     const ValueRange range = rangeOf(type);
     return std::abs(scale.factor) < 1 && isInteger(type) && isInteger(other) &&
-           (range.greatest - range.least) * std::abs(scale.factor) < fewest;
+           (range.maximum - range.minimum) * std::abs(scale.factor) < fewest;
 }
 
 }  // namespace
 
 SourceBands storedAs(const SourceBands& pixels, const PixelSource& other) {
-    std::vector<ValueScale> scales = scalesOf(*pixels.source), there(scales.size());
+    std::vector<ValueScale> scales = scalesOf(*pixels.source), targetScales(scales.size());
     const std::vector<ValueScale> wanted = scalesOf(other);
     const rstPixelType otherType = other.shape()->type();
     for (size_t i = 0; i < wanted.size(); ++i)
-        if (const size_t band = i + static_cast<size_t>(pixels.first) - 1; band < there.size()) there[band] = wanted[i];
+        if (const size_t band = i + static_cast<size_t>(pixels.firstBand) - 1; band < targetScales.size())
+            targetScales[band] = wanted[i];
     for (size_t i = 0; i < scales.size(); ++i) {
-        ValueScale& own = scales[i];
-        own = own == there[i]
-                  ? ValueScale()
-                  : ValueScale{own.factor / there[i].factor, (own.offset - there[i].offset) / there[i].factor};
-        const int64_t place = static_cast<int64_t>(i) + 1 - pixels.first;
-        if (place >= 0 && place < pixels.count && !own.isPlain() &&
-            loseMostValues(own, typeOfNumbers(*pixels.source, static_cast<int32_t>(i) + 1), otherType)) {
+        ValueScale& scale = scales[i];
+        scale = scale == targetScales[i] ? ValueScale()
+                                         : ValueScale{scale.factor / targetScales[i].factor,
+                                                      (scale.offset - targetScales[i].offset) / targetScales[i].factor};
+        const int64_t place = static_cast<int64_t>(i) + 1 - pixels.firstBand;
+        if (place >= 0 && place < pixels.count && !scale.isPlain() &&
+            loseMostValues(scale, typeOfNumbers(*pixels.source, static_cast<int32_t>(i) + 1), otherType)) {
             const auto* const file = dynamic_cast<const RasterSource*>(&other);
             fail(E_INVALIDARG,
                  (file ? file->path() : "The other raster") +
                      " has whole numbers of another scale: hardly any of these small values would be left.");
         }
     }
-    return {scaled(pixels.source, scales, there), pixels.first, pixels.count};
+    return {scaled(pixels.source, scales, targetScales), pixels.firstBand, pixels.count};
 }
 
 }  // namespace vexa

@@ -20,7 +20,7 @@ std::vector<ValueScale> scalesOf(const std::vector<Description>& told);  // for 
 
 // The first band of a dataset, raster or band, as a source for which `descriptionsOf` finds its description. Empty if
 // there is none.
-SourceBands describedBand(const Ref<IUnknown>& shown);
+SourceBands describedBand(const Ref<IUnknown>& object);
 
 // The scale of the first band of a dataset, raster or band; 1 if none is known.
 ValueScale scaleOf(const Ref<IUnknown>& shown);

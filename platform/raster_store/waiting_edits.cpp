@@ -140,26 +140,26 @@ std::string keptAside(const std::string& journal, std::string_view state) {
     return journal + "-" + name;
 }
 std::string findAside(const std::string& journal, std::string_view state) {
-    std::string found;
+    std::string asidePath;
     forEachJournal(
         splitPath(journal).name + "-",
         [&](const std::string& aside, const Owner& owner) {
-            if (isSameState(owner.text(), state)) found = aside;
+            if (isSameState(owner.text(), state)) asidePath = aside;
         },
         "of");
-    return found;
+    return asidePath;
 }
 
 std::string datasetIn(std::string_view state) { return ownerIn(state).dataset; }
 
 WaitingEdits::~WaitingEdits() {
     const std::string now = stateOfRaster(path_);
-    if (before_.empty() || now == before_) return;
+    if (oldState_.empty() || now == oldState_) return;
     const Owner raster = ownerIn(now);
     const std::string file = ExtractFileName(raster.dataset);
     forEachJournal(startOfJournal(path_), [&](const std::string& journal, Owner owner) {
         // Edits of all rasters in the file are kept.
-        if (ExtractFileName(owner.dataset) != file || !isSameState(owner.text(), before_)) return;
+        if (ExtractFileName(owner.dataset) != file || !isSameState(owner.text(), oldState_)) return;
         owner.file = raster.file;
         owner.creation = raster.creation;
         writeOwner(journal, owner.text());

@@ -30,14 +30,14 @@ std::string datasetIn(std::string_view state);
 // get the new state.
 class WaitingEdits {
 public:
-    explicit WaitingEdits(const std::string& path) : path_(path), before_(stateOfRaster(path)) {}
+    explicit WaitingEdits(const std::string& path) : path_(path), oldState_(stateOfRaster(path)) {}
     ~WaitingEdits();
     WaitingEdits(const WaitingEdits&) = delete;
-    void leave() { before_.clear(); }  // the raster was replaced, and its edits stay with the old one
+    void leave() { oldState_.clear(); }  // the raster was replaced, and its edits stay with the old one
 
 private:
     const std::string path_;
-    std::string before_;
+    std::string oldState_;
 };
 
 void moveEdits(const std::string& from, const std::string& to);  // for a raster, or for all rasters in a folder

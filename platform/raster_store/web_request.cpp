@@ -67,9 +67,9 @@ void fetchTo(const WebRequest& request, RasterStatusHelper& status, CPLHTTPFetch
 std::string fetch(const WebRequest& request, RasterStatusHelper& status) {
     struct Answer {
         std::string text;
-        const size_t most;
+        const size_t maxSize;
         bool isTooLong = false;
-    } answer{{}, request.most};
+    } answer{{}, request.maxSize};
     try {
         fetchTo(
             request, status,

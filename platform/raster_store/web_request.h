@@ -18,9 +18,9 @@ std::string inUrl(std::string_view text);
 struct WebRequest {
     std::string url;
     std::vector<std::pair<std::string, std::string>> form;
-    std::string file = {};   // path of a file that is sent as "file"
-    std::string token = {};  // bearer token; only sent to the host in `url`, not after a redirect to another one
-    size_t most = SIZE_MAX;  // longest answer in bytes; a longer one raises an error
+    std::string file = {};      // path of a file that is sent as "file"
+    std::string token = {};     // bearer token; only sent to the host in `url`, not after a redirect to another one
+    size_t maxSize = SIZE_MAX;  // longest answer in bytes; a longer one raises an error
 };
 
 // Returns the server's answer. Raises E_FAIL with the reason, or E_CANCELLED when the caller cancels.

@@ -44,71 +44,73 @@ void transferBlock(const BandPixels& to, const CellWindow& from, const CellWindo
                    const GdalErrors& errors) {
     int width = 0, height = 0;
     to.band->GetBlockSize(&width, &height);
-    GDALRasterBlock* const held =
+    GDALRasterBlock* const lockedBlock =
         to.band->GetLockedBlockRef(static_cast<int>(part.column / width), static_cast<int>(part.row / height));
-    if (!held) errors.raise("can't be read", STG_E_READFAULT);
-    const int64_t own = GDALGetDataTypeSizeBytes(held->GetDataType()), cell = GDALGetDataTypeSizeBytes(type);
+    if (!lockedBlock) errors.raise("can't be read", STG_E_READFAULT);
+    const int64_t own = GDALGetDataTypeSizeBytes(lockedBlock->GetDataType()), cell = GDALGetDataTypeSizeBytes(type);
     for (int64_t row = part.row; row < part.row + part.rows; ++row)
         GDALCopyWords(
-            static_cast<const uint8_t*>(held->GetDataRef()) + (row % height * width + part.column % width) * own,
-            held->GetDataType(), static_cast<int>(own),
+            static_cast<const uint8_t*>(lockedBlock->GetDataRef()) + (row % height * width + part.column % width) * own,
+            lockedBlock->GetDataType(), static_cast<int>(own),
             static_cast<uint8_t*>(to.pixels) + ((row - from.row) * from.columns + part.column - from.column) * cell,
             type, static_cast<int>(cell), static_cast<int>(part.columns));
-    held->DropLock();
+    lockedBlock->DropLock();
 }
 
 // Reads pixels of a TIFF file that is being written, block by block through GDAL's cache. For several blocks at once,
 // GDAL's threads would read the file past the cache. If another thread was writing one of these blocks to make room in
 // the cache, that would return old pixels, and disturb the queue of blocks to be compressed. Bands in the same blocks
 // are read together, as GDAL may keep only the last block that it decompressed.
-void transferWritten(std::span<const BandPixels> bands, const CellWindow& from, GDALDataType type,
+void transferWritten(std::span<const BandPixels> bands, const CellWindow& window, GDALDataType type,
                      const GdalErrors& errors) {
     int width = 0, height = 0;
     bands[0].band->GetBlockSize(&width, &height);
     const auto endOfBlock = [](int64_t at, int64_t block, int64_t end) {
         return std::min((at / block + 1) * block, end);
     };
-    for (int64_t y = from.row, below; y < from.row + from.rows; y = below) {
-        below = endOfBlock(y, height, from.row + from.rows);
-        for (int64_t x = from.column, right; x < from.column + from.columns; x = right) {
-            right = endOfBlock(x, width, from.column + from.columns);
+    for (int64_t y = window.row, below; y < window.row + window.rows; y = below) {
+        below = endOfBlock(y, height, window.row + window.rows);
+        for (int64_t x = window.column, right; x < window.column + window.columns; x = right) {
+            right = endOfBlock(x, width, window.column + window.columns);
             checkWanted();
-            for (const BandPixels& band : bands) transferBlock(band, from, {x, y, right - x, below - y}, type, errors);
+            for (const BandPixels& band : bands)
+                transferBlock(band, window, {x, y, right - x, below - y}, type, errors);
         }
     }
 }
 
 // True if GDAL would load all bands of an uncompressed file anew for each band that is read block by block, because its
 // cache can't hold them. RasterIO loads one band alone in this case.
-bool isFasterByRasterIO(GDALRasterBand& band, const CellWindow& from) {
+bool isFasterByRasterIO(GDALRasterBand& band, const CellWindow& window) {
     GDALDataset& dataset = *band.GetDataset();
     int width = 0, height = 0;
     band.GetBlockSize(&width, &height);
     const auto inBlocks = [](int64_t start, int64_t count, int64_t block) {
         return ((start + count - 1) / block - start / block + 1) * block;
     };
-    return inBlocks(from.column, from.columns, width) * inBlocks(from.row, from.rows, height) *
+    return inBlocks(window.column, window.columns, width) * inBlocks(window.row, window.rows, height) *
                    GDALGetDataTypeSizeBytes(band.GetRasterDataType()) * dataset.GetRasterCount() >
                GDALGetCacheMax64() &&
            holdsBandsTogether(dataset) && !dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
 }
 
-void transfer(GDALRasterBand& band, const CellWindow& from, void* pixels, GDALDataType type, const GdalErrors& errors) {
+void transfer(GDALRasterBand& band, const CellWindow& window, void* pixels, GDALDataType type,
+              const GdalErrors& errors) {
     if (band.GetDataset() && isWrittenTiff(*band.GetDataset())) {
-        if (!isFasterByRasterIO(band, from)) {
+        if (!isFasterByRasterIO(band, window)) {
             const BandPixels one{&band, pixels};
-            return transferWritten({&one, 1}, from, type, errors);
+            return transferWritten({&one, 1}, window, type, errors);
         }
         // RasterIO waits only at its start for threads that are writing blocks of this file. It would read the old
         // pixels of a block that another thread begins to write afterwards, so no changed block may be left.
         for (GDALRasterBand* one : band.GetDataset()->GetBands()) writeWaitingBlocks(*one, errors);
     }
-    const auto width = static_cast<int>(from.columns), height = static_cast<int>(from.rows);
+    const auto width = static_cast<int>(window.columns), height = static_cast<int>(window.rows);
     GDALRasterIOExtraArg how;
     INIT_RASTERIO_EXTRA_ARG(how);
     if (StillWanted::ofThisThread()) how.pfnProgress = isStillWanted;
-    if (band.RasterIO(GF_Read, static_cast<int>(from.column), static_cast<int>(from.row), width, height, pixels, width,
-                      height, type, 0, 0, &how) == CE_None)
+    if (band.RasterIO(GF_Read, static_cast<int>(window.column), static_cast<int>(window.row), width, height, pixels,
+                      width, height, type, 0, 0, &how) == CE_None)
         return;
     checkWanted();
     errors.raise("can't be read", STG_E_READFAULT);
@@ -127,14 +129,15 @@ void transferPicked(GDALRasterBand& band, const CellArea& area, const Plane& siz
     };
     const auto [left, width] = touched(area.column, area.columns, band.GetXSize());
     const auto [top, height] = touched(area.row, area.rows, band.GetYSize());
-    GDALRasterIOExtraArg how;
-    INIT_RASTERIO_EXTRA_ARG(how);
-    how.bFloatingPointWindowValidity = TRUE;
-    how.dfXOff = area.column;
-    how.dfYOff = area.row;
-    how.dfXSize = area.columns;
-    how.dfYSize = area.rows;
-    if (band.RasterIO(GF_Read, left, top, width, height, pixels, size.width, size.height, type, 0, 0, &how) != CE_None)
+    GDALRasterIOExtraArg options;
+    INIT_RASTERIO_EXTRA_ARG(options);
+    options.bFloatingPointWindowValidity = TRUE;
+    options.dfXOff = area.column;
+    options.dfYOff = area.row;
+    options.dfXSize = area.columns;
+    options.dfYSize = area.rows;
+    if (band.RasterIO(GF_Read, left, top, width, height, pixels, size.width, size.height, type, 0, 0, &options) !=
+        CE_None)
         errors.raise("can't be read", STG_E_READFAULT);
 }
 
@@ -142,7 +145,7 @@ void transferPicked(GDALRasterBand& band, const CellArea& area, const Plane& siz
 std::vector<int> pixelsAt(const SampleAxis& cells, int32_t count, int size) {
     std::vector<int> pixels;
     for (int32_t i = 0; i < count; ++i)
-        pixels.push_back(static_cast<int>(std::clamp(std::floor(cells.at(i + 0.5) + 1e-9), 0.0, size - 1.0)));
+        pixels.push_back(static_cast<int>(std::clamp(std::floor(cells.pixelAt(i + 0.5) + 1e-9), 0.0, size - 1.0)));
     return pixels;
 }
 
@@ -193,16 +196,16 @@ void pick(GDALRasterBand& band, std::span<const int> columns, std::span<const in
 
 // A band, or a level of its pyramids.
 struct Level {
-    GDALRasterBand& whole;
+    GDALRasterBand& fullBand;
     const BandInfo& info;
     GDALRasterBand& band;
     const GdalErrors& errors;
 
     SampleAxis x(double start, double step, int64_t before = 0) const {
-        return {start, step, static_cast<double>(whole.GetXSize()) / band.GetXSize(), before};
+        return {start, step, static_cast<double>(fullBand.GetXSize()) / band.GetXSize(), before};
     }
     SampleAxis y(double start, double step, int64_t before = 0) const {
-        return {start, step, static_cast<double>(whole.GetYSize()) / band.GetYSize(), before};
+        return {start, step, static_cast<double>(fullBand.GetYSize()) / band.GetYSize(), before};
     }
 
     // Reads cell for cell, without resampling.
@@ -220,24 +223,24 @@ struct Level {
     }
     // Reads the pixel at the centre of each cell.
     void readPicked(const CellArea& area, const Plane& target) const {
-        if (std::min(area.columns / target.width, area.rows / target.height) >= 2 && hidesLevels(whole)) {
-            transferPicked(whole, area, target, target.pixels, gdalTypeOf(info.type), errors);
+        if (std::min(area.columns / target.width, area.rows / target.height) >= 2 && hidesLevels(fullBand)) {
+            transferPicked(fullBand, area, target, target.pixels, gdalTypeOf(info.type), errors);
             return finish(target, [&](uint8_t* mask) {
-                transferPicked(*whole.GetMaskBand(), area, target, mask, GDT_Byte, errors);
+                transferPicked(*fullBand.GetMaskBand(), area, target, mask, GDT_Byte, errors);
             });
         }
         const SampleAxis across = x(area.column, area.columns / target.width),
                          down = y(area.row, area.rows / target.height);
         const std::vector<int> columns = pixelsAt(across, target.width, band.GetXSize()),
                                rows = pixelsAt(down, target.height, band.GetYSize());
-        const GDALDataType type = gdalTypeOf(info.type), own = band.GetRasterDataType();
-        if (type == own) {
+        const GDALDataType type = gdalTypeOf(info.type), bandType = band.GetRasterDataType();
+        if (type == bandType) {
             pick(band, columns, rows, target.pixels, errors);
         } else {
-            const int bytes = GDALGetDataTypeSizeBytes(own);
+            const int bytes = GDALGetDataTypeSizeBytes(bandType);
             std::vector<uint8_t> pixels(target.size() * static_cast<size_t>(bytes));
             pick(band, columns, rows, pixels.data(), errors);
-            GDALCopyWords64(pixels.data(), own, bytes, target.pixels, type, GDALGetDataTypeSizeBytes(type),
+            GDALCopyWords64(pixels.data(), bandType, bytes, target.pixels, type, GDALGetDataTypeSizeBytes(type),
                             static_cast<GPtrDiff_t>(target.size()));
         }
         finish(target, [&](uint8_t* mask) {
@@ -248,18 +251,18 @@ struct Level {
 
 private:
     // Pyramids that other programs built may have no mask: then the mask of the raster itself is used.
-    bool hasOwnMask() const { return &band == &whole || !(band.GetMaskFlags() & GMF_ALL_VALID); }
+    bool hasOwnMask() const { return &band == &fullBand || !(band.GetMaskFlags() & GMF_ALL_VALID); }
     void pickMask(const SampleAxis& across, const SampleAxis& down, const Plane& target, uint8_t* mask) const {
-        pick(*whole.GetMaskBand(), pixelsAt(across, target.width, whole.GetXSize()),
-             pixelsAt(down, target.height, whole.GetYSize()), mask, errors);
+        pick(*fullBand.GetMaskBand(), pixelsAt(across, target.width, fullBand.GetXSize()),
+             pixelsAt(down, target.height, fullBand.GetYSize()), mask, errors);
     }
     void finish(const Plane& target, const std::function<void(uint8_t*)>& readMask) const {
-        target.valid.setAll();
+        target.mask.setAll();
         if (info.validity == BandInfo::Validity::all) return;
         if (info.validity == BandInfo::Validity::byNoData) return maskNoData(target, *info.noData);
         std::vector<uint8_t> mask(target.size());
         readMask(mask.data());
-        bytesToMask(mask.data(), mask.size(), target.valid);
+        bytesToMask(mask.data(), mask.size(), target.mask);
     }
 };
 
@@ -267,16 +270,16 @@ private:
 // the raster had no pyramids when it was described, levels beside it are ignored, because another program may still be
 // writing them.
 GDALRasterBand& levelFor(GDALRasterBand& band, const BandInfo& info, double step, Resampling resampling) {
-    GDALRasterBand* best = &band;
+    GDALRasterBand* bestLevel = &band;
     if (step > 1 && info.pyramids.empty() && hasLevelsBeside(band)) return band;
     const double most = step * (resampling == Resampling::nearest ? 1.2 : 1.0001);
     for (int i = 0; step > 1 && i < band.GetOverviewCount(); ++i) {
         GDALRasterBand* level = band.GetOverview(i);
         if (isLevelOf(band, level) && static_cast<double>(band.GetXSize()) / level->GetXSize() <= most &&
-            level->GetXSize() < best->GetXSize())
-            best = level;
+            level->GetXSize() < bestLevel->GetXSize())
+            bestLevel = level;
     }
-    return *best;
+    return *bestLevel;
 }
 
 void readBand(GDALRasterBand& whole, const BandInfo& info, const CellArea& area, const Plane& target,
@@ -354,14 +357,14 @@ void readTogether(GDALDataset& dataset, const RasterInfo& info, int32_t first, c
 // read here in steps of eight: GDAL can find so few by itself, and remembers where rows begin.
 void readRowsBefore(GDALRasterBand& band, int end, const GdalErrors& errors) {
     constexpr int few = 8;
-    int next = end;
-    for (; next > 0; --next)
-        if (GDALRasterBlock* const known = band.TryGetLockedBlockRef(0, next - 1)) {
+    int line = end;
+    for (; line > 0; --line)
+        if (GDALRasterBlock* const known = band.TryGetLockedBlockRef(0, line - 1)) {
             known->DropLock();
             break;
         }
-    for (next += few - 1; next < end; next += few) {
-        GDALRasterBlock* const row = band.GetLockedBlockRef(0, next);
+    for (line += few - 1; line < end; line += few) {
+        GDALRasterBlock* const row = band.GetLockedBlockRef(0, line);
         if (!row) errors.raise("can't be read", STG_E_READFAULT);
         row->DropLock();
     }
@@ -369,7 +372,7 @@ void readRowsBefore(GDALRasterBand& band, int end, const GdalErrors& errors) {
 
 }  // namespace
 
-void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t first, const CellArea& area,
+void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t firstBand, const CellArea& area,
                 std::span<const Plane> targets, Resampling resampling, const GdalErrors& errors) {
     const bool cellForCell = !targets.empty() && area.columns == targets[0].width && area.rows == targets[0].height &&
                              area.column == std::floor(area.column) && area.row == std::floor(area.row);
@@ -381,12 +384,12 @@ void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t first, con
     if (targets.size() > 1 && cellForCell && (comesByBlocks || comesByRows(dataset, info, area)) &&
         holdsBandsTogether(dataset))
         return readTogether(
-            dataset, info, first,
+            dataset, info, firstBand,
             {static_cast<int64_t>(area.column), static_cast<int64_t>(area.row), targets[0].width, targets[0].height},
             targets, errors);
     for (size_t i = 0; i < targets.size(); ++i)
-        readBand(*dataset.GetRasterBand(first + static_cast<int32_t>(i)),
-                 info.bands.at(static_cast<size_t>(first - 1) + i), area, targets[i], resampling, errors);
+        readBand(*dataset.GetRasterBand(firstBand + static_cast<int32_t>(i)),
+                 info.bands.at(static_cast<size_t>(firstBand - 1) + i), area, targets[i], resampling, errors);
 }
 
 namespace {
@@ -420,19 +423,19 @@ void makeMask(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& erro
         errors.raise("can't keep which pixels hold no data");
 }
 
-void putMask(GDALDataset& dataset, GDALRasterBand& to, const CellWindow& part, const BitMask& valid,
+void putMask(GDALDataset& dataset, GDALRasterBand& maskBand, const CellWindow& part, const BitMask& valid,
              const GdalErrors& errors) {
     const auto width = static_cast<int>(part.columns), height = static_cast<int>(part.rows);
     std::vector<uint8_t> mask(static_cast<size_t>(part.columns * part.rows));
     maskToBytes(valid, 0, mask.size(), mask.data());
-    GDALRasterBand* const one[] = {&to};
+    GDALRasterBand* const maskBands[] = {&maskBand};
     std::optional<HeldBlocks> held;
-    if (sharesBlocks(dataset)) held.emplace(one, part, errors);
-    if (to.RasterIO(GF_Write, static_cast<int>(part.column), static_cast<int>(part.row), width, height, mask.data(),
-                    width, height, GDT_Byte, 0, 0, nullptr) != CE_None)
+    if (sharesBlocks(dataset)) held.emplace(maskBands, part, errors);
+    if (maskBand.RasterIO(GF_Write, static_cast<int>(part.column), static_cast<int>(part.row), width, height,
+                          mask.data(), width, height, GDT_Byte, 0, 0, nullptr) != CE_None)
         errors.raise("can't be written", STG_E_WRITEFAULT);
     held.reset();
-    if (!writeFinishedBlocks(one, part)) errors.raise("can't be written", STG_E_WRITEFAULT);
+    if (!writeFinishedBlocks(maskBands, part)) errors.raise("can't be written", STG_E_WRITEFAULT);
 }
 
 // Writes blocks that are complete after this part, so that they don't stay in the cache.
@@ -459,10 +462,10 @@ void writeMask(GDALDataset& dataset, int32_t column, int32_t row, std::span<cons
     if (first.GetMaskFlags() & GMF_PER_DATASET)
         return putMask(dataset, *first.GetMaskBand(), part, validInAny(planes), errors);
     for (size_t i = 0; i < planes.size(); ++i)
-        putMask(dataset, *dataset.GetRasterBand(static_cast<int>(i + 1))->GetMaskBand(), part, planes[i].valid, errors);
+        putMask(dataset, *dataset.GetRasterBand(static_cast<int>(i + 1))->GetMaskBand(), part, planes[i].mask, errors);
 }
 
-bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes,
+bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes,
                  const GdalErrors& errors, std::span<const std::optional<double>> noDataOfBands,
                  std::optional<double> inHoles) {
     const auto put = [&](GDALRasterBand& to, const Plane& size, void* data, GDALDataType type) {
@@ -477,11 +480,12 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
     // a size.
     if (isTiff(dataset)) dataset.GetRasterBand(1)->GetMaskFlags();
     std::vector<GDALRasterBand*> bands;
-    for (size_t i = 0; i < planes.size(); ++i) bands.push_back(dataset.GetRasterBand(first + static_cast<int32_t>(i)));
-    std::optional<HeldBlocks> held;
+    for (size_t i = 0; i < planes.size(); ++i)
+        bands.push_back(dataset.GetRasterBand(firstBand + static_cast<int32_t>(i)));
+    std::optional<HeldBlocks> heldBlocks;
     const CellWindow part{column, row, planes[0].width, planes[0].height};
-    if (sharesBlocks(dataset)) held.emplace(bands, part, errors);
-    GDALRasterBand* shared = nullptr;  // the mask for all bands
+    if (sharesBlocks(dataset)) heldBlocks.emplace(bands, part, errors);
+    GDALRasterBand* sharedMask = nullptr;  // the mask for all bands
     bool madeMask = false;
     const OwnedMask anyValid(planes[0].size(), false);
     for (size_t i = 0; i < planes.size(); ++i) {
@@ -495,22 +499,22 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
 
         Plane pixels = source;
         std::optional<OwnedPlane> own;
-        if (source.type != type || type < PT_U8 || !(isFilled || source.valid.allValid())) {
+        if (source.type != type || type < PT_U8 || !(isFilled || source.mask.allValid())) {
             own.emplace(source.width, source.height, type);
             pixels = own->plane();
             convertPlane(source, pixels);
         }
-        const bool allValid = pixels.valid.allValid();
-        anyValid.add(pixels.valid);
+        const bool allValid = pixels.mask.allValid();
+        anyValid.add(pixels.mask);
         if (!allValid && !isFilled && (isAlpha || !(noData && fillInvalid(pixels, *noData)))) fillInvalid(pixels, 0);
         // The mask is created before the pixels are written: if the format has none, this raises, and the file stays as
         // it was.
         if (!allValid && !isAlpha && !laterNoData && band.GetMaskFlags() & GMF_ALL_VALID) {
-            held.reset();
+            heldBlocks.reset();
             endWriting(dataset, band, errors);
             makeMask(dataset, band, errors);
             madeMask = true;
-            if (sharesBlocks(dataset)) held.emplace(bands, part, errors);
+            if (sharesBlocks(dataset)) heldBlocks.emplace(bands, part, errors);
         }
         put(band, pixels, pixels.pixels, gdalTypeOf(type));
 
@@ -518,13 +522,13 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
         const int flags = band.GetMaskFlags();
         if (flags & (GMF_ALL_VALID | GMF_NODATA | GMF_ALPHA)) continue;
         if (validByWriting && allValid) continue;
-        if (flags & GMF_PER_DATASET) shared = band.GetMaskBand();
-        else putMask(dataset, *band.GetMaskBand(), part, pixels.valid, errors);
+        if (flags & GMF_PER_DATASET) sharedMask = band.GetMaskBand();
+        else putMask(dataset, *band.GetMaskBand(), part, pixels.mask, errors);
     }
-    held.reset();
+    heldBlocks.reset();
     // The mask is written before the cache is emptied below, because HeldBlocks waits for other threads only if the
     // cache is rather full.
-    if (shared) putMask(dataset, *shared, part, anyValid, errors);
+    if (sharedMask) putMask(dataset, *sharedMask, part, anyValid, errors);
     writeCompleteBlocks(dataset, std::move(bands), part, errors);
     return madeMask;
 }

@@ -9,15 +9,15 @@
 
 namespace vexa {
 
-// Reads the bands from `first` on. The area lies inside of the raster, and each plane has the pixel type of its band.
-void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t first, const CellArea& area,
+// Reads the bands from `firstBand` on. The area lies inside of the raster, and each plane has the pixel type of its band.
+void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t firstBand, const CellArea& area,
                 std::span<const Plane> targets, Resampling resampling, const GdalErrors& errors);
 
-// Writes the bands from `first` on. Invalid pixels get the band's NoData value, or else are marked in its mask. If the
+// Writes the bands from `firstBand` on. Invalid pixels get the band's NoData value, or else are marked in its mask. If the
 // bands share a mask, a pixel is valid if it is valid in any of these planes. Returns true if the file had no mask and
 // got one. `noDataOfBands`: NoData values that the file will get when it is finished. `inHoles`: the value that invalid
 // pixels have already.
-bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes,
+bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes,
                  const GdalErrors& errors, std::span<const std::optional<double>> noDataOfBands = {},
                  std::optional<double> inHoles = {});
 

@@ -91,7 +91,7 @@ struct StorageState {
     std::string compression;
     int32_t quality = 75, pyramidLevels = 0, tileWidth = 0, tileHeight = 0;
     rstResamplingTypes pyramidMethod = ResampleNearest;
-    bool tiled = true;
+    bool isTiled = true;
     Ref<IPoint> origin;
     Ref<IPoint> cellSize;  // hosts get and set a Pnt, which has no stored form
     std::string options;
@@ -100,7 +100,7 @@ struct StorageState {
         a("CompressionQuality", quality);
         a("PyramidLevel", pyramidLevels);
         a("PyramidResampleType", pyramidMethod);
-        a("Tiled", tiled);
+        a("Tiled", isTiled);
         a("TileWidth", tileWidth);
         a("TileHeight", tileHeight);
         a("Origin", origin, {.since = 2});
@@ -127,7 +127,7 @@ public:
         return levels < -1 ? E_INVALIDARG : (state.pyramidLevels = levels, S_OK);
     }
     PROPERTY(rstResamplingTypes, PyramidResampleType, state.pyramidMethod);
-    PROPERTY(VARIANT_BOOL, Tiled, state.tiled);
+    PROPERTY(VARIANT_BOOL, Tiled, state.isTiled);
     HRESULT get_TileWidth(int32_t* width) override { return give(width, state.tileWidth); }
     HRESULT put_TileWidth(int32_t width) override { return width < 0 ? E_INVALIDARG : (state.tileWidth = width, S_OK); }
     HRESULT get_TileHeight(int32_t* height) override { return give(height, state.tileHeight); }

@@ -23,33 +23,35 @@ std::string numbersOf(rstPixelType type) {
     const std::string bits = std::to_string(bitsPerPixel(type)) + "-bit ";
     if (isComplex(type)) return bits + "complex numbers";
     if (!isInteger(type)) return bits + "floating-point numbers";
-    return (rangeOf(type).least < 0 ? "signed " : "unsigned ") + bits + "integers";
+    return (rangeOf(type).minimum < 0 ? "signed " : "unsigned ") + bits + "integers";
 }
 
 // Tells whether the reference in the file puts the raster in another place, by more than half a cell. Formats may
 // describe a reference in their own terms, forget its unit, or replace an ellipsoid by a sphere. Datums aren't
 // compared, because few formats can name them.
-bool isDisplaced(const RasterInfo& info, const WantedFile& wanted) {
-    const SpatialReference &there = info.reference, &here = wanted.reference;
-    if (!there.isKnown() || there.isProjected() != here.isProjected() || there.isGeographic() != here.isGeographic())
+bool isDisplaced(const RasterInfo& info, const WantedFile& expectedFile) {
+    const SpatialReference &fileReference = info.reference, &expectedReference = expectedFile.reference;
+    if (!fileReference.isKnown() || fileReference.isProjected() != expectedReference.isProjected() ||
+        fileReference.isGeographic() != expectedReference.isGeographic())
         return true;
-    if (here.isGeographic())
-        return there.degreesPerUnit() != here.degreesPerUnit() ||
-               std::abs(there.primeMeridian() - here.primeMeridian()) > 1e-6;
-    if (std::abs(there.unitFactor() / here.unitFactor() - 1) > 1e-5) return true;
-    if (!here.isProjected() || !wanted.transform) return false;
-    const auto& t = *wanted.transform;
+    if (expectedReference.isGeographic())
+        return fileReference.degreesPerUnit() != expectedReference.degreesPerUnit() ||
+               std::abs(fileReference.primeMeridian() - expectedReference.primeMeridian()) > 1e-6;
+    if (std::abs(fileReference.unitFactor() / expectedReference.unitFactor() - 1) > 1e-5) return true;
+    if (!expectedReference.isProjected() || !expectedFile.transform) return false;
+    const auto& t = *expectedFile.transform;
     std::vector<Coord> corners;
-    for (const double column : {0, wanted.columns})
-        for (const double row : {0, wanted.rows})
+    for (const double column : {0, expectedFile.columns})
+        for (const double row : {0, expectedFile.rows})
             corners.push_back({t[0] + column * t[1] + row * t[2], t[3] + column * t[4] + row * t[5]});
     std::vector<Coord> others = corners;
     // GRIB files are an exception: all programs take their positions for those of WGS 84. Before 3.10.3, GDAL misread the
     // scale of most projections in them, so that they aren't kept at all.
     const bool isOnGlobe = info.driver == "GRIB" && GDAL_VERSION_NUM >= GDAL_COMPUTE_VERSION(3, 10, 3);
     const SpatialReference globe = SpatialReference::fromCode(4326);
-    Projection(there, isOnGlobe ? globe : there.geographic()).apply(others);
-    Projection(here, isOnGlobe ? globe : here.geographic()).apply(others, nullptr, TransformReverse);
+    Projection(fileReference, isOnGlobe ? globe : fileReference.geographic()).apply(others);
+    Projection(expectedReference, isOnGlobe ? globe : expectedReference.geographic())
+        .apply(others, nullptr, TransformReverse);
     const double half = 0.5 * std::min(std::hypot(t[1], t[4]), std::hypot(t[2], t[5]));
     for (size_t i = 0; i < corners.size(); ++i)
         if (const double off = std::hypot(corners[i].x - others[i].x, corners[i].y - others[i].y); off > half)
@@ -59,24 +61,27 @@ bool isDisplaced(const RasterInfo& info, const WantedFile& wanted) {
 
 // Adds what the format can't hold to the companion of the draft. Raises E_NOTIMPL if a companion isn't read for this
 // format.
-void addToCompanion(RasterSource& draft, const WantedFile& wanted) {
+void addToCompanion(RasterSource& draft, const WantedFile& expectedFile) {
     const std::shared_ptr<const RasterInfo> info = draft.info();
-    const bool isPlaced = !wanted.transform || (info->transform && areSamePlace(*wanted.transform, *info->transform,
-                                                                                wanted.columns, wanted.rows));
+    const bool isPlaced =
+        !expectedFile.transform || (info->transform && areSamePlace(*expectedFile.transform, *info->transform,
+                                                                    expectedFile.columns, expectedFile.rows));
     if (!isPlaced) try {
-            draft.setTransform(*wanted.transform);
+            draft.setTransform(*expectedFile.transform);
         } catch (const Failure& failure) {
             if (failure.code() != E_NOTIMPL) throw;
             fail(E_NOTIMPL, "its place, as its cells don't lie upright in the map.");
         }
-    if (wanted.reference.isKnown() && !info->reference.sameAs(wanted.reference)) try {
-            draft.setReference(wanted.reference);
+    if (expectedFile.reference.isKnown() && !info->reference.sameAs(expectedFile.reference)) try {
+            draft.setReference(expectedFile.reference);
         } catch (const Failure& failure) {
             if (failure.code() != E_NOTIMPL) throw;
-            if (isDisplaced(*info, wanted)) fail(E_NOTIMPL, "its reference, " + wanted.reference.name() + ".");
+            if (isDisplaced(*info, expectedFile))
+                fail(E_NOTIMPL, "its reference, " + expectedFile.reference.name() + ".");
         }
-    for (size_t i = 0; i < wanted.noData.size(); ++i)
-        if (const auto& value = wanted.noData[i]; !info->bands[i].isAlpha && !sameNoData(value, info->bands[i].noData))
+    for (size_t i = 0; i < expectedFile.noData.size(); ++i)
+        if (const auto& value = expectedFile.noData[i];
+            !info->bands[i].isAlpha && !sameNoData(value, info->bands[i].noData))
             try {
                 draft.setNoData(static_cast<int32_t>(i + 1), value);
             } catch (const Failure& failure) {
@@ -86,15 +91,15 @@ void addToCompanion(RasterSource& draft, const WantedFile& wanted) {
                 if (!value && !usableNoData(told, info->bands[i].type)) continue;
                 // GDAL reports the only transparent colour of a palette as NoData value. That was so in the source as
                 // well.
-                if (value || !told || !(*told >= 0 && *told < wanted.colors.size()) ||
-                    wanted.colors[static_cast<size_t>(*told)].alpha != 0)
+                if (value || !told || !(*told >= 0 && *told < expectedFile.colors.size()) ||
+                    expectedFile.colors[static_cast<size_t>(*told)].alpha != 0)
                     fail(E_NOTIMPL, "the value that stands for no data.");
             }
     // Palettes of 256 colours are often padded with the last one. Files may leave out this padding, so fewer colours
     // are no loss then.
-    const size_t colors = wanted.colors.size();
+    const size_t colors = expectedFile.colors.size();
     if (colors > 0 && (!info->bands[0].hasColors || (colors < 256 && draft.colors(1).size() < colors)))
-        keepColors(draft, wanted.colors);
+        keepColors(draft, expectedFile.colors);
 }
 
 // Reads all pixels of a format whose writes aren't watched (watchWrites). Pixels that didn't get into the file raise an
@@ -130,14 +135,14 @@ namespace {
 // would otherwise go through all bands to read one. Strips have at most 1024 rows: with a single strip of more than
 // 2000 rows, GDAL can neither add a mask nor change pixels.
 std::vector<std::string> layoutOptions(const FileSize& size) {
-    constexpr int64_t pixels = 1 << 16, usual = 256, mostRows = 1024;
+    constexpr int64_t pixels = 1 << 16, usualSize = 256, mostRows = 1024;
     const auto sixteens = [](int64_t cells) { return std::to_string((cells + 15) / 16 * 16); };
     std::vector<std::string> options{"TILED=YES"};
     if (size.columns * size.rows <= pixels)
         options = {"TILED=NO", "BLOCKYSIZE=" + std::to_string(std::min<int64_t>(size.rows, mostRows))};
-    else if (size.columns < usual)
+    else if (size.columns < usualSize)
         options = {"TILED=NO", "BLOCKYSIZE=" + sixteens(std::min(pixels / size.columns, mostRows))};
-    else if (size.rows < usual)
+    else if (size.rows < usualSize)
         options.insert(options.end(), {"BLOCKXSIZE=" + sixteens(pixels / std::max<int64_t>(size.rows, 16)),
                                        "BLOCKYSIZE=" + sixteens(size.rows)});
     if (size.bands > 16) options.push_back("INTERLEAVE=BAND");
@@ -182,21 +187,21 @@ void checkPacking(const RasterFormat& format, rstPixelType type, const FileSize&
     if (!packing || (format.driver != "GTiff" && !isCog) || isIt("NONE") || std::ranges::any_of(losslessPackings, isIt))
         return;
     constexpr int rows = 16;
-    CPLStringList own;
+    CPLStringList packingOptions;
     for (const char* name : {"COMPRESS", "NBITS", "TILED", "BLOCKXSIZE", "INTERLEAVE", "PHOTOMETRIC", "PIXELTYPE"})
-        if (const char* value = options.FetchNameValue(name)) own.SetNameValue(name, value);
-    own.SetNameValue("BLOCKYSIZE", std::to_string(rows).c_str());
-    const auto columns = static_cast<int>(isCog || own.FetchBool("TILED", false) ? rows : size.columns);
+        if (const char* value = options.FetchNameValue(name)) packingOptions.SetNameValue(name, value);
+    packingOptions.SetNameValue("BLOCKYSIZE", std::to_string(rows).c_str());
+    const auto columns = static_cast<int>(isCog || packingOptions.FetchBool("TILED", false) ? rows : size.columns);
     const std::string name = "The packing " + std::string(packing), path = "/vsimem/" + GetUniqueName("packing_");
     const GdalErrors errors(name);
     const PackingThreads none(false);
     DatasetHandle trial(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
-        path.c_str(), columns, rows, static_cast<int>(size.bands), gdalTypeOf(type), own.List()));
+        path.c_str(), columns, rows, static_cast<int>(size.bands), gdalTypeOf(type), packingOptions.List()));
     if (!trial) return;  // creating the file will raise the reason
     for (GDALRasterBand* band : trial->GetBands()) band->Fill(1);
     trial.reset();
     VSIUnlink(path.c_str());
-    if (errors.any()) errors.raise("can't hold these pixels", E_INVALIDARG);
+    if (errors.hasError()) errors.raise("can't hold these pixels", E_INVALIDARG);
 }
 
 bool changesPixels(const RasterFormat& format, const CPLStringList& options) {
@@ -235,36 +240,39 @@ void keepStatistics(RasterSource& raster, const std::vector<StatisticsOfBand>& k
     keepIfPossible([&] { raster.setStatistics(known); });
 }
 
-void checkWritten(const std::string& target, const std::string& written, const WantedFile& wanted,
+void checkWritten(const std::string& target, const std::string& writtenPath, const WantedFile& expectedFile,
                   const std::function<bool(size_t band)>& hasHoles) {
-    const std::string lost = "The format of " + target + " can't keep this raster: ";
+    const std::string lossText = "The format of " + target + " can't keep this raster: ";
     try {
-        const std::shared_ptr<RasterSource> source = RasterSource::open(written);
+        const std::shared_ptr<RasterSource> source = RasterSource::open(writtenPath);
         std::shared_ptr<const RasterInfo> info = source->info();
-        if (info->columns != wanted.columns || info->rows != wanted.rows) fail(E_FAIL, lost + "its size.");
-        if (info->bands.size() != wanted.noData.size()) fail(E_FAIL, lost + "how many bands it has.");
-        if (info->bands.back().isAlpha && wanted.hasPlainBands)
-            fail(E_FAIL, lost + "its last band would tell how opaque the others are.");
-        if (!holdsAll(info->type(), wanted.type)) fail(E_FAIL, lost + "its pixel type.");
+        if (info->columns != expectedFile.columns || info->rows != expectedFile.rows)
+            fail(E_FAIL, lossText + "its size.");
+        if (info->bands.size() != expectedFile.noData.size()) fail(E_FAIL, lossText + "how many bands it has.");
+        if (info->bands.back().isAlpha && expectedFile.hasPlainBands)
+            fail(E_FAIL, lossText + "its last band would tell how opaque the others are.");
+        if (!holdsAll(info->type(), expectedFile.type)) fail(E_FAIL, lossText + "its pixel type.");
         if (!isWatched(info->driver)) readWhole(*source, *info);
-        if (wanted.noData[0] && correctNoData(written, *wanted.noData[0])) source->refresh();
-        addToCompanion(*source, wanted);
+        if (expectedFile.noData[0] && correctNoData(writtenPath, *expectedFile.noData[0])) source->refresh();
+        addToCompanion(*source, expectedFile);
         info = source->info();
         const auto isForgotten = [&](size_t i) {
             const BandInfo& band = info->bands[i];
             // The GRIB driver only marks pixels with these values as invalid.
             const double value = band.noData.value_or(0);
-            return !band.isAlpha && (band.validity == BandInfo::Validity::all ||
-                                     (info->driver == "GRIB" && value != 0 && value != rangeOf(wanted.type).greatest));
+            return !band.isAlpha &&
+                   (band.validity == BandInfo::Validity::all ||
+                    (info->driver == "GRIB" && value != 0 && value != rangeOf(expectedFile.type).maximum));
         };
         for (size_t i = 0; i < info->bands.size(); ++i)
-            if (isForgotten(i) && hasHoles(i)) fail(E_FAIL, lost + "which pixels hold no data.");
-        if (!wanted.classNames.empty() && source->classNames(1) != wanted.classNames)
-            keepClassNames(*source, wanted.classNames);
+            if (isForgotten(i) && hasHoles(i)) fail(E_FAIL, lossText + "which pixels hold no data.");
+        if (!expectedFile.classNames.empty() && source->classNames(1) != expectedFile.classNames)
+            keepClassNames(*source, expectedFile.classNames);
         // The netCDF driver stores descriptions under names of its own.
-        if (info->driver != "netCDF") writeDescriptions(wanted.descriptions, written);
+        if (info->driver != "netCDF") writeDescriptions(expectedFile.descriptions, writtenPath);
     } catch (const Failure& failure) {
-        fail(failure.code(), failure.text().starts_with(lost) ? failure.text() : lost + withoutDrafts(failure.text()));
+        fail(failure.code(),
+             failure.text().starts_with(lossText) ? failure.text() : lossText + withoutDrafts(failure.text()));
     }
 }
 

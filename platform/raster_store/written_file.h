@@ -48,7 +48,7 @@ struct WantedFile {
 // Reads the finished file and raises an error if data was lost. Some drivers report success although they changed
 // pixels, split the raster, or dropped its NoData values or georeference. What the file lacks is added to its companion
 // if possible. `hasHoles` tells whether a band (from 0) has invalid pixels.
-void checkWritten(const std::string& target, const std::string& written, const WantedFile& wanted,
+void checkWritten(const std::string& target, const std::string& writtenPath, const WantedFile& expectedFile,
                   const std::function<bool(size_t band)>& hasHoles);
 
 // Colours, class names and statistics are written if the format can hold them. Errors are ignored, because the pixels

@@ -33,7 +33,7 @@ Ref<IGeometry> areaFromInput(const Variant& input) {
     const Table table = polygonsAt(path);
     std::vector<Shape> shapes;
     Cursor rows = table.search();
-    for (Row row; rows.next(row);)
+    for (Row row; rows.readNext(row);)
         if (row.shape.kind == ShapeKind::polygon) shapes.push_back(std::move(row.shape));
     if (shapes.empty()) fail(E_INVALIDARG, path + " holds no polygons.");
     return newGeometry(unionOf(shapes), newReference(table.schema().reference).get());

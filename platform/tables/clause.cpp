@@ -74,15 +74,15 @@ void Clause::settleTypes() {
 void Clause::readDates(const std::function<bool(size_t)>& isDate) {
     for (const Node& node : nodes_) {
         if (node.op < Op::equal || node.op > Op::notBetween) continue;
-        const auto at = [&](int part) -> Node& { return nodes_[static_cast<size_t>(part)]; };
+        const auto nodeAt = [&](int part) -> Node& { return nodes_[static_cast<size_t>(part)]; };
         if (std::none_of(node.parts.begin(), node.parts.end(),
-                         [&](int part) { return at(part).op == Op::column && isDate(at(part).column); }))
+                         [&](int part) { return nodeAt(part).op == Op::column && isDate(nodeAt(part).column); }))
             continue;
         for (const int part : node.parts)
-            if (double days; at(part).op == Op::literal && at(part).value.index() == 3 && !at(part).isDate &&
-                             readDate(std::get<std::string>(at(part).value), days)) {
-                at(part).value = dateText(days);
-                at(part).isDate = true;
+            if (double days; nodeAt(part).op == Op::literal && nodeAt(part).value.index() == 3 &&
+                             !nodeAt(part).isDate && readDate(std::get<std::string>(nodeAt(part).value), days)) {
+                nodeAt(part).value = dateText(days);
+                nodeAt(part).isDate = true;
             }
     }
 }
@@ -205,7 +205,7 @@ Value Clause::evaluate(int index, const Columns& row) const {
             const Value given = part(0), other = part(1);
             if (isNull(given) || isNull(other)) return {};
             const auto which = static_cast<size_t>(node.op) - static_cast<size_t>(Op::plus);
-            return calculated(numericOf(given), "+-*/%"[which], numericOf(other));
+            return resultOf(numericOf(given), "+-*/%"[which], numericOf(other));
         }
         default: return compare(node.op, node.parts[0], node.parts[1], row);
     }

@@ -29,43 +29,46 @@ private:
     }
 
     void advance() {
-        while (at_ < text_.size() && std::isspace(static_cast<unsigned char>(text_[at_]))) ++at_;
-        start_ = at_;
+        while (position_ < text_.size() && std::isspace(static_cast<unsigned char>(text_[position_]))) ++position_;
+        start_ = position_;
         token_.clear();
         kind_ = Kind::end;
-        if (at_ >= text_.size()) return;
-        const char c = text_[at_];
+        if (position_ >= text_.size()) return;
+        const char c = text_[position_];
         if (c == '\'' || c == '"' || c == '[' || c == '`')
-            return quoted(c == '[' ? ']' : c, c == '\'' ? Kind::text : Kind::quotedName);
+            return readQuoted(c == '[' ? ']' : c, c == '\'' ? Kind::text : Kind::quotedName);
         const auto isName = [](char c) {
             return std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '.' || c == '$' || (c & 0x80);
         };
         if (std::isdigit(static_cast<unsigned char>(c)) ||
-            (c == '.' && at_ + 1 < text_.size() && std::isdigit(static_cast<unsigned char>(text_[at_ + 1])))) {
+            (c == '.' && position_ + 1 < text_.size() &&
+             std::isdigit(static_cast<unsigned char>(text_[position_ + 1])))) {
             kind_ = Kind::number;
-            while (at_ < text_.size() &&
-                   (isName(text_[at_]) || ((text_[at_] == '+' || text_[at_] == '-') && (text_[at_ - 1] | 32) == 'e')))
-                ++at_;
+            while (position_ < text_.size() &&
+                   (isName(text_[position_]) ||
+                    ((text_[position_] == '+' || text_[position_] == '-') && (text_[position_ - 1] | 32) == 'e')))
+                ++position_;
         } else if (isName(c)) {
             kind_ = Kind::word;
-            while (at_ < text_.size() && isName(text_[at_])) ++at_;
+            while (position_ < text_.size() && isName(text_[position_])) ++position_;
         } else {
             kind_ = Kind::symbol;
-            ++at_;
+            ++position_;
             const std::string_view two = text_.substr(start_, 2);
-            if (two == "<>" || two == "!=" || two == "<=" || two == ">=" || two == "||" || two == "==") ++at_;
+            if (two == "<>" || two == "!=" || two == "<=" || two == ">=" || two == "||" || two == "==") ++position_;
         }
-        token_ = text_.substr(start_, at_ - start_);
+        token_ = text_.substr(start_, position_ - start_);
     }
-    void quoted(char end, Kind kind) {
+    void readQuoted(char end, Kind kind) {
         kind_ = kind;
-        for (++at_;; ++at_) {
-            if (at_ >= text_.size()) complain("a closing quote is missing");
-            if (text_[at_] == end && (at_ + 1 >= text_.size() || text_[at_ + 1] != end || end == ']')) break;
-            if (text_[at_] == end) ++at_;  // a doubled quote stands for one
-            token_ += text_[at_];
+        for (++position_;; ++position_) {
+            if (position_ >= text_.size()) complain("a closing quote is missing");
+            if (text_[position_] == end && (position_ + 1 >= text_.size() || text_[position_ + 1] != end || end == ']'))
+                break;
+            if (text_[position_] == end) ++position_;  // a doubled quote stands for one
+            token_ += text_[position_];
         }
-        ++at_;
+        ++position_;
         if (token_.empty() && kind == Kind::quotedName) complain("a name is empty");
     }
 
@@ -171,19 +174,19 @@ private:
         }
     }
     int texts() {
-        int left = single();
-        while (takeSymbol("||")) left = add(Op::join, {left, single()});
+        int left = operand();
+        while (takeSymbol("||")) left = add(Op::join, {left, operand()});
         return left;
     }
-    int single() {
+    int operand() {
         if (++depth_ > 200) complain("it nests too deeply");
-        const int result = singleInside();
+        const int result = innerOperand();
         --depth_;
         return result;
     }
-    int singleInside() {
-        if (takeSymbol("-")) return add(Op::negate, {single()});
-        if (takeSymbol("+")) return single();
+    int innerOperand() {
+        if (takeSymbol("-")) return add(Op::negate, {operand()});
+        if (takeSymbol("+")) return operand();
         if (takeSymbol("(")) {
             const int inside = disjunction();
             need(")");
@@ -192,14 +195,14 @@ private:
         const std::string token = token_;
         const Kind kind = kind_;
         if (kind == Kind::end || kind == Kind::symbol) complain("a value or a name is missing");
-        const size_t here = start_;
+        const size_t start = start_;
         advance();
         if (kind == Kind::text) return add(Op::literal, {}, token);
         if (kind == Kind::number) {
             int64_t whole;
             double real;
             if (readInteger(token, whole)) return add(Op::literal, {}, whole);
-            start_ = here;
+            start_ = start;
             if (!readNumber(token, real)) complain("this is no number");
             return add(Op::literal, {}, real);
         }
@@ -224,7 +227,7 @@ private:
                         need(")");
                         return add(op, {argument});
                     }
-                start_ = here;
+                start_ = start;
                 complain("there is no function " + token);
             }
         }
@@ -240,7 +243,7 @@ private:
 
     std::string_view text_;
     Clause& clause_;
-    size_t at_ = 0, start_ = 0;
+    size_t position_ = 0, start_ = 0;
     Kind kind_ = Kind::end;
     std::string token_;
     int depth_ = 0;

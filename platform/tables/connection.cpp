@@ -99,7 +99,7 @@ Connection::Connection(const std::string& path, int flags, const char* access)
 }
 
 Connection::~Connection() {
-    for (const auto& [sql, statement] : idle_) sqlite3_finalize(statement);
+    for (const auto& [sql, statement] : reusableStatements_) sqlite3_finalize(statement);
     sqlite3_close_v2(handle_);
 }
 
@@ -129,7 +129,7 @@ void Connection::complain() const {
 
 void Connection::run(const std::string& sql, const std::vector<Value>& values) {
     Statement statement(*this, sql, values);
-    while (statement.next()) {}
+    while (statement.step()) {}
 }
 void Connection::runScript(const char* sql) {
     settle();
@@ -137,16 +137,16 @@ void Connection::runScript(const char* sql) {
 }
 
 void Connection::settle() {
-    if (held.empty()) return;
-    std::map<std::string, std::vector<IndexEntry>> all;
-    all.swap(held);
+    if (pendingExtents.empty()) return;
+    std::map<std::string, std::vector<IndexEntry>> extents;
+    extents.swap(pendingExtents);
     if (sqlite3_get_autocommit(handle_)) return;  // the database has rolled the rows back by itself
     run("SAVEPOINT extents");
     try {
-        for (const auto& [index, entries] : all) addToIndex(*this, index, entries);
+        for (const auto& [index, entries] : extents) addToIndex(*this, index, entries);
     } catch (...) {
         sqlite3_exec(handle_, "ROLLBACK TO extents; RELEASE extents", nullptr, nullptr, nullptr);
-        held.swap(all);
+        pendingExtents.swap(extents);
         throw;
     }
     run("RELEASE extents");
@@ -162,9 +162,9 @@ void Connection::writeExtents() {
 
 Statement::Statement(Connection& connection, const std::string& sql) : connection_(connection), sql_(sql) {
     if (!connection.holding) connection.settle();
-    if (const auto found = connection.idle_.find(sql); found != connection.idle_.end()) {
+    if (const auto found = connection.reusableStatements_.find(sql); found != connection.reusableStatements_.end()) {
         statement_ = found->second;
-        connection.idle_.erase(found);
+        connection.reusableStatements_.erase(found);
     } else if (sqlite3_prepare_v2(connection.handle_, sql.c_str(), static_cast<int>(sql.size()) + 1, &statement_,
                                   nullptr) != SQLITE_OK) {
         connection.complain();
@@ -179,13 +179,13 @@ Statement::Statement(Connection& connection, const std::string& sql, const std::
 Statement::~Statement() {
     sqlite3_reset(statement_);
     sqlite3_clear_bindings(statement_);
-    auto& idle = connection_.idle_;
+    auto& statements = connection_.reusableStatements_;
     // Many different statements were cached: start anew, as those in use are soon prepared again.
-    if (idle.size() >= idleStatements) {
-        for (const auto& [sql, statement] : idle) sqlite3_finalize(statement);
-        idle.clear();
+    if (statements.size() >= idleStatements) {
+        for (const auto& [sql, statement] : statements) sqlite3_finalize(statement);
+        statements.clear();
     }
-    if (sql_.size() > longestIdle || !idle.emplace(sql_, statement_).second) sqlite3_finalize(statement_);
+    if (sql_.size() > longestIdle || !statements.emplace(sql_, statement_).second) sqlite3_finalize(statement_);
 }
 
 void Statement::bind(int place, const Value& value) {
@@ -201,7 +201,7 @@ void Statement::bind(int place, const Value& value) {
     if (result != SQLITE_OK) connection_.complain();
 }
 
-bool Statement::next() {
+bool Statement::step() {
     const int result = sqlite3_step(statement_);
     if (result == SQLITE_ROW) return true;
     if (result != SQLITE_DONE) connection_.complain();

@@ -51,21 +51,21 @@ public:
     std::function<void(const Database&)> renew;  // reads changes that others have made to the file
     // Raises for values that the file can't hold.
     std::function<void(int64_t row, size_t field, const Value& value)> check;
-    Value checked(int64_t row, size_t field, Value value) const {
+    Value checkedValue(int64_t row, size_t field, Value value) const {
         // `renew` is unset while it runs; its values come from the file and needn't be checked.
         if (check && renew) check(row, field, value);
         return value;
     }
     std::string keptTable;
-    std::set<int64_t> touched;  // ids of changed rows; some changes may have been rolled back
-    int64_t undone = 0;         // number of rollbacks
-    int64_t kept = 0;           // value of changes() at the last `keep`
-    int64_t layouts = 0;        // changes its value whenever tables may have got other fields
+    std::set<int64_t> changedRows;  // ids of changed rows; some changes may have been rolled back
+    int64_t undone = 0;             // number of rollbacks
+    int64_t savedChangeCount = 0;   // value of changes() at the last `keep`
+    int64_t layouts = 0;            // changes its value whenever tables may have got other fields
 
     // Extents of rows that were inserted in a transaction, by spatial index. They are added to the index in bulk before
     // the next query.
-    std::map<std::string, std::vector<IndexEntry>> held;
-    // A row is being inserted whose extent goes to `held`; the index's triggers see an empty shape.
+    std::map<std::string, std::vector<IndexEntry>> pendingExtents;
+    // A row is being inserted whose extent goes to `pendingExtents`; the index's triggers see an empty shape.
     bool holding = false;
     void settle();
 
@@ -87,7 +87,7 @@ private:
     sqlite3* handle_ = nullptr;
     uint64_t device_ = 0, number_ = 0;  // device and inode of the file
     std::map<std::string, Box2> grown_;
-    std::unordered_map<std::string, sqlite3_stmt*> idle_;  // prepared statements for reuse
+    std::unordered_map<std::string, sqlite3_stmt*> reusableStatements_;  // prepared statements for reuse
 };
 
 class Statement {
@@ -99,7 +99,7 @@ public:
     Statement& operator=(const Statement&) = delete;
 
     void bind(int place, const Value& value);  // places count from 1
-    bool next();                               // false at the end
+    bool step();                               // false at the end
     void restart();
     Value value(int column) const;
     std::span<const uint8_t> bytes(int column) const;  // valid until the next row

@@ -55,33 +55,33 @@ void CopyRows(ICursor* rows, IPropertySet* attributes, ITable* table) {
     Ref<IFields> fields;
     check(table->get_Fields(fields.out()));
     struct Copied {
-        int32_t from = -1, to = 0;  // indices of the field in the rows and in the table
+        int32_t sourceField = -1, targetField = 0;  // indices of the field in the rows and in the table
         Variant attribute;
     };
-    std::vector<Copied> copied;
+    std::vector<Copied> copiedFields;
     for (int32_t to = 0; const Ref<IField>& field : fieldsIn(fields.get())) {
         const vexaFieldType type = typeOf(field);
         const std::string name = nameOf(field);
-        Copied one{.to = to++, .attribute = asValue(property(attributes, name), type)};
+        Copied one{.targetField = to++, .attribute = asValue(property(attributes, name), type)};
         if (type == FieldOID) continue;
-        if (type == FieldGeometry) one.from = placeOfShape(rows);
-        else check(rows->FindField(Bstr(name), &one.from));
-        if (one.from >= 0 || !one.attribute.empty()) copied.push_back(std::move(one));
+        if (type == FieldGeometry) one.sourceField = placeOfShape(rows);
+        else check(rows->FindField(Bstr(name), &one.sourceField));
+        if (one.sourceField >= 0 || !one.attribute.empty()) copiedFields.push_back(std::move(one));
     }
     const ImageSpace space(attributes);
-    Together all(table);
+    Together transaction(table);
     Ref<ICursor> target;
     check(table->Insert(target.out()));
     for (Ref<IRow> row, copy; check(rows->NextRow(row.out())) == S_OK; row = nullptr) {
         check(table->CreateRowBuffer(copy.out()));
-        for (const Copied& field : copied) {
+        for (const Copied& field : copiedFields) {
             Variant value;
-            if (field.from >= 0) check(row->get_Value(field.from, value.out()));
-            check(copy->put_Value(field.to, value.empty() ? field.attribute : space.onMap(value)));
+            if (field.sourceField >= 0) check(row->get_Value(field.sourceField, value.out()));
+            check(copy->put_Value(field.targetField, value.empty() ? field.attribute : space.onMap(value)));
         }
         check(target->InsertRow(copy.get(), nullptr));
     }
-    all.commit();
+    transaction.commit();
     check(target->Flush());
 }
 

@@ -20,16 +20,16 @@ namespace {
 // read-only disks.
 std::shared_ptr<Connection> writableFile(const std::string& path, int flags) {
     const auto isChanged = std::make_shared<bool>(false);
-    std::shared_ptr<Connection> connection(new Connection(path, flags), [isChanged](Connection* last) {
+    std::shared_ptr<Connection> connection(new Connection(path, flags), [isChanged](Connection* closingConnection) {
         if (*isChanged) {
-            sqlite3_busy_timeout(last->handle(), 0);
+            sqlite3_busy_timeout(closingConnection->handle(), 0);
             try {
-                last->writeExtents();
+                closingConnection->writeExtents();
             } catch (const Failure&) {}  // another connection is writing; the extents follow with the next change
-            sqlite3_exec(last->handle(), "PRAGMA journal_mode = DELETE", nullptr, nullptr,
+            sqlite3_exec(closingConnection->handle(), "PRAGMA journal_mode = DELETE", nullptr, nullptr,
                          nullptr);  // refused while other connections are open
         }
-        delete last;
+        delete closingConnection;
     });
     connection->beforeWriting = [isChanged, handle = connection->handle()] {
         *isChanged = true;
@@ -59,8 +59,8 @@ Database Database::open(const std::string& path, Mode mode) {
     if (mode != create && !fileExists(path)) fail(STG_E_FILENOTFOUND, "There is no database " + path + ".");
     // Creates the file here with the usual mode, as SQLite wouldn't let the group write, whatever the user's umask
     // allows.
-    const int made = mode == create ? ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666) : -1;
-    if (made >= 0) ::close(made);
+    const int newFile = mode == create ? ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666) : -1;
+    if (newFile >= 0) ::close(newFile);
     try {
         Database base;
         if (mode == read) {
@@ -77,7 +77,7 @@ Database Database::open(const std::string& path, Mode mode) {
         return base;
     } catch (...) {
         // On a full disk, an empty file would remain that can't be opened, so it is removed.
-        if (made >= 0 && !isOne(path)) removeDatabase(path);
+        if (newFile >= 0 && !isOne(path)) removeDatabase(path);
         throw;
     }
 }
@@ -106,7 +106,7 @@ bool Database::isOne(const std::string& path) {
         std::shared_ptr<Connection> file = connectionOfThread(path, true).lock();
         if (!file || !file->isThere()) file = std::make_shared<Connection>(path, SQLITE_OPEN_READONLY);
         Statement id(*file, "PRAGMA application_id");
-        return id.next() && id.integer(0) == mark;
+        return id.step() && id.integer(0) == mark;
     } catch (const Failure&) {
         return false;
     }
@@ -153,23 +153,26 @@ void Database::keepBy(std::function<void(const Database&, const std::set<int64_t
         [](void* self, int, const char*, const char* table, sqlite3_int64 row) {
             auto& connection = *static_cast<Connection*>(self);
             // The hook is also called for metadata and index tables, whose changes don't count.
-            if (connection.keptTable == table) connection.touched.insert(row);
+            if (connection.keptTable == table) connection.changedRows.insert(row);
         },
         connection_.get());
-    connection_->kept = connection_->changes();
+    connection_->savedChangeCount = connection_->changes();
 }
 void Database::keep() {
-    if (!connection_->keep || !connection_->transactions.empty() || connection_->kept == connection_->changes()) return;
-    connection_->keep(*this, connection_->touched);
-    connection_->touched.clear();
-    connection_->kept = connection_->changes();
+    if (!connection_->keep || !connection_->transactions.empty() ||
+        connection_->savedChangeCount == connection_->changes())
+        return;
+    connection_->keep(*this, connection_->changedRows);
+    connection_->changedRows.clear();
+    connection_->savedChangeCount = connection_->changes();
 }
 
 bool Database::isThere() const { return connection_->isThere(); }
 
 void Database::renew() const {
     if (connection_->transactions.empty()) connection_->checkIsThere();
-    if (!connection_->renew || !connection_->transactions.empty() || connection_->kept != connection_->changes())
+    if (!connection_->renew || !connection_->transactions.empty() ||
+        connection_->savedChangeCount != connection_->changes())
         return;
     std::function<void(const Database&)> renewal;
     renewal.swap(connection_->renew);  // unset while it runs, since it queries the table, which would call it again
@@ -180,8 +183,8 @@ void Database::renew() const {
         throw;
     }
     renewal.swap(connection_->renew);
-    connection_->touched.clear();
-    connection_->kept = connection_->changes();
+    connection_->changedRows.clear();
+    connection_->savedChangeCount = connection_->changes();
 }
 
 std::vector<std::string> Database::tables() const {
@@ -190,7 +193,7 @@ std::vector<std::string> Database::tables() const {
     for (Statement all(
              *connection_,
              "SELECT table_name FROM gpkg_contents WHERE data_type IN ('features', 'attributes') ORDER BY table_name");
-         all.next();)
+         all.step();)
         names.push_back(all.text(0));
     return names;
 }
@@ -264,7 +267,7 @@ Transaction::~Transaction() {
     const bool isOutermost = place == running.begin();
     running.erase(place, running.end());
     if (isOutermost) connection_->forgetExtents();
-    connection_->held.clear();  // those of the outer transaction were written when this one began
+    connection_->pendingExtents.clear();  // those of the outer transaction were written when this one began
     ++connection_->undone;
     ++connection_->layouts;
     // After some errors, such as a full disk, the database has rolled back by itself. This statement then fails without

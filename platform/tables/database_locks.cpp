@@ -81,10 +81,10 @@ void remember(const File& file, const Holder& holder) {
 bool isWritable(int handle) { return (::fcntl(handle, F_GETFL) & O_ACCMODE) != O_RDONLY; }
 
 int setLock(int handle, int command, struct flock& range) {
-    const int own = command == F_GETLK ? F_OFD_GETLK : command == F_SETLK ? F_OFD_SETLK : F_OFD_SETLKW;
+    const int ofdCommand = command == F_GETLK ? F_OFD_GETLK : command == F_SETLK ? F_OFD_SETLK : F_OFD_SETLKW;
     range.l_pid = 0;
     // The WAL index has only one handle in the process, so its locks need no common holder.
-    if (range.l_len != 0 && range.l_start < firstByte) return ::fcntl(handle, own, &range);
+    if (range.l_len != 0 && range.l_start < firstByte) return ::fcntl(handle, ofdCommand, &range);
 
     struct stat facts;
     if (::fstat(handle, &facts) != 0) return -1;
@@ -109,7 +109,7 @@ int setLock(int handle, int command, struct flock& range) {
         ::fcntl(holder.handle, F_OFD_SETLK, &all);
         holder.handle = handle;
     }
-    const int result = ::fcntl(holder.handle, own, &range);
+    const int result = ::fcntl(holder.handle, ofdCommand, &range);
     if (result != 0 || command == F_GETLK) return result;
     if (range.l_type == F_UNLCK) holder.parts &= ~partsIn(range);
     else holder.parts |= partsIn(range);

@@ -46,7 +46,7 @@ std::string fileBytes(const Table& table) {
     const Recoder plain(Recoder::utf8, Recoder::utf8);
     size_t count = 0;
     Cursor rows = table.search();
-    for (Row row; rows.next(row); ++count) {
+    for (Row row; rows.readNext(row); ++count) {
         bytes += ' ';
         for (size_t i = 0; i < layout.columns.size(); ++i) bytes += layout.columns[i].cellOf(row.values[i], plain);
     }
@@ -106,7 +106,7 @@ Table tableOf(const std::string& path, std::string_view bytes, const DbfLayout& 
     schema.idName = names.take(schema.idName);  // last, so that the file's own fields keep their names
     Database base = Database::inMemory();
     Table table = base.createTable(std::filesystem::path(path).stem().string(), schema);
-    Transaction all(base);
+    Transaction transaction(base);
     Row row;
     for (size_t i = 0; i < count; ++i) {
         const std::string_view cells = record(i);
@@ -118,9 +118,9 @@ Table tableOf(const std::string& path, std::string_view bytes, const DbfLayout& 
                 row.values[*ofPixels] = static_cast<int64_t>(*real);
         table.insert(row);
         // A deleted row is inserted and removed, so that its id isn't used again.
-        if (cells[0] == DbfLayout::deleted) table.remove(row.id);
+        if (cells[0] == DbfLayout::deletedMark) table.remove(row.id);
     }
-    all.commit();
+    transaction.commit();
     return table;
 }
 
@@ -132,18 +132,18 @@ void writeDbf(const std::string& path, const Table& table) {
     replaceFile(path, bytes);
 }
 
-Table openDbf(const std::string& path, std::function<void(const Table*)> then, std::span<const Field> fields,
-              std::function<bool(Table, const std::function<void()>&)> asked) {
+Table openDbf(const std::string& path, std::function<void(const Table*)> afterSave, std::span<const Field> fields,
+              std::function<bool(Table, const std::function<void()>&)> beforeUse) {
     const FileStamp stamp = stampOf(path);
     std::string bytes = readDbfBytes(path);
     const DbfLayout layout = DbfLayout::of(path, bytes);
     const Table table = tableOf(path, bytes, layout, fields);
     const auto changes = std::make_shared<DbfChanges>(path, std::move(bytes), layout, stamp);
-    const auto isKept = std::make_shared<bool>(true);  // whether `asked` could write its additions
+    const auto isKept = std::make_shared<bool>(true);  // whether `beforeUse` could write its additions
     // The functions are owned by the connection, so they must not own it: a cycle would never be freed.
     table.database().keepBy(
-        [changes, isKept, name = table.name(), path, then = std::move(then)](const Database& base,
-                                                                             std::set<int64_t> rows) {
+        [changes, isKept, name = table.name(), path, then = std::move(afterSave)](const Database& base,
+                                                                                  std::set<int64_t> rows) {
             std::optional<Table> left;
             if (base.has(name)) {
                 left = base.table(name);
@@ -153,7 +153,7 @@ Table openDbf(const std::string& path, std::function<void(const Table*)> then, s
             } else removeDbf(path);
             if (then) then(left ? &*left : nullptr);
         },
-        [changes, isKept, name = table.name(), asked = std::move(asked)](const Database& base) {
+        [changes, isKept, name = table.name(), asked = std::move(beforeUse)](const Database& base) {
             if (!base.has(name)) return;
             const auto renew = [&] { changes->renew(base.table(name)); };
             renew();

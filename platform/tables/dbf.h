@@ -13,13 +13,14 @@ namespace vexa {
 inline constexpr size_t longestDbfName = 10;
 
 void writeDbf(const std::string& path, const Table& table);  // replaces an existing file
-// Opens a file as a table in memory, whose database's `keep` writes changes to the file. `then` is called after each
+// Opens a file as a table in memory, whose database's `keep` writes changes to the file. `afterSave` is called after each
 // write with the table, or with null when the table was dropped and the file removed. `fields` gives the long names of
-// fields to a caller who has just created the file. `asked` may add to the table before each query or change; its
-// parameter `renew` reads changes by others. `asked` must write its additions to the file itself, and answers false
+// fields to a caller who has just created the file. `beforeUse` may add to the table before each query or change; its
+// parameter `renew` reads changes by others. `beforeUse` must write its additions to the file itself, and answers false
 // when it couldn't: the next `keep` then writes all rows.
-Table openDbf(const std::string& path, std::function<void(const Table*)> then = {}, std::span<const Field> fields = {},
-              std::function<bool(Table table, const std::function<void()>& renew)> asked = {});
+Table openDbf(const std::string& path, std::function<void(const Table*)> afterSave = {},
+              std::span<const Field> fields = {},
+              std::function<bool(Table table, const std::function<void()>& renew)> beforeUse = {});
 void checkDbf(const std::string& path);  // raises when the file is no dBASE table; reads only the header
 void removeDbf(const std::string& path);
 

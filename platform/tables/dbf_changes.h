@@ -19,7 +19,7 @@ void recodeDbf(const std::string& path);            // converts the file to UTF-
 
 // The layout of the column for a field, in new files and for new fields.
 DbfColumn dbfColumnFor(const Field& field, std::string name);
-void describeDbfColumn(std::string& head, size_t at, const DbfColumn& column, std::string_view writtenName);
+void describeDbfColumn(std::string& head, size_t offset, const DbfColumn& column, std::string_view writtenName);
 void dateDbf(std::string& head);  // sets the date of the last change to today
 
 class DbfChanges {
@@ -40,16 +40,17 @@ private:
         bool isDeleted = false;
     };
     struct Pieces;
-    std::optional<Known> known(int64_t id) const;
-    Pieces piecesFor(const Table& table, const std::set<int64_t>& rows, const DbfLayout& now, size_t count,
-                     std::map<int64_t, std::optional<Known>>& after) const;
+    std::optional<Known> recordOf(int64_t id) const;
+    Pieces piecesFor(const Table& table, const std::set<int64_t>& rows, const DbfLayout& fileLayout, size_t count,
+                     std::map<int64_t, std::optional<Known>>& newRecords) const;
 
     const std::string path_;
     std::string bytes_;
     DbfLayout origin_;  // layout of bytes_
     DbfLayout layout_;
-    std::map<int64_t, std::optional<Known>> synced_;  // rows that differ from bytes_; empty for ids without a record
-    FileStamp stamp_;                                 // state of the file when the table last matched it
+    std::map<int64_t, std::optional<Known>>
+        syncedRecords_;  // rows that differ from bytes_; empty for ids without a record
+    FileStamp stamp_;    // state of the file when the table last matched it
 };
 
 }  // namespace vexa

@@ -31,13 +31,13 @@ template<class Number> std::string bytesOfNumber(Number number) {
 std::string numberCell(const DbfColumn& column, const Value& value) {
     const auto* const whole = std::get_if<int64_t>(&value);
     if (whole && column.decimals > 0) return numberCell(column, static_cast<double>(*whole));
-    const auto* real = std::get_if<double>(&value);
-    if (!real) return textOf(value);
-    const std::string shortest = numberText(*real);  // the shortest text that gives the same number
+    const auto* number = std::get_if<double>(&value);
+    if (!number) return textOf(value);
+    const std::string shortest = numberText(*number);  // the shortest text that gives the same number
     const auto width = static_cast<size_t>(column.width);
     if (column.type == 'F' && shortest.size() <= width) return shortest;
     char fixed[400];
-    const auto end = std::to_chars(fixed, fixed + sizeof fixed, *real, std::chars_format::fixed, column.decimals).ptr;
+    const auto end = std::to_chars(fixed, fixed + sizeof fixed, *number, std::chars_format::fixed, column.decimals).ptr;
     return static_cast<size_t>(end - fixed) <= width ? std::string(fixed, end) : shortest;
 }
 
@@ -161,13 +161,13 @@ bool DbfLayout::sameColumns(const DbfLayout& other) const {
 }
 
 DbfLayout DbfLayout::of(const std::string& path, std::string_view head) {
-    const auto damaged = [&] { fail(E_FAIL, path + " is no dBASE table, or a damaged one."); };
-    if (head.size() < 33) damaged();
+    const auto failDamaged = [&] { fail(E_FAIL, path + " is no dBASE table, or a damaged one."); };
+    if (head.size() < 33) failDamaged();
     DbfLayout layout{.headSize = numberAt(head, 8, 2),
                      .width = numberAt(head, 10, 2),
                      .count = numberAt(head, 4, 4),
                      .mark = static_cast<uint8_t>(head[29])};
-    if (layout.headSize < 33 || layout.headSize > head.size() || layout.width < 1) damaged();
+    if (layout.headSize < 33 || layout.headSize > head.size() || layout.width < 1) failDamaged();
     layout.codePage = codePageOf(path, layout.mark);
     const Recoder toUtf8(layout.codePage, Recoder::utf8);
     size_t start = 1;
@@ -178,12 +178,12 @@ DbfLayout DbfLayout::of(const std::string& path, std::string_view head) {
             column.width += column.decimals * 256;
             column.decimals = 0;
         }
-        if (column.width == 0) damaged();
+        if (column.width == 0) failDamaged();
         toUtf8.convert(column.name);
         start += static_cast<size_t>(column.width);
         layout.columns.push_back(column);
     }
-    if (start > layout.width || layout.columns.empty()) damaged();
+    if (start > layout.width || layout.columns.empty()) failDamaged();
     return layout;
 }
 

@@ -26,7 +26,7 @@ struct DbfColumn {
 };
 
 struct DbfLayout {
-    static constexpr char deleted = '*';
+    static constexpr char deletedMark = '*';
 
     // Raises E_FAIL for a damaged header. `head` may also be the whole file.
     static DbfLayout of(const std::string& path, std::string_view head);

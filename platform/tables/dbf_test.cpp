@@ -141,7 +141,7 @@ TEST_F(DbfChanges, ShowWhatOthersHaveMadeOfTheFile) {
     const auto valuesOf = [](const Table& table) {
         std::vector<Value> values;
         Cursor rows = table.search();
-        for (Row row; rows.next(row);) values.push_back(row.values[0]);
+        for (Row row; rows.readNext(row);) values.push_back(row.values[0]);
         std::sort(values.begin(), values.end());
         return values;
     };
@@ -199,7 +199,7 @@ TEST_F(DbfChanges, ThreeWhoChangeOneFileKeepAll) {
         for (const Table& table : tables) {
             std::map<int64_t, int64_t> seen;
             Cursor rows = table.search();
-            for (Row row; rows.next(row);) {
+            for (Row row; rows.readNext(row);) {
                 const int64_t key = std::get<int64_t>(row.values[0]);
                 EXPECT_TRUE(seen.emplace(key, std::get<int64_t>(row.values[1])).second) << key;
                 if (hasShapes) {
@@ -276,7 +276,7 @@ TEST_F(DbfChanges, RowsOfAShapefileAreFoundAgainWhenOthersDeleteSome) {
     const auto valuesOf = [](const Table& table) {
         std::vector<int64_t> values;
         Cursor rows = table.search();
-        for (Row one; rows.next(one);) {
+        for (Row one; rows.readNext(one);) {
             values.push_back(std::get<int64_t>(one.values[0]));
             EXPECT_EQ(one.shape.points[0].x, values.back() % 10    ? values.back()
                                              : values.back() == 10 ? 10
@@ -312,7 +312,7 @@ TEST_F(DbfChanges, ShapefilesAreWholeAfterAKilledProcessHasDeletedRows) {
         }
         Cursor rows = openShapefile(old + ".shp").search();
         int64_t next = 2;
-        for (Row row; rows.next(row); ++next) {
+        for (Row row; rows.readNext(row); ++next) {
             EXPECT_EQ(row.values[0], Value(next)) << steps;
             EXPECT_EQ(row.shape.points[0].x, static_cast<double>(next)) << steps;
         }
@@ -368,7 +368,7 @@ TEST_F(DbfChanges, ShapesKeepTheirAttributes) {
     put(shapes, 4, 0, int64_t{30});
     Cursor rows = openShapefile(folder + "/t.shp").search();
     std::vector<std::pair<Value, double>> left;
-    for (Row row; rows.next(row);) left.emplace_back(row.values[0], row.shape.points[0].x);
+    for (Row row; rows.readNext(row);) left.emplace_back(row.values[0], row.shape.points[0].x);
     EXPECT_EQ(left, (std::vector<std::pair<Value, double>>{{int64_t{2}, 2}, {int64_t{30}, 3}, {int64_t{4}, 4}}));
 }
 

@@ -18,14 +18,14 @@ public:
     static constexpr auto className = "FieldChecker";
 
     HRESULT putref_Workspace(IWorkspace* workspace) override { return workspace_ = Ref(workspace), S_OK; }
-    HRESULT Validate(IFields* fields, IStringArray** errors, IFields** corrected) override {
-        if (!fields || !corrected) return E_POINTER;
-        *corrected = nullptr;
+    HRESULT Validate(IFields* fields, IStringArray** errors, IFields** correctedFields) override {
+        if (!fields || !correctedFields) return E_POINTER;
+        *correctedFields = nullptr;
         return guarded([&] {
             VARIANT_BOOL isFolder = VARIANT_FALSE;  // tables in folders are dBASE files, with short field names
             if (workspace_) check(workspace_->IsDirectory(&isFolder));
             FieldNames names(isFolder ? longestDbfName : std::string::npos);
-            const auto checked = create<IFieldsEdit>(classes::Fields);
+            const auto checkedFields = create<IFieldsEdit>(classes::Fields);
             std::vector<std::string> changes;
             for (Ref<IField> field : fieldsIn(fields)) {
                 const std::string name = nameOf(field);
@@ -36,10 +36,10 @@ public:
                     if (!edit) fail(E_INVALIDARG, "The field " + name + " can't be changed.");
                     check(edit->put_Name(Bstr(free)));
                 }
-                check(checked->AddField(field.get()));
+                check(checkedFields->AddField(field.get()));
             }
             if (errors) *errors = newStringArray(changes).detach();
-            return give(corrected, checked);
+            return give(correctedFields, checkedFields);
         });
     }
 

@@ -13,14 +13,14 @@ class FieldNames {
 public:
     using Cut = std::function<std::string(const std::string& name, size_t size)>;
     explicit FieldNames(size_t longest = std::string::npos, Cut cut = betweenCharacters)
-        : longest_(longest), cut_(std::move(cut)) {}
+        : maxSize_(longest), cut_(std::move(cut)) {}
     // Reserves a name, which is cut and numbered if necessary.
     std::string take(const std::string& name) {
         const std::string wanted = name.empty() ? "Field" : name;
-        std::string free = cut_(wanted, longest_);
-        for (int n = 1; !taken_.insert(lowerCase(free)).second; ++n) {
+        std::string free = cut_(wanted, maxSize_);
+        for (int n = 1; !usedNames_.insert(lowerCase(free)).second; ++n) {
             const std::string number = "_" + std::to_string(n);
-            free = cut_(wanted, longest_ - number.size()) + number;
+            free = cut_(wanted, maxSize_ - number.size()) + number;
         }
         return free;
     }
@@ -31,9 +31,9 @@ private:
         while (end > 0 && (name[end] & 0xC0) == 0x80) --end;
         return name.substr(0, end);
     }
-    const size_t longest_;
+    const size_t maxSize_;
     const Cut cut_;
-    std::set<std::string> taken_;
+    std::set<std::string> usedNames_;
 };
 
 }  // namespace vexa

@@ -98,19 +98,19 @@ public:
     static constexpr auto className = "Fields";
     static constexpr Versions versions{1};
     struct State {
-        std::vector<Ref<IField>> all;
+        std::vector<Ref<IField>> items;
         void fields(auto& a) {
-            a("Fields", all);
-            if (std::find(all.begin(), all.end(), nullptr) != all.end())
+            a("Fields", items);
+            if (std::find(items.begin(), items.end(), nullptr) != items.end())
                 fail(E_FAIL, "A stored list of fields is damaged.");
         }
     };
     State state;
 
-    HRESULT get_FieldCount(int32_t* count) override { return give(count, state.all.size()); }
+    HRESULT get_FieldCount(int32_t* count) override { return give(count, state.items.size()); }
     HRESULT get_Field(int32_t index, IField** field) override {
-        if (index < 0 || static_cast<size_t>(index) >= state.all.size()) return E_INVALIDARG;
-        return give(field, state.all[static_cast<size_t>(index)]);
+        if (index < 0 || static_cast<size_t>(index) >= state.items.size()) return E_INVALIDARG;
+        return give(field, state.items[static_cast<size_t>(index)]);
     }
     HRESULT FindField(BSTR name, int32_t* index) override { return find(name, &IField::get_Name, index); }
     HRESULT FindFieldByAliasName(BSTR name, int32_t* index) override {
@@ -118,19 +118,19 @@ public:
     }
     HRESULT AddField(IField* field) override {
         if (!field) return E_POINTER;
-        return guarded([&] { state.all.emplace_back(field); });
+        return guarded([&] { state.items.emplace_back(field); });
     }
 
 private:
     HRESULT find(BSTR name, HRESULT (IField::*get)(BSTR*), int32_t* index) {
         return guarded([&] {
             const std::string wanted = bstrToUtf8(name);
-            const auto found = std::find_if(state.all.begin(), state.all.end(), [&](const Ref<IField>& field) {
+            const auto found = std::find_if(state.items.begin(), state.items.end(), [&](const Ref<IField>& field) {
                 Bstr own;
                 check((field.get()->*get)(own.out()));
                 return equalNoCase(own.str(), wanted);
             });
-            return give(index, found == state.all.end() ? -1 : static_cast<int32_t>(found - state.all.begin()));
+            return give(index, found == state.items.end() ? -1 : static_cast<int32_t>(found - state.items.begin()));
         });
     }
 };
@@ -143,7 +143,7 @@ Ref<IFields> newFields(const TableSchema& schema) {
     const auto add = [&](FieldObject::State state) {
         const Ref<FieldObject> field = make<FieldObject>();
         field->state = std::move(state);
-        fields->state.all.push_back(field);
+        fields->state.items.push_back(field);
     };
     add({.name = schema.idName, .type = FieldOID, .nullable = false});
     if (schema.shape != ShapeKind::none) {

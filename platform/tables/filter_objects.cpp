@@ -14,7 +14,7 @@ std::vector<int64_t> sorted(std::vector<int64_t> ids) {
     return ids;
 }
 
-std::vector<int64_t> common(const std::vector<int64_t>& a, const std::vector<int64_t>& b) {
+std::vector<int64_t> intersection(const std::vector<int64_t>& a, const std::vector<int64_t>& b) {
     std::vector<int64_t> both;
     std::set_intersection(a.begin(), a.end(), b.begin(), b.end(), std::back_inserter(both));
     return both;
@@ -62,14 +62,15 @@ public:
     // Continues after the last id rather than at an index, so that the set may change during the iteration.
     HRESULT Next(int64_t* id) override {
         if (!id) return E_POINTER;
-        const auto place = started_ ? std::upper_bound(state.ids.begin(), state.ids.end(), last_) : state.ids.begin();
+        const auto place =
+            isStarted_ ? std::upper_bound(state.ids.begin(), state.ids.end(), lastId_) : state.ids.begin();
         if (place == state.ids.end()) return S_FALSE;
-        started_ = true;
-        *id = last_ = *place;
+        isStarted_ = true;
+        *id = lastId_ = *place;
         return S_OK;
     }
-    HRESULT Reset() override { return started_ = false, S_OK; }
-    HRESULT SetEmpty() override { return state.ids.clear(), started_ = false, S_OK; }
+    HRESULT Reset() override { return isStarted_ = false, S_OK; }
+    HRESULT SetEmpty() override { return state.ids.clear(), isStarted_ = false, S_OK; }
 
     HRESULT Union(IFIDSet* other, IFIDSet** result) override {
         return combine(other, result, [](auto... range) { return std::set_union(range...); });
@@ -91,8 +92,8 @@ private:
             return give(result, newFIDSet(std::move(ids)));
         });
     }
-    int64_t last_ = 0;
-    bool started_ = false;
+    int64_t lastId_ = 0;
+    bool isStarted_ = false;
 };
 REGISTER_CLASS(FIDSet);
 
@@ -224,21 +225,21 @@ Ref<IQueryFilter> newQueryFilter(std::string_view where, std::string_view orderB
 Ref<IQueryFilter> CombineQueryFilters(IQueryFilter* a, IQueryFilter* b) {
     const FilterState one = stateOf(a), two = stateOf(b);
     if (one.shape && two.shape) fail(E_INVALIDARG, "Two areas have no common filter.");
-    const Ref<SpatialFilter> made = make<SpatialFilter>();
-    made->state = one.shape || !two.shape ? one : two;
-    if (one.ids && two.ids) made->state.ids = newFIDSet(common(idsOf(one.ids.get()), idsOf(two.ids.get())));
-    else made->state.ids = one.ids ? one.ids : two.ids;
-    made->state.postfix = one.postfix.empty() ? two.postfix : one.postfix;
-    made->state.where = one.where.empty()   ? two.where
-                        : two.where.empty() ? one.where
-                                            : "(" + one.where + ") AND (" + two.where + ")";
-    return made;
+    const Ref<SpatialFilter> result = make<SpatialFilter>();
+    result->state = one.shape || !two.shape ? one : two;
+    if (one.ids && two.ids) result->state.ids = newFIDSet(intersection(idsOf(one.ids.get()), idsOf(two.ids.get())));
+    else result->state.ids = one.ids ? one.ids : two.ids;
+    result->state.postfix = one.postfix.empty() ? two.postfix : one.postfix;
+    result->state.where = one.where.empty()   ? two.where
+                          : two.where.empty() ? one.where
+                                              : "(" + one.where + ") AND (" + two.where + ")";
+    return result;
 }
 
 Ref<IQueryFilter> filterWithin(IQueryFilter* filter, const std::vector<int64_t>& ids) {
     const Ref<SpatialFilter> made = make<SpatialFilter>();
     made->state = stateOf(filter);
-    made->state.ids = newFIDSet(made->state.ids ? common(sorted(ids), idsOf(made->state.ids.get())) : ids);
+    made->state.ids = newFIDSet(made->state.ids ? intersection(sorted(ids), idsOf(made->state.ids.get())) : ids);
     return made;
 }
 

@@ -78,7 +78,7 @@ TEST_F(ForeignPackage, ViewsAndTablesWithoutWholeKeysGiveAllRows) {
         Table table = base.table(name);
         int64_t sum = 0, ids = 0, count = 0;
         Cursor rows = table.search({.where = "size > 10"});
-        for (Row row; rows.next(row); ++count) {
+        for (Row row; rows.readNext(row); ++count) {
             sum += std::get<int64_t>(row.values[1]);
             ids += row.id;
         }
@@ -105,7 +105,7 @@ TEST_F(ForeignPackage, CurvesAndCollectionsDontStopASearch) {
     const auto curve = [&] {
         Connection raw(path, SQLITE_OPEN_READONLY);
         Statement one(raw, "SELECT geom FROM \"all\" WHERE fid = 1");
-        one.next();
+        one.step();
         return one.value(0);
     };
     const Value before = curve();
@@ -113,13 +113,13 @@ TEST_F(ForeignPackage, CurvesAndCollectionsDontStopASearch) {
         Table table = Database::open(path).table("all");
         Row row;
         Cursor rows = table.search({.area = polygonOf({0.2, 0.1, 1.5, 0.3})});
-        ASSERT_TRUE(rows.next(row));
+        ASSERT_TRUE(rows.readNext(row));
         EXPECT_NEAR(areaOf(row.shape), M_PI, 0.01);
         row.values[0] = "2024-02-27";
         table.update(row);
-        ASSERT_TRUE(rows.next(row));
+        ASSERT_TRUE(rows.readNext(row));
         EXPECT_DOUBLE_EQ(areaOf(row.shape), 0.5);
-        EXPECT_FALSE(rows.next(row));
+        EXPECT_FALSE(rows.readNext(row));
 
         EXPECT_EQ(table.idsOf({.where = "day = '2024-02-29'"}), std::vector<int64_t>{2});
         EXPECT_EQ(table.idsOf({.where = "day IN ('2024-02-27', '2024-03-01T00:00:00Z')"}),

@@ -68,13 +68,13 @@ Field fieldOf(const std::string& name, const std::string& type, bool nullable) {
 }
 
 bool hasTable(Connection& base, const std::string& name) {
-    return Statement(base, "SELECT 1 FROM sqlite_master WHERE name = ? COLLATE NOCASE", {name}).next();
+    return Statement(base, "SELECT 1 FROM sqlite_master WHERE name = ? COLLATE NOCASE", {name}).step();
 }
 
 // GeoPackages with the extension for newer WKT have an additional column for it, which must not be empty.
 bool hasNewerTexts(Connection& base) {
     return Statement(base, "SELECT 1 FROM pragma_table_info('gpkg_spatial_ref_sys') WHERE name = 'definition_12_063'")
-        .next();
+        .step();
 }
 
 bool isNumbered(std::string_view authority) { return equalNoCase(authority, "EPSG") || equalNoCase(authority, "ESRI"); }
@@ -98,11 +98,11 @@ int32_t referenceId(Connection& base, const SpatialReference& reference) {
                            "organization_coordsys_id = ?"
                          : "SELECT srs_id FROM gpkg_spatial_ref_sys WHERE definition = ?",
                     code ? std::vector<Value>{authority, code} : std::vector<Value>{text});
-    if (known.next()) return static_cast<int32_t>(known.integer(0));
+    if (known.step()) return static_cast<int32_t>(known.integer(0));
     int64_t id = code;
-    if (!code || Statement(base, "SELECT 1 FROM gpkg_spatial_ref_sys WHERE srs_id = ?", {code}).next()) {
+    if (!code || Statement(base, "SELECT 1 FROM gpkg_spatial_ref_sys WHERE srs_id = ?", {code}).step()) {
         Statement last(base, "SELECT max(100000, max(srs_id) + 1) FROM gpkg_spatial_ref_sys");
-        last.next();
+        last.step();
         id = last.integer(0);
     }
     std::string columns = "srs_name, srs_id, organization, organization_coordsys_id, definition",
@@ -124,14 +124,14 @@ SpatialReference referenceOf(Connection& base, int64_t id) {
                   "WHERE srs_id = ?",
                   {id});
     // GDAL 3.10 gives layers without a reference one that stands for none.
-    if (!row.next() || equalNoCase(row.text(3), "Undefined SRS")) return {};
+    if (!row.step() || equalNoCase(row.text(3), "Undefined SRS")) return {};
     if (isNumbered(row.text(0))) try {
             return SpatialReference::fromCode(static_cast<int>(row.integer(1)));
         } catch (const Failure&) {}  // the code is newer than the installed PROJ; the text defines the same system
     std::string text = row.text(2);
     if (equalNoCase(text, "undefined") && hasNewerTexts(base)) {
         Statement newer(base, "SELECT definition_12_063 FROM gpkg_spatial_ref_sys WHERE srs_id = ?", {id});
-        newer.next();
+        newer.step();
         text = newer.text(0);
     }
     return equalNoCase(text, "undefined") ? SpatialReference() : SpatialReference::fromText(text);
@@ -144,20 +144,20 @@ void addSpatialIndex(Connection& base, const std::string& table, const TableSche
     const auto trigger = [&](const char* name, const std::string& rest) {
         base.run("CREATE TRIGGER " + quotedName(indexName(table, schema) + "_" + name) + " AFTER " + rest + "; END");
     };
-    const std::string there = "(NEW." + c + " NOT NULL AND NOT ST_IsEmpty(NEW." + c + "))",
-                      gone = "(NEW." + c + " ISNULL OR ST_IsEmpty(NEW." + c + "))";
+    const std::string hasShape = "(NEW." + c + " NOT NULL AND NOT ST_IsEmpty(NEW." + c + "))",
+                      hasNoShape = "(NEW." + c + " ISNULL OR ST_IsEmpty(NEW." + c + "))";
     const std::string put = "INSERT OR REPLACE INTO " + index + " VALUES (NEW." + i + ", ST_MinX(NEW." + c +
                             "), ST_MaxX(NEW." + c + "), ST_MinY(NEW." + c + "), ST_MaxY(NEW." + c + "))";
     base.run("CREATE VIRTUAL TABLE " + index + " USING rtree(id, minx, maxx, miny, maxy)");
-    trigger("insert", "INSERT ON " + t + " WHEN " + there + " BEGIN " + put);
+    trigger("insert", "INSERT ON " + t + " WHEN " + hasShape + " BEGIN " + put);
     trigger("update1",
-            "UPDATE OF " + c + " ON " + t + " WHEN OLD." + i + " = NEW." + i + " AND " + there + " BEGIN " + put);
-    trigger("update2", "UPDATE OF " + c + " ON " + t + " WHEN OLD." + i + " = NEW." + i + " AND " + gone +
+            "UPDATE OF " + c + " ON " + t + " WHEN OLD." + i + " = NEW." + i + " AND " + hasShape + " BEGIN " + put);
+    trigger("update2", "UPDATE OF " + c + " ON " + t + " WHEN OLD." + i + " = NEW." + i + " AND " + hasNoShape +
                            " BEGIN DELETE FROM " + index + " WHERE id = OLD." + i);
-    trigger("update3", "UPDATE ON " + t + " WHEN OLD." + i + " != NEW." + i + " AND " + there + " BEGIN DELETE FROM " +
-                           index + " WHERE id = OLD." + i + "; " + put);
-    trigger("update4", "UPDATE ON " + t + " WHEN OLD." + i + " != NEW." + i + " AND " + gone + " BEGIN DELETE FROM " +
-                           index + " WHERE id IN (OLD." + i + ", NEW." + i + ")");
+    trigger("update3", "UPDATE ON " + t + " WHEN OLD." + i + " != NEW." + i + " AND " + hasShape +
+                           " BEGIN DELETE FROM " + index + " WHERE id = OLD." + i + "; " + put);
+    trigger("update4", "UPDATE ON " + t + " WHEN OLD." + i + " != NEW." + i + " AND " + hasNoShape +
+                           " BEGIN DELETE FROM " + index + " WHERE id IN (OLD." + i + ", NEW." + i + ")");
     trigger("delete",
             "DELETE ON " + t + " WHEN OLD." + c + " NOT NULL BEGIN DELETE FROM " + index + " WHERE id = OLD." + i);
     base.run(
@@ -172,7 +172,7 @@ bool isPackage(Connection& base) { return hasTable(base, "gpkg_contents"); }
 
 void makePackage(Connection& base) {
     if (isPackage(base)) return;
-    if (Statement(base, "SELECT 1 FROM sqlite_master").next())
+    if (Statement(base, "SELECT 1 FROM sqlite_master").step())
         fail(E_FAIL, base.path + " is a database of another kind.");
     base.runScript(packageTables);
     base.runScript(optionalTables);
@@ -183,7 +183,7 @@ std::string indexName(const std::string& table, const TableSchema& schema) {
 }
 
 std::string rowsOf(const std::string& table, const TableSchema& schema) {
-    if (!schema.numbered) return quotedName(table);
+    if (!schema.isNumbered) return quotedName(table);
     return "(SELECT row_number() OVER () AS " + quotedName(schema.idName) + ", * FROM " + quotedName(table) + ")";
 }
 
@@ -199,8 +199,8 @@ std::string sqlType(const Field& field) {
 
 // Reads constant defaults only. Expressions are left for the database to compute.
 Value readDefault(const std::string& sql, const Field& field) {
-    int64_t whole = 0;
-    double real = 0;
+    int64_t integer = 0;
+    double number = 0;
     if (sql.size() > 1 && sql.front() == '\'' && sql.back() == '\'') {
         std::string text;
         for (size_t i = 1; i + 1 < sql.size(); ++i) {
@@ -209,9 +209,9 @@ Value readDefault(const std::string& sql, const Field& field) {
         }
         return text;
     }
-    if (readInteger(sql, whole))
-        return field.type == FieldType::real ? Value(static_cast<double>(whole)) : Value(whole);
-    return readNumber(sql, real) ? Value(real) : Value();
+    if (readInteger(sql, integer))
+        return field.type == FieldType::real ? Value(static_cast<double>(integer)) : Value(integer);
+    return readNumber(sql, number) ? Value(number) : Value();
 }
 std::string defaultSql(const Value& value) {
     if (isNull(value)) return "";
@@ -280,7 +280,7 @@ std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::strin
         shapes.emplace(
             base, "SELECT column_name, geometry_type_name, srs_id, z FROM gpkg_geometry_columns WHERE table_name = ?",
             std::vector<Value>{table});
-    if (shapes && shapes->next()) {
+    if (shapes && shapes->step()) {
         schema->shapeName = shapes->text(0);
         for (const auto& [kind, name] : shapeNames)
             if (schema->shape == ShapeKind::none && equalNoCase(name, shapes->text(1))) schema->shape = kind;
@@ -291,13 +291,13 @@ std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::strin
         schema->referenceId = static_cast<int32_t>(shapes->integer(2));
         schema->reference = referenceOf(base, shapes->integer(2));
         schema->hasZ = shapes->integer(3) != 0;
-        schema->indexed = hasTable(base, indexName(table, *schema));
+        schema->hasSpatialIndex = hasTable(base, indexName(table, *schema));
     }
     // A column is the row id when it is the only key and an integer.
     Statement key(base, "SELECT min(name), min(type) FROM pragma_table_info(?) WHERE pk > 0 HAVING count(*) = 1",
                   {table});
-    if (key.next() && equalNoCase(key.text(1), "INTEGER")) schema->idName = key.text(0);
-    for (Statement columns(base, "PRAGMA table_info(" + quotedName(table) + ")"); columns.next();)
+    if (key.step() && equalNoCase(key.text(1), "INTEGER")) schema->idName = key.text(0);
+    for (Statement columns(base, "PRAGMA table_info(" + quotedName(table) + ")"); columns.step();)
         if (const std::string name = columns.text(1); equalNoCase(name, schema->shapeName))
             schema->shapeName = name;  // the metadata table may spell it in other letter case
         else if (name != schema->idName) {
@@ -307,17 +307,17 @@ std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::strin
             schema->isWorkedOut.push_back(!sql.empty() && isNull(field.defaultValue));
         }
     if (hasTable(base, "gpkg_data_columns"))
-        for (Statement told(base, "SELECT column_name, name, mime_type FROM gpkg_data_columns WHERE table_name = ?",
-                            {table});
-             told.next();)
-            if (const int field = schema->find(told.text(0)); field >= 0) {
+        for (Statement descriptions(
+                 base, "SELECT column_name, name, mime_type FROM gpkg_data_columns WHERE table_name = ?", {table});
+             descriptions.step();)
+            if (const int field = schema->find(descriptions.text(0)); field >= 0) {
                 Field& one = schema->fields[static_cast<size_t>(field)];
-                one.alias = told.text(1);
-                if (one.type == FieldType::blob && told.text(2) == rasterMime) one.type = FieldType::raster;
+                one.alias = descriptions.text(1);
+                if (one.type == FieldType::blob && descriptions.text(2) == rasterMime) one.type = FieldType::raster;
             }
     if (!schema->idName.empty()) return schema;
     Statement kind(base, "SELECT type = 'view' OR wr FROM pragma_table_list(?)", {table});
-    schema->numbered = kind.next() && kind.integer(0) != 0;
+    schema->isNumbered = kind.step() && kind.integer(0) != 0;
     for (const char* name : {"rowid", "_rowid_", "oid"})  // SQLite's names for the row id, unless a column has the name
         if (schema->idName.empty() && schema->find(name) < 0) schema->idName = name;
     if (schema->idName.empty()) fail(E_FAIL, "The rows of " + table + " can't be told apart.");
@@ -345,7 +345,7 @@ void createPackageTable(Connection& base, const std::string& name, const TableSc
 }
 
 void dropPackageTable(Connection& base, const std::string& name, const TableSchema& schema) {
-    if (schema.indexed) base.run("DROP TABLE " + quotedName(indexName(name, schema)));
+    if (schema.hasSpatialIndex) base.run("DROP TABLE " + quotedName(indexName(name, schema)));
     base.run("DROP TABLE " + quotedName(name));
     for (const std::string list :
          {"gpkg_data_columns", "gpkg_extensions", "gpkg_ogr_contents", "gpkg_geometry_columns", "gpkg_contents"})

@@ -21,14 +21,16 @@ class LockedFile {
 public:
     enum Mode { read = O_RDONLY, write = O_RDWR };
     LockedFile(const std::string& path, Mode mode) : path_(path) {
-        for (struct stat own, named;;) {
+        for (struct stat openFile, namedFile;;) {
             file_ = HeldFile(::open(path.c_str(), mode | O_CLOEXEC));
             if (!file_) failWithErrno(path, mode == read ? "can't be read" : "can't be written");
             if (!file_.lockByte(lockedByte, mode == read ? F_RDLCK : F_WRLCK, true) && mode == write &&
                 !knowsNoLocks(errno))
                 failWithErrno(path, "can't be locked");
-            if (::fstat(file_.get(), &own) != 0) failWithErrno(path, "can't be read");
-            if (::stat(path.c_str(), &named) == 0 && own.st_ino == named.st_ino && own.st_dev == named.st_dev) break;
+            if (::fstat(file_.get(), &openFile) != 0) failWithErrno(path, "can't be read");
+            if (::stat(path.c_str(), &namedFile) == 0 && openFile.st_ino == namedFile.st_ino &&
+                openFile.st_dev == namedFile.st_dev)
+                break;
         }
     }
     LockedFile(const LockedFile&) = delete;
@@ -40,24 +42,25 @@ public:
         return static_cast<size_t>(info.st_size);
     }
     std::string bytes(size_t most = std::string::npos) const {
-        std::string all(std::min(size(), most), 0);
-        size_t got = 0;
-        while (got < all.size()) {
-            const ssize_t piece = ::pread(file_.get(), all.data() + got, all.size() - got, static_cast<off_t>(got));
+        std::string content(std::min(size(), most), 0);
+        size_t readCount = 0;
+        while (readCount < content.size()) {
+            const ssize_t piece = ::pread(file_.get(), content.data() + readCount, content.size() - readCount,
+                                          static_cast<off_t>(readCount));
             if (piece < 0 && errno != EINTR) failWithErrno(path_, "can't be read");
             if (piece == 0) break;
-            if (piece > 0) got += static_cast<size_t>(piece);
+            if (piece > 0) readCount += static_cast<size_t>(piece);
         }
-        all.resize(got);
-        return all;
+        content.resize(readCount);
+        return content;
     }
-    void put(size_t at, std::string_view bytes) {
+    void put(size_t offset, std::string_view bytes) {
         while (!bytes.empty()) {
-            const ssize_t piece = ::pwrite(file_.get(), bytes.data(), bytes.size(), static_cast<off_t>(at));
+            const ssize_t piece = ::pwrite(file_.get(), bytes.data(), bytes.size(), static_cast<off_t>(offset));
             if (piece < 0 && errno != EINTR) failWithErrno(path_, "can't be written");
             if (piece <= 0) continue;
             bytes.remove_prefix(static_cast<size_t>(piece));
-            at += static_cast<size_t>(piece);
+            offset += static_cast<size_t>(piece);
         }
     }
     void sync() {

@@ -109,7 +109,7 @@ TEST(TableObjects, TakeGiveAndFind) {
     ASSERT_EQ(table->GetRow(4, row.out()), S_OK);
     EXPECT_EQ(valueAt(row.get(), 3), Variant(1));
     EXPECT_TRUE(valueAt(row.get(), 4).object<IBlobStream>());
-    EXPECT_EQ(valueAt(row.get(), 5), Variant(45351.5).to(VT_DATE));
+    EXPECT_EQ(valueAt(row.get(), 5), Variant(45351.5).convertedTo(VT_DATE));
 
     near->putref_OutputSpatialReference(nullptr, utm.get());
     near->put_WhereClause(Bstr("Name = 's3'"));
@@ -128,7 +128,7 @@ TEST(TableObjects, TakeGiveAndFind) {
     EXPECT_EQ(count, 8);
     EXPECT_EQ(table->Search(newQueryFilter("Status = ").get(), search.out()), E_INVALID_CLAUSE);
     EXPECT_EQ(table->Search(newQueryFilter("Colour = 1").get(), search.out()), E_NO_SUCH_FIELD);
-    row->put_Value(2, Variant(45413.75).to(VT_DATE).get());
+    row->put_Value(2, Variant(45413.75).convertedTo(VT_DATE).get());
     EXPECT_EQ(valueAt(row.get(), 2), Variant("2024-05-01T18:00:00.000Z"));
     ASSERT_EQ(table->AddField(field("More", FieldDouble).get()), S_OK);
     EXPECT_EQ(fieldIndex(table.get(), "MORE"), 6);
@@ -365,7 +365,7 @@ TEST(TableObjects, KeepFoldersOfShapefiles) {
         ASSERT_EQ(row.query<IFeature>()->putref_Shape(newPoint({500000.0 + i, 5600000}, 100.5).get()), S_OK);
         row->put_Value(2, Variant(i).get());
         row->put_Value(3, Variant(std::string("M\xC3\xBCll")).get());
-        row->put_Value(4, Variant(45351.0).to(VT_DATE).get());
+        row->put_Value(4, Variant(45351.0).convertedTo(VT_DATE).get());
         ASSERT_EQ(row->Store(), S_OK);
     }
     ASSERT_EQ(table->DeleteSearchedRows(newQueryFilter("IMAGEID = 1").get()), S_OK);
@@ -384,7 +384,7 @@ TEST(TableObjects, KeepFoldersOfShapefiles) {
     ASSERT_EQ(table->GetRow(2, row.out()), S_OK);
     EXPECT_EQ(valueAt(row.get(), 2), Variant(20));
     EXPECT_EQ(valueAt(row.get(), 3), Variant(std::string("M\xC3\xBCll")));
-    EXPECT_EQ(valueAt(row.get(), 4), Variant(45351.0).to(VT_DATE));
+    EXPECT_EQ(valueAt(row.get(), 4), Variant(45351.0).convertedTo(VT_DATE));
     Ref<IGeometry> point;
     row.query<IFeature>()->get_Shape(point.out());
     EXPECT_EQ(shapeOf(point.get()).points[0], (Coord{500002, 5600000}));
@@ -592,7 +592,7 @@ TEST(TableObjects, RecordSetsTravel) {
     Ref<ITable> back, target = stones();
     ASSERT_EQ(LoadObject<IRecordSet>(memory.get())->get_Table(back.out()), S_OK);
     const Ref<IPropertySet> attributes = newPropertySet();
-    setProperty(attributes.get(), "seen", Variant(45351.5).to(VT_DATE));
+    setProperty(attributes.get(), "seen", Variant(45351.5).convertedTo(VT_DATE));
     setProperty(attributes.get(), "status", 9);
     Ref<ICursor> rows;
     ASSERT_EQ(back->Search(nullptr, rows.out()), S_OK);
@@ -601,7 +601,7 @@ TEST(TableObjects, RecordSetsTravel) {
     ASSERT_EQ(target->GetRow(1, arrived.out()), S_OK);
     EXPECT_EQ(valueAt(arrived.get(), 2), Variant("one"));
     EXPECT_EQ(valueAt(arrived.get(), 3), Variant(1)) << "an attribute only fills what is empty";
-    EXPECT_EQ(valueAt(arrived.get(), 5).text(), Variant(45351.5).to(VT_DATE).text());
+    EXPECT_EQ(valueAt(arrived.get(), 5).text(), Variant(45351.5).convertedTo(VT_DATE).text());
     EXPECT_TRUE(valueAt(arrived.get(), 1).object<IPoint>());
 
     const Ref<ITable> withoutShapes = newTable(Database::inMemory().createTable("t", {.fields = {{"Name"}}}));

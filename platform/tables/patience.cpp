@@ -19,7 +19,7 @@ void waitForWriters(sqlite3* connection) {
     sqlite3_busy_handler(connection, wait, nullptr);
 }
 
-ShortPatience::ShortPatience(int milliseconds) : before_(std::exchange(patience, milliseconds)) {}
-ShortPatience::~ShortPatience() { patience = before_; }
+ShortPatience::ShortPatience(int milliseconds) : outerPatience_(std::exchange(patience, milliseconds)) {}
+ShortPatience::~ShortPatience() { patience = outerPatience_; }
 
 }  // namespace vexa

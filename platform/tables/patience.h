@@ -16,7 +16,7 @@ public:
     ShortPatience(const ShortPatience&) = delete;
 
 private:
-    const int before_;
+    const int outerPatience_;
 };
 
 }  // namespace vexa

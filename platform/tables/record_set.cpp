@@ -19,7 +19,7 @@ struct Records {
         // Inserting all rows in one transaction makes the spatial index much faster.
         Transaction all(table->database());
         Cursor rows = other.table->search();
-        for (Row row; rows.next(row);) table->insert(row);
+        for (Row row; rows.readNext(row);) table->insert(row);
         all.commit();
     }
     void start(const TableSchema& schema) { table = Database::inMemory().createTable("Records", schema); }
@@ -31,7 +31,7 @@ void storeValue(StreamWriter& out, const Records& records) {
     const std::vector<Field>& fields = records.table->schema().fields;
     Cursor rows = records.table->search();
     out.put(static_cast<int64_t>(rows.size()));
-    for (Row row; rows.next(row);) {
+    for (Row row; rows.readNext(row);) {
         out.put(row.id);
         for (size_t i = 0; i < fields.size(); ++i) out.variant(variantOf(row.values[i], fields[i].type));
         const Value shape = packShape(row.shape, 0);
@@ -44,17 +44,17 @@ void loadValue(StreamReader& in, Records& records) {
     records.table.reset();
     if (!fields) return;
     records.start(schemaOf(fields.get()));
-    Transaction all(records.table->database());
+    Transaction transaction(records.table->database());
     Row row;
     row.values.resize(records.table->schema().fields.size());
-    for (size_t left = in.checked(in.get<int64_t>(), sizeof row.id); left > 0; --left) {
+    for (size_t left = in.checkedCount(in.get<int64_t>(), sizeof row.id); left > 0; --left) {
         row.id = in.get<int64_t>();
         for (Value& value : row.values) value = valueOf(in.variant());
         const Variant shape = in.variant();
         row.shape = shape.empty() ? Shape() : unpackShape(shape.list<uint8_t>());
         records.table->insert(row);
     }
-    all.commit();
+    transaction.commit();
 }
 
 class RecordSet final : public Object<RecordSet, IRecordSet, IRecordSetInit, Persisted<RecordSet>> {

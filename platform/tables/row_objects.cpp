@@ -60,13 +60,13 @@ HRESULT RowObject::get_Value(int32_t field, VARIANT* value) {
 }
 HRESULT RowObject::put_Value(int32_t field, VARIANT value) {
     return guarded([&] {
-        const Variant given(value);
+        const Variant newValue(value);
         if (field == 0) fail(E_INVALIDARG, "The id of a row can't be set.");
-        if (isShape(field)) return putref_Shape(given.object<IGeometry>().get());
+        if (isShape(field)) return putref_Shape(newValue.object<IGeometry>().get());
         const size_t place = placeOf(field);
-        row_.values[place] = valueOf(given);
-        if (given.type() == VT_DATE && table().schema().fields[place].type == FieldType::text) {
-            const double days = given.as<double>();
+        row_.values[place] = valueOf(newValue);
+        if (newValue.type() == VT_DATE && table().schema().fields[place].type == FieldType::text) {
+            const double days = newValue.as<double>();
             row_.values[place] = dateText(days).substr(0, days == std::floor(days) ? 10 : std::string::npos);
         }
         put_[place] = true;
@@ -112,27 +112,27 @@ HRESULT RowObject::get_RasterDataset(IRasterDataset** dataset) {
 
 HRESULT RowObject::Store() {
     return guarded([&] {
-        Table own = table();
+        Table target = table();
         if (isStored_) {
-            update(own);
+            update(target);
         } else {
-            row_.id = insertInto(own);
+            row_.id = insertInto(target);
             isStored_ = true;
             std::fill(put_.begin(), put_.end(), false);
         }
-        own.database().keep();
+        target.database().keep();
     });
 }
 HRESULT RowObject::Delete() {
     return guarded([&] {
-        Table own = table();
-        own.remove(row_.id);
-        own.database().keep();
+        Table target = table();
+        target.remove(row_.id);
+        target.database().keep();
     });
 }
 
 bool RowObject::fill(Cursor& cursor) {
-    if (!cursor.next(row_)) return false;
+    if (!cursor.readNext(row_)) return false;
     std::fill(put_.begin(), put_.end(), false);
     return isStored_ = isRead_ = true;
 }
@@ -144,14 +144,14 @@ void RowObject::checkTable(const Table& other) const {
 
 int64_t RowObject::insertInto(Table& target) const {
     checkTable(target);
-    Row fresh = row_;
-    fresh.id = 0;
+    Row newRow = row_;
+    newRow.id = 0;
     std::vector<int> places = putPlaces();
     if (isRead_) {
         places.resize(row_.values.size());
         std::iota(places.begin(), places.end(), 0);
     }
-    return target.insert(fresh, places);
+    return target.insert(newRow, places);
 }
 
 // Writes only the fields that were set. Others may have been changed by somebody else, or not been read by the search.
@@ -189,7 +189,7 @@ public:
                 if (changes_) table_.database().keep();  // errors can still be reported here, but not at the release
                 return S_FALSE;
             }
-            last_ = row_->row().id;
+            lastId_ = row_->row().id;
             return give(row, row_);
         });
     }
@@ -199,8 +199,8 @@ public:
     HRESULT DeleteRow() override {
         if (!changes_) return refuse();
         return guarded([&] {
-            if (!last_) fail(E_UNEXPECTED, "There is no row to delete yet.");
-            table_.remove(*last_);
+            if (!lastId_) fail(E_UNEXPECTED, "There is no row to delete yet.");
+            table_.remove(*lastId_);
         });
     }
     HRESULT InsertRow(IRow* row, int64_t* id) override {
@@ -240,7 +240,7 @@ private:
     Cursor rows_;
     const bool changes_;
     Ref<RowObject> row_;
-    std::optional<int64_t> last_;
+    std::optional<int64_t> lastId_;
 };
 
 }  // namespace
@@ -252,17 +252,17 @@ Ref<ICursor> newCursor(std::shared_ptr<const RowHome> home, Cursor rows, bool ch
 Variant variantOf(const Value& value, FieldType type) {
     if (const auto* text = std::get_if<std::string>(&value)) {
         double days;
-        return type == FieldType::date && readDate(*text, days) ? Variant(days).to(VT_DATE) : Variant(*text);
+        return type == FieldType::date && readDate(*text, days) ? Variant(days).convertedTo(VT_DATE) : Variant(*text);
     }
     if (const auto* bytes = std::get_if<Blob>(&value)) return newBlobStream(*bytes);
     if (isNull(value)) return {};
     const Variant number = value.index() == 1 ? Variant(std::get<int64_t>(value)) : Variant(std::get<double>(value));
     switch (type) {
-        case FieldType::smallInteger: return number.to(VT_I2);
-        case FieldType::integer: return number.to(VT_I4);
-        case FieldType::single: return number.to(VT_R4);
-        case FieldType::real: return number.to(VT_R8);
-        case FieldType::date: return number.to(VT_DATE);
+        case FieldType::smallInteger: return number.convertedTo(VT_I2);
+        case FieldType::integer: return number.convertedTo(VT_I4);
+        case FieldType::single: return number.convertedTo(VT_R4);
+        case FieldType::real: return number.convertedTo(VT_R8);
+        case FieldType::date: return number.convertedTo(VT_DATE);
         default: return number;
     }
 }

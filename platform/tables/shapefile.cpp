@@ -192,8 +192,8 @@ struct OpenFile {
 
 private:
     struct Written {
-        Records changed;  // without rows that failed, which are written again next time
-        std::set<GIntBig> deleted;
+        Records changedRecords;  // without rows that failed, which are written again next time
+        std::set<GIntBig> deletedRecords;
     };
     GDALDatasetUniquePtr openToChange(const Table& table, const std::set<int64_t>& rows) const;
     bool reserveForShapes(const Table& table, const std::set<int64_t>& rows) const;
@@ -201,26 +201,26 @@ private:
     void checkRoomToPack() const;
     void addFields(OGRLayer& layer, const std::vector<Field>& fields) const;
     Written write(OGRLayer& layer, const Table& table, const std::set<int64_t>& rows) const;
-    void renumber(const std::set<GIntBig>& deleted);
+    void renumber(const std::set<GIntBig>& deletedRecords);
 };
 
 // Finds the record of each row after others have changed the file, and forgets rows that they have deleted. Returns the
 // rows that they have changed or added; new ones have the id 0.
 std::vector<std::pair<int64_t, SyncedRow>> OpenFile::matchRecords(OGRLayer& layer) {
-    std::vector<std::pair<int64_t, SyncedRow>> before(records.begin(), records.end()), news;
-    std::ranges::sort(before, {}, [](const auto& one) { return one.second.record; });
-    std::vector<SyncedRow> now;
-    for (const auto& feature : layer) now.emplace_back(feature->GetFID(), rowOf(*feature, columns.size()));
+    std::vector<std::pair<int64_t, SyncedRow>> oldRows(records.begin(), records.end()), news;
+    std::ranges::sort(oldRows, {}, [](const auto& one) { return one.second.record; });
+    std::vector<SyncedRow> newRows;
+    for (const auto& feature : layer) newRows.emplace_back(feature->GetFID(), rowOf(*feature, columns.size()));
     std::vector<RowMarks> marks, marksNow;
-    for (const auto& one : before) marks.push_back(one.second.marks());
-    for (const SyncedRow& one : now) marksNow.push_back(one.marks());
+    for (const auto& one : oldRows) marks.push_back(one.second.marks());
+    for (const SyncedRow& one : newRows) marksNow.push_back(one.marks());
     const std::vector<size_t> places = placesBefore(marks, marksNow);
     records.clear();
-    for (size_t i = 0; i < now.size(); ++i) {
+    for (size_t i = 0; i < newRows.size(); ++i) {
         const bool isNew = places[i] == newRow;
-        if (!isNew) before[places[i]].second.record = now[i].record, records.insert(before[places[i]]);
+        if (!isNew) oldRows[places[i]].second.record = newRows[i].record, records.insert(oldRows[places[i]]);
         if (isNew || marks[places[i]] != marksNow[i])
-            news.emplace_back(isNew ? 0 : before[places[i]].first, std::move(now[i]));
+            news.emplace_back(isNew ? 0 : oldRows[places[i]].first, std::move(newRows[i]));
     }
     return news;
 }
@@ -236,11 +236,11 @@ void OpenFile::check(int64_t row, size_t field, const Value& value) const {
 }
 
 // Writes only values that were changed in the table; the file keeps the others.
-void put(OGRFeature& feature, const Row& row, const SyncedRow* synced) {
+void put(OGRFeature& feature, const Row& row, const SyncedRow* syncedRow) {
     for (size_t at = 0; at < row.values.size(); ++at) {
         const auto i = static_cast<int>(at);
         const Value& value = row.values[at];
-        if (synced && at < synced->values.size() && value == synced->values[at]) continue;
+        if (syncedRow && at < syncedRow->values.size() && value == syncedRow->values[at]) continue;
         if (value == valueOf(feature, i)) continue;  // keeps the number's text in the file
         if (isNull(value)) feature.SetFieldNull(i);
         else if (const auto* whole = std::get_if<int64_t>(&value)) feature.SetField(i, GIntBig{*whole});
@@ -250,7 +250,7 @@ void put(OGRFeature& feature, const Row& row, const SyncedRow* synced) {
     for (int i = 0; i < feature.GetFieldCount(); ++i)
         if (feature.GetFieldDefnRef(i)->GetType() == OFTReal && feature.IsFieldSetAndNotNull(i))
             Column(*feature.GetFieldDefnRef(i)).check(feature.GetFieldAsDouble(i));
-    if ((synced && markOf(row.shape) == synced->shape) || row.shape == shapeOf(feature.GetGeometryRef())) return;
+    if ((syncedRow && markOf(row.shape) == syncedRow->shape) || row.shape == shapeOf(feature.GetGeometryRef())) return;
     OGRGeometry* geometry = nullptr;
     if (!row.shape.isEmpty()) {
         const std::vector<uint8_t> bytes = toWkb(row.shape);
@@ -265,13 +265,13 @@ void put(OGRFeature& feature, const Row& row, const SyncedRow* synced) {
 void OpenFile::renew(Table table) {
     if (stampsNow() == stamps) return;
     const ShapefileLock lock(path, LockedFile::read);
-    const std::vector<FileStamp> now = stampsNow();
+    const std::vector<FileStamp> newStamps = stampsNow();
     const GDALDatasetUniquePtr file = open(path, GDAL_OF_READONLY);
     OGRLayer& layer = *file->GetLayer(0);
     checkColumns(layer);
     const GdalErrorCheck complaints;
     auto news = matchRecords(layer);
-    Transaction all(table.database());
+    Transaction transaction(table.database());
     for (const int64_t id : table.idsOf({}))
         if (!records.contains(id)) table.remove(id);
     for (auto& [id, synced] : news) {
@@ -283,8 +283,8 @@ void OpenFile::renew(Table table) {
         else id = table.insert(row);
         records.insert_or_assign(id, std::move(synced));
     }
-    all.commit();
-    stamps = now;
+    transaction.commit();
+    stamps = newStamps;
 }
 
 // Whether rows or names of new fields have characters that the file's code page lacks. GDAL would replace them by "?".
@@ -353,32 +353,32 @@ void OpenFile::addFields(OGRLayer& layer, const std::vector<Field>& fields) cons
 }
 
 OpenFile::Written OpenFile::write(OGRLayer& layer, const Table& table, const std::set<int64_t>& rows) const {
-    Written written;
+    Written writtenRecords;
     for (const int64_t id : rows) {
         const auto known = records.find(id);
-        const SyncedRow* const synced = known == records.end() ? nullptr : &known->second;
+        const SyncedRow* const syncedRow = known == records.end() ? nullptr : &known->second;
         const std::optional<Row> row = table.get(id);
         const GdalErrorCheck complaints;
         if (!row) {
-            if (!synced) continue;  // added and removed since the last `keep`
-            complaints.check(path, layer.DeleteFeature(synced->record) == OGRERR_NONE);
-            written.deleted.insert(synced->record);
+            if (!syncedRow) continue;  // added and removed since the last `keep`
+            complaints.check(path, layer.DeleteFeature(syncedRow->record) == OGRERR_NONE);
+            writtenRecords.deletedRecords.insert(syncedRow->record);
             continue;
         }
-        const OGRFeatureUniquePtr feature(synced ? layer.GetFeature(synced->record)
-                                                 : OGRFeature::CreateFeature(layer.GetLayerDefn()));
+        const OGRFeatureUniquePtr feature(syncedRow ? layer.GetFeature(syncedRow->record)
+                                                    : OGRFeature::CreateFeature(layer.GetLayerDefn()));
         complaints.check(path, feature != nullptr);
-        put(*feature, *row, synced);
+        put(*feature, *row, syncedRow);
         complaints.check(
-            path, (synced ? layer.SetFeature(feature.get()) : layer.CreateFeature(feature.get())) == OGRERR_NONE);
-        written.changed.emplace(id, SyncedRow(feature->GetFID(), *row));
+            path, (syncedRow ? layer.SetFeature(feature.get()) : layer.CreateFeature(feature.get())) == OGRERR_NONE);
+        writtenRecords.changedRecords.emplace(id, SyncedRow(feature->GetFID(), *row));
     }
-    return written;
+    return writtenRecords;
 }
 
 // Packing has removed the gaps of all deleted records, including those of others, so records are numbered anew.
-void OpenFile::renumber(const std::set<GIntBig>& deleted) {
-    std::erase_if(records, [&](const auto& one) { return deleted.contains(one.second.record); });
+void OpenFile::renumber(const std::set<GIntBig>& deletedRecords) {
+    std::erase_if(records, [&](const auto& one) { return deletedRecords.contains(one.second.record); });
     std::vector<GIntBig*> places;
     for (auto& [id, synced] : records) places.push_back(&synced.record);
     std::ranges::sort(places, {}, [](const GIntBig* place) { return *place; });
@@ -401,14 +401,14 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
     reserveForValues(layer, rows.size(), fields.size() - columns.size());
     if (deletes) checkRoomToPack();
     addFields(layer, fields);
-    Written written = write(layer, table, rows);
+    Written writtenRecords = write(layer, table, rows);
     columns = columnsOf(layer);
     columns.erase(columns.begin() + static_cast<ptrdiff_t>(fields.size()),
                   columns.end());  // others may have added more columns
     close(std::move(file), path);
     if (isOurs) stamps = stampsNow();
-    for (auto& [id, synced] : written.changed) records.insert_or_assign(id, std::move(synced));
-    if (!written.deleted.empty()) renumber(written.deleted);
+    for (auto& [id, synced] : writtenRecords.changedRecords) records.insert_or_assign(id, std::move(synced));
+    if (!writtenRecords.deletedRecords.empty()) renumber(writtenRecords.deletedRecords);
 }
 
 }  // namespace
@@ -420,9 +420,9 @@ void createShapefile(const std::string& path, const TableSchema& schema) {
     for (const Field& field : schema.fields) fields.push_back(definitionOf(field, names.take(field.name)));
     checkRoomBeside(path, 1 << 16);
     const GdalErrorCheck complaints;
-    const auto made = [&](const char* extension) { return fs::path(path).replace_extension(extension).string(); };
-    replaceFile(made(".cpg"), "UTF-8");  // created before GDAL does so, as GDAL crashes when it can't
-    GDALDatasetUniquePtr file(driver()->Create(made(".shp").c_str(), 0, 0, 0, GDT_Unknown, nullptr));
+    const auto newPath = [&](const char* extension) { return fs::path(path).replace_extension(extension).string(); };
+    replaceFile(newPath(".cpg"), "UTF-8");  // created before GDAL does so, as GDAL crashes when it can't
+    GDALDatasetUniquePtr file(driver()->Create(newPath(".shp").c_str(), 0, 0, 0, GDT_Unknown, nullptr));
     complaints.check(path, file != nullptr);
     OGRwkbGeometryType type = wkbNone;
     for (const Kind& kind : kinds)
@@ -434,7 +434,7 @@ void createShapefile(const std::string& path, const TableSchema& schema) {
     for (const auto& field : fields) complaints.check(path, layer->CreateField(field.get()) == OGRERR_NONE);
     close(std::move(file), path);
     for (const char* part : {".cpg", ".dbf", ".shx", ".shp"})  // GDAL creates lower-case extensions
-        if (made(part) != partOf(path, part)) renameFile(made(part), partOf(path, part));
+        if (newPath(part) != partOf(path, part)) renameFile(newPath(part), partOf(path, part));
     if (schema.reference.isKnown()) replaceFile(partOf(path, ".prj"), schema.reference.prjText());
 }
 
@@ -463,25 +463,25 @@ Table openShapefile(const std::string& path, std::span<const Field> fields) {
     schema.shapeName = names.take(schema.shapeName);
     Database base = Database::inMemory();
     Table table = base.createTable(fs::path(path).stem().string(), schema);
-    const auto known = std::make_shared<OpenFile>(OpenFile{path, columnsOf(layer), {}, {}});
-    known->stamps = known->stampsNow();
+    const auto openFile = std::make_shared<OpenFile>(OpenFile{path, columnsOf(layer), {}, {}});
+    openFile->stamps = openFile->stampsNow();
     {
-        Transaction all(base);
+        Transaction transaction(base);
         const GdalErrorCheck complaints;
         for (const auto& feature : layer) {
             Row row = rowOf(*feature, schema.fields.size());
             row.id = feature->GetFID() + 1;
             table.insert(row);
-            known->records.emplace(row.id, SyncedRow(feature->GetFID(), row));
+            openFile->records.emplace(row.id, SyncedRow(feature->GetFID(), row));
         }
         complaints.check(path);
-        all.commit();
+        transaction.commit();
     }
     // The functions are owned by the connection, so they must not own it: a cycle would never be freed.
-    base.keepBy([known, name = table.name()](const Database& own,
-                                             const std::set<int64_t>& rows) { known->keep(own.table(name), rows); },
-                [known, name = table.name()](const Database& own) { known->renew(own.table(name)); },
-                [known](int64_t row, size_t field, const Value& value) { known->check(row, field, value); });
+    base.keepBy([openFile, name = table.name()](
+                    const Database& own, const std::set<int64_t>& rows) { openFile->keep(own.table(name), rows); },
+                [openFile, name = table.name()](const Database& own) { openFile->renew(own.table(name)); },
+                [openFile](int64_t row, size_t field, const Value& value) { openFile->check(row, field, value); });
     return table;
 }
 

@@ -9,11 +9,11 @@
 namespace vexa {
 namespace {
 
-float down(double value) {
+float roundedDown(double value) {
     const auto near = static_cast<float>(value);
     return near > value ? std::nextafter(near, -std::numeric_limits<float>::infinity()) : near;
 }
-float up(double value) { return -down(-value); }
+float roundedUp(double value) { return -roundedDown(-value); }
 
 void put(Blob& bytes, uint64_t value, int size) {
     while (size-- > 0) bytes.push_back(static_cast<uint8_t>(value >> (8 * size)));
@@ -53,37 +53,37 @@ void buildTree(Connection& base, const std::string& index, std::vector<IndexEntr
     const std::string nodes = quotedName(index + "_node");
     const size_t size = [&] {
         Statement root(base, "SELECT length(data) FROM " + nodes + " WHERE nodeno = 1");
-        root.next();
+        root.step();
         return static_cast<size_t>(root.integer(0));
     }();
-    const size_t room = size > 4 ? (size - 4) / 24 : 0, each = room * 4 / 5;  // leaves room for later insertions
-    if (each < 2) fail(E_FAIL, "The spatial index " + index + " is damaged.");
+    const size_t room = size > 4 ? (size - 4) / 24 : 0, nodeSize = room * 4 / 5;  // leaves room for later insertions
+    if (nodeSize < 2) fail(E_FAIL, "The spatial index " + index + " is damaged.");
     base.run("DELETE FROM " + nodes + " WHERE nodeno > 1");
     base.run("DELETE FROM " + quotedName(index + "_parent"));
     Statement node(base, "INSERT OR REPLACE INTO " + nodes + " VALUES (?, ?)");
-    int64_t next = 2;
+    int64_t nextId = 2;
     for (int height = 0;; ++height) {
         const bool isRoot = entries.size() <= room;
-        if (!isRoot) sortIntoTiles(entries, each);
-        std::vector<IndexEntry> above;
+        if (!isRoot) sortIntoTiles(entries, nodeSize);
+        std::vector<IndexEntry> parents;
         std::vector<std::pair<int64_t, int64_t>> homes;
-        for (size_t begin = 0; begin < entries.size(); begin += isRoot ? room : each) {
+        for (size_t begin = 0; begin < entries.size(); begin += isRoot ? room : nodeSize) {
             const auto cells =
-                std::span(entries).subspan(begin, std::min(isRoot ? room : each, entries.size() - begin));
-            IndexEntry around = cells[0];
-            around.id = isRoot ? 1 : next++;
+                std::span(entries).subspan(begin, std::min(isRoot ? room : nodeSize, entries.size() - begin));
+            IndexEntry parent = cells[0];
+            parent.id = isRoot ? 1 : nextId++;
             for (const IndexEntry& cell : cells) {
-                around.xMin = std::min(around.xMin, cell.xMin);
-                around.xMax = std::max(around.xMax, cell.xMax);
-                around.yMin = std::min(around.yMin, cell.yMin);
-                around.yMax = std::max(around.yMax, cell.yMax);
-                homes.emplace_back(cell.id, around.id);
+                parent.xMin = std::min(parent.xMin, cell.xMin);
+                parent.xMax = std::max(parent.xMax, cell.xMax);
+                parent.yMin = std::min(parent.yMin, cell.yMin);
+                parent.yMax = std::max(parent.yMax, cell.yMax);
+                homes.emplace_back(cell.id, parent.id);
             }
-            node.bind(1, around.id);
+            node.bind(1, parent.id);
             node.bind(2, nodeOf(cells, isRoot ? height : 0, size));
-            node.next();
+            node.step();
             node.restart();
-            above.push_back(around);
+            parents.push_back(parent);
         }
         std::sort(homes.begin(), homes.end());
         Statement home(base,
@@ -91,11 +91,11 @@ void buildTree(Connection& base, const std::string& index, std::vector<IndexEntr
         for (const auto& [id, where] : homes) {
             home.bind(1, id);
             home.bind(2, where);
-            home.next();
+            home.step();
             home.restart();
         }
         if (isRoot) return;
-        entries = std::move(above);
+        entries = std::move(parents);
     }
 }
 
@@ -111,22 +111,26 @@ struct Opened {
 }  // namespace
 
 IndexEntry::IndexEntry(int64_t id, const Box2& box)
-    : id(id), xMin(down(box.xMin)), xMax(up(box.xMax)), yMin(down(box.yMin)), yMax(up(box.yMax)) {}
+    : id(id),
+      xMin(roundedDown(box.xMin)),
+      xMax(roundedUp(box.xMax)),
+      yMin(roundedDown(box.yMin)),
+      yMax(roundedUp(box.yMax)) {}
 
 void addToIndex(Connection& base, const std::string& index, const std::vector<IndexEntry>& entries) {
     constexpr size_t worthATree = 1000;
     if (entries.size() >= worthATree &&
-        !Statement(base, "SELECT 1 FROM " + quotedName(index + "_rowid") + " LIMIT 1").next()) {
+        !Statement(base, "SELECT 1 FROM " + quotedName(index + "_rowid") + " LIMIT 1").step()) {
         const Opened opened(base.handle());
         return buildTree(base, index, entries);
     }
-    Statement one(base, "INSERT OR REPLACE INTO " + quotedName(index) + " VALUES (?, ?, ?, ?, ?)");
+    Statement insertion(base, "INSERT OR REPLACE INTO " + quotedName(index) + " VALUES (?, ?, ?, ?, ?)");
     for (const IndexEntry& entry : entries) {
-        one.bind(1, entry.id);
+        insertion.bind(1, entry.id);
         int place = 2;
-        for (const float side : {entry.xMin, entry.xMax, entry.yMin, entry.yMax}) one.bind(place++, double{side});
-        one.next();
-        one.restart();
+        for (const float side : {entry.xMin, entry.xMax, entry.yMin, entry.yMax}) insertion.bind(place++, double{side});
+        insertion.step();
+        insertion.restart();
     }
 }
 

@@ -39,15 +39,15 @@ std::string insertSql(const std::string& table, const TableSchema& schema, const
 
 std::vector<int> unwantedPlaces(const TableSchema& schema, std::string_view wanted) {
     const std::vector<std::string> names = splitList(wanted, ",");
-    std::vector<int> unwanted;
-    if (names.empty() || wanted.find('*') != std::string_view::npos) return unwanted;
+    std::vector<int> places;
+    if (names.empty() || wanted.find('*') != std::string_view::npos) return places;
     const auto isWanted = [&](const std::string& field) {
         return std::ranges::any_of(names, [&](const std::string& name) { return equalNoCase(name, field); });
     };
     for (size_t i = 0; i < schema.fields.size(); ++i)
-        if (!isWanted(schema.fields[i].name)) unwanted.push_back(static_cast<int>(i));
-    if (schema.shape != ShapeKind::none && !isWanted(schema.shapeName)) unwanted.push_back(-1);
-    return unwanted;
+        if (!isWanted(schema.fields[i].name)) places.push_back(static_cast<int>(i));
+    if (schema.shape != ShapeKind::none && !isWanted(schema.shapeName)) places.push_back(-1);
+    return places;
 }
 
 void readRow(const Statement& statement, int column, const TableSchema& schema, Row& row) {
@@ -76,22 +76,22 @@ size_t sizeOf(const Row& row) {
 }
 
 Value wholeNumber(const Value& value, const Field& field) {
-    int64_t whole = 0;
+    int64_t integer = 0;
     double real = 0;
-    if (const auto* given = std::get_if<int64_t>(&value)) whole = *given;
-    else if (const auto* text = std::get_if<std::string>(&value); text && readInteger(*text, whole)) {
+    if (const auto* given = std::get_if<int64_t>(&value)) integer = *given;
+    else if (const auto* text = std::get_if<std::string>(&value); text && readInteger(*text, integer)) {
     } else if ((text && readNumber(*text, real)) || (value.index() == 2 && (real = std::get<double>(value), true))) {
         if (!(std::fabs(real) < 9.2e18)) refuse(value, field);
-        whole = std::llround(real);
+        integer = std::llround(real);
     } else refuse(value, field);
     const auto within = [&](auto type) {
-        return whole >= std::numeric_limits<decltype(type)>::min() &&
-               whole <= std::numeric_limits<decltype(type)>::max();
+        return integer >= std::numeric_limits<decltype(type)>::min() &&
+               integer <= std::numeric_limits<decltype(type)>::max();
     };
     if ((field.type == FieldType::smallInteger && !within(int16_t{})) ||
         (field.type == FieldType::integer && !within(int32_t{})))
         refuse(value, field);
-    return whole;
+    return integer;
 }
 
 // Converts a value to the type of the field.
@@ -151,7 +151,7 @@ void Table::refresh() {
 }
 
 void Table::checkWritable() const {
-    if (schema_->numbered) fail(STG_E_ACCESSDENIED, "The rows of " + name_ + " have no key: they can only be read.");
+    if (schema_->isNumbered) fail(STG_E_ACCESSDENIED, "The rows of " + name_ + " have no key: they can only be read.");
 }
 
 Cursor Table::search(const Query& query) const {
@@ -161,10 +161,10 @@ Cursor Table::search(const Query& query) const {
     size_t bytes = 0;
     find(query, columnList(*schema_, cursor.unread_), [&](const Statement& row, int first) {
         cursor.ids_.push_back(row.integer(first));
-        if (cursor.many_ >= mostAhead || bytes >= mostAheadBytes) return;
-        readRow(row, first, *schema_, cursor.ahead_.emplace_back());
-        bytes += sizeOf(cursor.ahead_.back());
-        ++cursor.many_;
+        if (cursor.aheadCount_ >= mostAhead || bytes >= mostAheadBytes) return;
+        readRow(row, first, *schema_, cursor.aheadRows_.emplace_back());
+        bytes += sizeOf(cursor.aheadRows_.back());
+        ++cursor.aheadCount_;
     });
     cursor.changes_ = connection_->changes();
     return cursor;
@@ -183,14 +183,14 @@ Cursor Table::rows(std::vector<int64_t> ids, std::string_view fields) const {
     return cursor;
 }
 
-bool Cursor::next(Row& row) {
-    while (next_ < ids_.size()) {
+bool Cursor::readNext(Row& row) {
+    while (nextIndex_ < ids_.size()) {
         // Rows without a key can't be read singly, so as many as possible are read at once.
-        const bool changed = !schema_->numbered && changes_ != connection_->changes();
-        if (changed || used_ >= many_)
-            readAhead(step_ = schema_->numbered ? ids_.size() : changed ? 1 : std::min(step_ * 4, mostAhead));
-        ++next_;
-        Row& found = ahead_[used_++];
+        const bool changed = !schema_->isNumbered && changes_ != connection_->changes();
+        if (changed || usedCount_ >= aheadCount_)
+            readAhead(step_ = schema_->isNumbered ? ids_.size() : changed ? 1 : std::min(step_ * 4, mostAhead));
+        ++nextIndex_;
+        Row& found = aheadRows_[usedCount_++];
         if (found.id == gone) continue;  // removed since the search
         std::swap(row, found);           // swapped, so that both rows keep their allocated memory
         return true;
@@ -198,26 +198,26 @@ bool Cursor::next(Row& row) {
     return false;
 }
 
-void Cursor::readAhead(size_t most) {
-    most = std::min(most, ids_.size() - next_);
-    used_ = many_ = 0;
-    Statement rows(*connection_, sql_, {idList(std::span(ids_).subspan(next_, most))});
+void Cursor::readAhead(size_t maxCount) {
+    maxCount = std::min(maxCount, ids_.size() - nextIndex_);
+    usedCount_ = aheadCount_ = 0;
+    Statement rows(*connection_, sql_, {idList(std::span(ids_).subspan(nextIndex_, maxCount))});
     changes_ = connection_->changes();
-    bool found = rows.next();
-    for (size_t bytes = 0; many_ < most && bytes < mostAheadBytes; ++many_) {
-        if (many_ == ahead_.size()) ahead_.emplace_back();
-        Row& row = ahead_[many_];
+    bool hasRow = rows.step();
+    for (size_t bytes = 0; aheadCount_ < maxCount && bytes < mostAheadBytes; ++aheadCount_) {
+        if (aheadCount_ == aheadRows_.size()) aheadRows_.emplace_back();
+        Row& row = aheadRows_[aheadCount_];
         row.id = gone;
-        if (!found || rows.integer(0) != ids_[next_ + many_]) continue;
+        if (!hasRow || rows.integer(0) != ids_[nextIndex_ + aheadCount_]) continue;
         readRow(rows, 0, *schema_, row);
         bytes += sizeOf(row);
-        found = rows.next();
+        hasRow = rows.step();
     }
 }
 
 std::optional<Row> Table::get(int64_t id) const {
     Row row;
-    return rows({id}).next(row) ? std::optional(std::move(row)) : std::nullopt;
+    return rows({id}).readNext(row) ? std::optional(std::move(row)) : std::nullopt;
 }
 
 int64_t Table::insert(const Row& row, const std::vector<int>& put) {
@@ -225,13 +225,13 @@ int64_t Table::insert(const Row& row, const std::vector<int>& put) {
     const std::vector<Field>& fields = schema_->fields;
     if (row.values.size() != fields.size())
         fail(E_INVALIDARG, "The row has another number of values than the table has fields.");
-    const bool together = !connection_->transactions.empty();
-    if (!together) connection_->checkIsThere();
+    const bool isInTransaction = !connection_->transactions.empty();
+    if (!isInTransaction) connection_->checkIsThere();
     struct Holding {
         explicit Holding(bool& flag, bool value) : flag(flag) { flag = value; }
         ~Holding() { flag = false; }
         bool& flag;
-    } const holding(connection_->holding, together);
+    } const holding(connection_->holding, isInTransaction);
     std::vector<bool> isLeftOut(fields.size());
     for (size_t i = 0; i < fields.size(); ++i)
         isLeftOut[i] = isNull(row.values[i]) && isWorkedOut(*schema_, i) &&
@@ -242,15 +242,15 @@ int64_t Table::insert(const Row& row, const std::vector<int>& put) {
     statement.bind(place++, row.id != 0 ? Value(row.id) : Value());
     for (size_t i = 0; i < fields.size(); ++i)
         if (!isLeftOut[i])
-            statement.bind(place++, connection_->checked(row.id, i, convertedTo(row.values[i], fields[i])));
+            statement.bind(place++, connection_->checkedValue(row.id, i, convertedTo(row.values[i], fields[i])));
     if (schema_->shape != ShapeKind::none)
         statement.bind(place, packShape(row.shape, schema_->referenceId, schema_->ofOnePart));
-    statement.next();
+    statement.step();
     const int64_t id = row.id != 0 ? row.id : connection_->lastId();
     const Box2 box = extentOf(row.shape);
     connection_->grow(name_, box);
-    if (together && schema_->indexed && !box.isEmpty()) {
-        std::vector<IndexEntry>& extents = connection_->held[sql_->index];
+    if (isInTransaction && schema_->hasSpatialIndex && !box.isEmpty()) {
+        std::vector<IndexEntry>& extents = connection_->pendingExtents[sql_->index];
         extents.emplace_back(id, box);
         if (extents.size() >= mostHeld) connection_->settle();
     }
@@ -277,7 +277,7 @@ void Table::update(const Row& row, const std::vector<int>& places) {
         if (place != shapePlace) {
             const auto at = static_cast<size_t>(place);
             const Field& field = fields[at];
-            values.push_back(connection_->checked(row.id, at, convertedTo(row.values[at], field)));
+            values.push_back(connection_->checkedValue(row.id, at, convertedTo(row.values[at], field)));
             sets += (sets.empty() ? "" : ", ") + quotedName(field.name) + " = ?";
             continue;
         }
@@ -285,7 +285,7 @@ void Table::update(const Row& row, const std::vector<int>& places) {
         // lines that were read.
         Value shape = packShape(row.shape, schema_->referenceId, schema_->ofOnePart);
         Statement now(*connection_, "SELECT " + quotedName(schema_->shapeName) + sql_->thisRow, {row.id});
-        if (!now.next() || now.value(0) == shape || unpackShape(now.bytes(0)) == row.shape) continue;
+        if (!now.step() || now.value(0) == shape || unpackShape(now.bytes(0)) == row.shape) continue;
         values.push_back(std::move(shape));
         sets += (sets.empty() ? "" : ", ") + quotedName(schema_->shapeName) + " = ?";
         grown = extentOf(row.shape);
@@ -293,7 +293,7 @@ void Table::update(const Row& row, const std::vector<int>& places) {
     values.emplace_back(row.id);
     bool isThere = true;
     if (sets.empty()) {
-        isThere = Statement(*connection_, "SELECT 1" + sql_->thisRow, values).next();
+        isThere = Statement(*connection_, "SELECT 1" + sql_->thisRow, values).step();
     } else {
         connection_->run(
             "UPDATE " + quotedName(name_) + " SET " + sets + " WHERE " + quotedName(schema_->idName) + " = ?", values);
@@ -324,7 +324,7 @@ void Table::addField(const Field& field) {
     connection_->run("ALTER TABLE " + quotedName(name_) + " ADD COLUMN " + columnSql(field));
     describeColumn(*connection_, name_, field);
     all.commit();
-    connection_->kept = -1;
+    connection_->savedChangeCount = -1;
     ++connection_->layouts;
     refresh();
 }
@@ -339,13 +339,13 @@ void Table::addIndex(const std::string& field) {
 void Table::emptyOnChangeOf(const Table& other, const std::vector<std::string>& columns) {
     std::string list;
     for (const std::string& column : columns) list += (list.empty() ? "" : ", ") + quotedName(column);
-    Transaction all(database());
+    Transaction transaction(database());
     for (const auto& [kind, event] : {std::pair<std::string, std::string>{"insert", "INSERT"},
                                       {"update", "UPDATE OF " + list},
                                       {"delete", "DELETE"}})
         connection_->run("CREATE TRIGGER " + quotedName("empty_" + name_ + "_" + kind) + " AFTER " + event + " ON " +
                          quotedName(other.name_) + " BEGIN DELETE FROM " + quotedName(name_) + "; END");
-    all.commit();
+    transaction.commit();
 }
 
 Row Table::newRow() const {

@@ -9,7 +9,7 @@
 //     for (Cursor rows = table.search({.where = "Height > 10"}); rows.next(row);) ...
 //
 // A cursor determines the ids of its rows at the start, so rows can be changed, removed and added while it runs: it
-// gives each row in its present state and skips removed ones. Errors are raised; `next` answers false only at the end.
+// gives each row in its present state and skips removed ones. Errors are raised; `readNext` answers false only at the end.
 //
 // Several processes can read while one writes; writers wait for each other. A database and all objects from it belong
 // to one thread at a time: other threads open the file themselves.
@@ -61,10 +61,10 @@ struct TableSchema {
     // The column is declared for single-part geometries, so shapes are stored as such where possible.
     bool ofOnePart = false;
     SpatialReference reference;
-    int32_t referenceId = 0;  // the id of the reference within the database
-    bool indexed = false;     // whether the shapes have a spatial index
+    int32_t referenceId = 0;       // the id of the reference within the database
+    bool hasSpatialIndex = false;  // whether the shapes have a spatial index
     // Whether row ids are only row numbers of a query result. This is so for views, which are read-only.
-    bool numbered = false;
+    bool isNumbered = false;
 
     int find(std::string_view name) const;  // ignores letter case; -1 when there is no such field
     int findRaster() const;                 // index of the first raster field; -1 without one
@@ -94,21 +94,21 @@ class Statement;
 
 class Cursor {
 public:
-    bool next(Row& row);
+    bool readNext(Row& row);
     size_t size() const { return ids_.size(); }
 
 private:
     friend class Table;
-    void readAhead(size_t most);
+    void readAhead(size_t maxCount);
     std::shared_ptr<Connection> connection_;
     std::string sql_;  // SQL with a parameter for a list of ids
     std::shared_ptr<const TableSchema> schema_;
     std::vector<int64_t> ids_;
     std::vector<int> unread_;  // indices of fields that aren't read; -1 for the shape
-    size_t next_ = 0;
+    size_t nextIndex_ = 0;
     // Rows that were read in advance. They are read again after a change of the database.
-    std::vector<Row> ahead_;
-    size_t used_ = 0, many_ = 0, step_ = 2;
+    std::vector<Row> aheadRows_;
+    size_t usedCount_ = 0, aheadCount_ = 0, step_ = 2;
     int64_t changes_ = 0;
 };
 

@@ -83,16 +83,16 @@ Ref<IName> newTableName(const std::string& workspace, const std::string& name, v
 }
 
 Ref<IName> newTableName(IDataset* table) {
-    const Ref<TableName> made = make<TableName>();
+    const Ref<TableName> tableName = make<TableName>();
     Ref<IWorkspace> workspace;
     Bstr name, path, category;
     check(table->get_Workspace(workspace.out())), check(workspace->get_PathName(path.out()));
     check(table->get_Name(name.out())), check(table->get_Category(category.out())),
-        check(table->get_Type(&made->state.type));
-    made->state.name = name.str();
-    made->state.path = path.str();
-    made->state.category = category.str();
-    return made;
+        check(table->get_Type(&tableName->state.type));
+    tableName->state.name = name.str();
+    tableName->state.path = path.str();
+    tableName->state.category = category.str();
+    return tableName;
 }
 
 }  // namespace vexa

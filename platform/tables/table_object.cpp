@@ -32,10 +32,10 @@ public:
             check(one->AddField(field));
             const TableSchema added = schemaOf(one.get());
             if (added.fields.empty()) fail(E_INVALIDARG, "The field holds no plain values, so it can't be added.");
-            Table changed = table();
-            changed.addField(added.fields.front());
-            home_ = std::make_shared<RowHome>(changed, home_->workspace);
-            changed.database().keep();
+            Table target = table();
+            target.addField(added.fields.front());
+            home_ = std::make_shared<RowHome>(target, home_->workspace);
+            target.database().keep();
         });
     }
     HRESULT AddIndex(BSTR field) override {
@@ -80,26 +80,26 @@ public:
     HRESULT UpdateSearchedRows(IQueryFilter* filter, IRow* values) override {
         if (!values) return E_POINTER;
         return guarded([&] {
-            const auto given = implementation<RowObject>(values);
-            if (!given) fail(E_INVALIDARG, "The row belongs to another table.");
-            Table changed = table();
-            Transaction all(changed.database());
-            given->checkTable(changed);
-            Row row = given->row();
-            const std::vector<int> places = given->putPlaces();
-            for (const int64_t id : changed.idsOf(queryOf(filter, changed.schema()))) {
+            const auto rowObject = implementation<RowObject>(values);
+            if (!rowObject) fail(E_INVALIDARG, "The row belongs to another table.");
+            Table target = table();
+            Transaction transaction(target.database());
+            rowObject->checkTable(target);
+            Row row = rowObject->row();
+            const std::vector<int> places = rowObject->putPlaces();
+            for (const int64_t id : target.idsOf(queryOf(filter, target.schema()))) {
                 row.id = id;
-                changed.update(row, places);
+                target.update(row, places);
             }
-            all.commit();
-            changed.database().keep();
+            transaction.commit();
+            target.database().keep();
         });
     }
     HRESULT DeleteSearchedRows(IQueryFilter* filter) override {
         return guarded([&] {
-            Table changed = table();
-            changed.remove(queryOf(filter, changed.schema()));
-            changed.database().keep();
+            Table target = table();
+            target.remove(queryOf(filter, target.schema()));
+            target.database().keep();
         });
     }
     HRESULT Select(IQueryFilter* filter, ISelectionSet** selection) override {
@@ -170,18 +170,18 @@ public:
         return guarded(copy, [&] {
             const auto workspace = queryAs<IFeatureWorkspace>(target);
             if (!workspace) fail(E_INVALIDARG, "The workspace holds no tables.");
-            Ref<ITable> made;
-            check(workspace->CreateTable(name, newFields(table().schema()).get(), made.out()));
+            Ref<ITable> copiedTable;
+            check(workspace->CreateTable(name, newFields(table().schema()).get(), copiedTable.out()));
             try {
                 Ref<ICursor> rows;
                 check(Search(nullptr, rows.out()));
-                CopyRows(rows.get(), nullptr, made.get());
+                CopyRows(rows.get(), nullptr, copiedTable.get());
             } catch (...) {
-                made = nullptr;
+                copiedTable = nullptr;
                 (void)workspace->DeleteTable(name);  // reports the first error, not that of the clean-up
                 throw;
             }
-            return give(copy, made.query<IDataset>());
+            return give(copy, copiedTable.query<IDataset>());
         });
     }
     HRESULT CanDelete(VARIANT_BOOL* can) override { return give(can, true); }

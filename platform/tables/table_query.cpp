@@ -65,22 +65,23 @@ class ShapeTest {
 public:
     explicit ShapeTest(const Query& query)
         : query_(query), area_(*query.area), box_(extentOf(area_)), rectangle_(isRectangle(area_)) {
-        if (apart() && (query.relation == Relation::intersects || query.relation == Relation::contains))
-            prepared_.emplace(area_);
+        if (canExcludeByExtent() && (query.relation == Relation::intersects || query.relation == Relation::contains))
+            preparedArea_.emplace(area_);
     }
     // Whether shapes that lie apart from the area can be excluded by their extent.
-    bool apart() const { return query_.matrix.empty() && query_.relation != Relation::disjoint; }
+    bool canExcludeByExtent() const { return query_.matrix.empty() && query_.relation != Relation::disjoint; }
 
-    bool fits(std::span<const uint8_t> packed) const {
-        const Box2 box = packedExtent(packed);
-        if (apart()) {
+    bool fits(std::span<const uint8_t> packedShape) const {
+        const Box2 box = packedExtent(packedShape);
+        if (canExcludeByExtent()) {
             if (box.isEmpty() || !box.touches(box_)) return false;
             if (query_.extentsOnly || (rectangle_ && query_.relation == Relation::intersects && box_.holds(box)))
                 return true;
         }
-        const Shape shape = unpackShape(packed);
-        if (!query_.matrix.empty()) return related(area_, query_.matrix, shape);
-        return prepared_ ? prepared_->related(query_.relation, shape) : related(area_, query_.relation, shape);
+        const Shape shape = unpackShape(packedShape);
+        if (!query_.matrix.empty()) return isRelated(area_, query_.matrix, shape);
+        return preparedArea_ ? preparedArea_->isRelated(query_.relation, shape)
+                             : isRelated(area_, query_.relation, shape);
     }
     // The search boxes for the spatial index. Each part of the area has its own, as the parts may be far apart.
     std::vector<Box2> boxes() const {
@@ -98,7 +99,7 @@ private:
     const Shape& area_;
     Box2 box_;
     bool rectangle_;
-    std::optional<PreparedShape> prepared_;
+    std::optional<PreparedShape> preparedArea_;
 };
 
 }  // namespace
@@ -134,20 +135,20 @@ void Table::find(const Query& query, const std::string& columns,
         sql += " AND " + id + " IN (SELECT value FROM json_each(?))";
         values.push_back(idList(*query.ids));
     }
-    if (test && schema.indexed && test->apart()) {
-        const char* next = " IN (";
+    if (test && schema.hasSpatialIndex && test->canExcludeByExtent()) {
+        const char* separator = " IN (";
         sql += " AND " + id;
         for (const Box2& box : test->boxes()) {
-            sql += next + ("SELECT id FROM " + quotedName(indexName(name_, schema))) +
+            sql += separator + ("SELECT id FROM " + quotedName(indexName(name_, schema))) +
                    " WHERE maxx >= ? AND minx <= ? AND maxy >= ? AND miny <= ?";
             values.insert(values.end(), {box.xMin, box.xMax, box.yMin, box.yMax});
-            next = " UNION ";
+            separator = " UNION ";
         }
         sql += ")";
     }
     sql += orderSql(query.orderBy, schema);
 
-    for (Statement rows(*connection_, sql, values); rows.next();)
+    for (Statement rows(*connection_, sql, values); rows.step();)
         if (!test || test->fits(rows.bytes(0))) found(rows, test ? 1 : 0);
 }
 
@@ -175,7 +176,7 @@ int64_t Table::count(const Query& query) const {
     if (!query.where.empty() || query.ids || query.area) return static_cast<int64_t>(idsOf(query).size());
     database().renew();
     Statement all(*connection_, "SELECT count(*) FROM " + quotedName(name_));
-    all.next();
+    all.step();
     return all.integer(0);
 }
 
@@ -187,21 +188,21 @@ Box2 Table::extent() const {
                       shape = quotedName(schema.shapeName);
     // The index has rounded coordinates. It gives the rows that may have the greatest extent, and their shapes give the
     // exact numbers.
-    const auto outermost = [&](const char* side, const char* column, bool least) {
-        const char* pick = least ? "min" : "max";
+    const auto outermost = [&](const char* side, const char* column, bool isMinimum) {
+        const char* pick = isMinimum ? "min" : "max";
         std::string sql = std::string("SELECT ") + pick + "(" + side + "(" + shape + ")) FROM " + table;
         std::vector<Value> values;
-        if (schema.indexed) {
+        if (schema.hasSpatialIndex) {
             Statement rounded(*connection_, std::string("SELECT ") + pick + "(" + column + ") FROM " + index);
-            rounded.next();
+            rounded.step();
             if (isNull(rounded.value(0))) return std::nan("");
             const double edge = numberOf(rounded.value(0)), slack = std::fabs(edge) * 1e-6 + 1e-30;
             sql += " WHERE " + quotedName(schema.idName) + " IN (SELECT id FROM " + index + " WHERE " + column +
-                   (least ? " <= ?)" : " >= ?)");
-            values.emplace_back(std::in_place_type<double>, least ? edge + slack : edge - slack);
+                   (isMinimum ? " <= ?)" : " >= ?)");
+            values.emplace_back(std::in_place_type<double>, isMinimum ? edge + slack : edge - slack);
         }
         Statement exact(*connection_, sql, values);
-        exact.next();
+        exact.step();
         return isNull(exact.value(0)) ? std::nan("") : numberOf(exact.value(0));
     };
     return {outermost("ST_MinX", "minx", true), outermost("ST_MinY", "miny", true), outermost("ST_MaxX", "maxx", false),

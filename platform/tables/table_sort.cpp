@@ -18,7 +18,7 @@ public:
     HRESULT NextRow(IRow** row) override {
         if (!row) return E_POINTER;
         *row = nullptr;
-        return next_ < rows_.size() ? give(row, rows_[next_++]) : S_FALSE;
+        return nextIndex_ < rows_.size() ? give(row, rows_[nextIndex_++]) : S_FALSE;
     }
     HRESULT UpdateRow(IRow*) override { return E_READ_ONLY_CURSOR; }
     HRESULT DeleteRow() override { return E_READ_ONLY_CURSOR; }
@@ -28,7 +28,7 @@ public:
 private:
     Ref<ITable> table_;
     std::vector<Ref<IRow>> rows_;
-    size_t next_ = 0;
+    size_t nextIndex_ = 0;
 };
 
 class TableSort final : public Object<TableSort, ITableSort> {
@@ -80,13 +80,13 @@ public:
                         return keys_[i].ascending ? order < 0 : order > 0;
                 return false;
             });
-            sorted_.emplace();
-            for (Line& line : lines) sorted_->push_back(std::move(line.row));
+            sortedRows_.emplace();
+            for (Line& line : lines) sortedRows_->push_back(std::move(line.row));
         });
     }
     HRESULT get_Rows(ICursor** rows) override {
-        if (!sorted_) return E_PENDING;
-        return guarded([&] { return give(rows, make<SortedRows>(table_, *sorted_)); });
+        if (!sortedRows_) return E_PENDING;
+        return guarded([&] { return give(rows, make<SortedRows>(table_, *sortedRows_)); });
     }
 
 private:
@@ -115,7 +115,7 @@ private:
     Ref<IQueryFilter> filter_;
     Ref<ITableSortCallBack> callBack_;
     std::vector<Key> keys_;
-    std::optional<std::vector<Ref<IRow>>> sorted_;
+    std::optional<std::vector<Ref<IRow>>> sortedRows_;
 };
 REGISTER_CLASS(TableSort);
 

@@ -72,7 +72,7 @@ TEST_F(Tables, FindAmongAHundredThousandRows) {
     EXPECT_EQ(table.extent(), (Box2{0, 0, 2998, 3338}));
     Row row;
     Cursor cursor = table.search({.where = "Height BETWEEN 10 AND 12", .orderBy = "ORDER BY Height DESC"});
-    ASSERT_TRUE(cursor.next(row));
+    ASSERT_TRUE(cursor.readNext(row));
     EXPECT_EQ(row.values[0], Value("p24"));
     EXPECT_EQ(row.shape, place(24).shape);
     EXPECT_EQ(table.count({.area = polygonOf({98.5, 98.5, 99.5, 99.5}), .extentsOnly = true}), 0)
@@ -86,7 +86,7 @@ TEST_F(Tables, FindAmongAHundredThousandRows) {
     Connection other(path, SQLITE_OPEN_READONLY);
     const auto checkIndex = [&] {
         Statement check(other, "SELECT rtreecheck('rtree_Places_Shape')");
-        ASSERT_TRUE(check.next());
+        ASSERT_TRUE(check.step());
         EXPECT_EQ(check.text(0), "ok");
     };
     checkIndex();
@@ -110,7 +110,7 @@ TEST_F(Tables, ChangeUnderARunningCursor) {
     Cursor zeros = table.search({.where = "Kind = 0"});
     int seen = 0;
     // Each change removes a row from the selection, and the next row from the table.
-    for (Row row; zeros.next(row); ++seen) {
+    for (Row row; zeros.readNext(row); ++seen) {
         row.values[2] = int64_t{100};
         table.update(row);
         table.remove(row.id + 7);
@@ -121,13 +121,13 @@ TEST_F(Tables, ChangeUnderARunningCursor) {
     Row row;
     {
         Transaction forgotten(base);
-        for (Row other; rows.next(other) && other.id < 30;) {
+        for (Row other; rows.readNext(other) && other.id < 30;) {
             other.values[2] = int64_t{101};
             other.id += 14;
             table.update(other);
         }
     }
-    while (rows.next(row)) EXPECT_EQ(row.values[2], Value(int64_t{100})) << "what was taken back is read anew";
+    while (rows.readNext(row)) EXPECT_EQ(row.values[2], Value(int64_t{100})) << "what was taken back is read anew";
     EXPECT_EQ(table.count({.where = "Kind = 100"}), 5);
     Row without = place(1);
     without.values[2] = {};

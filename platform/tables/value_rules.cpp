@@ -31,7 +31,7 @@ int orderOf(const Value& a, const Value& b) {
     return order(std::get<Blob>(a), std::get<Blob>(b));
 }
 
-Value calculated(const Value& a, char sign, const Value& b) {
+Value resultOf(const Value& a, char sign, const Value& b) {
     const bool isWhole = a.index() == 1 && b.index() == 1;
     const double p = numberOf(a), q = numberOf(b);
     if (sign == '%') {
@@ -60,7 +60,7 @@ Value calculated(const Value& a, char sign, const Value& b) {
 
 // Matches LIKE patterns. Backtracking to the last % only is enough, and takes no exponential time.
 bool isLike(std::string_view text, std::string_view pattern, char escape) {
-    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
+    const auto lowerLetter = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
     const auto next = [](std::string_view t, size_t i) {
         do ++i;
         while (i < t.size() && (t[i] & 0xC0) == 0x80);
@@ -68,16 +68,16 @@ bool isLike(std::string_view text, std::string_view pattern, char escape) {
     };
     size_t t = 0, p = 0, backText = 0, backPattern = std::string_view::npos;
     while (t < text.size()) {
-        const bool escaped = p < pattern.size() && escape && pattern[p] == escape && p + 1 < pattern.size();
-        if (p < pattern.size() && !escaped && pattern[p] == '%') {
+        const bool isEscaped = p < pattern.size() && escape && pattern[p] == escape && p + 1 < pattern.size();
+        if (p < pattern.size() && !isEscaped && pattern[p] == '%') {
             backPattern = ++p;
             backText = t;
-        } else if (p < pattern.size() && !escaped && pattern[p] == '_') {
+        } else if (p < pattern.size() && !isEscaped && pattern[p] == '_') {
             t = next(text, t);
             ++p;
-        } else if (p < pattern.size() && lower(pattern[p + escaped]) == lower(text[t])) {
+        } else if (p < pattern.size() && lowerLetter(pattern[p + isEscaped]) == lowerLetter(text[t])) {
             ++t;
-            p += 1 + escaped;
+            p += 1 + isEscaped;
         } else if (backPattern != std::string_view::npos) {
             p = backPattern;
             t = backText = next(text, backText);

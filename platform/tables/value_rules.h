@@ -12,7 +12,7 @@ namespace vexa {
 int orderOf(const Value& a, const Value& b);
 
 // `sign` is one of + - * / %. Integers give an integer unless it would overflow; a division by zero gives null.
-Value calculated(const Value& a, char sign, const Value& b);
+Value resultOf(const Value& a, char sign, const Value& b);
 
 // The LIKE operator: % matches any text, _ a single character; the letters A to Z match in both cases. `escape` is the
 // character that makes the next % or _ an ordinary one, or 0 for none.

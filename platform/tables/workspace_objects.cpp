@@ -49,14 +49,14 @@ public:
     }
     HRESULT get_Datasets(vexaDatasetType type, IEnumDataset** datasets) override {
         return guarded([&] {
-            return give(datasets, enumerate<IEnumDataset>(each<IDataset>(type, [&](const std::string& name) {
+            return give(datasets, enumerate<IEnumDataset>(datasetsOf<IDataset>(type, [&](const std::string& name) {
                             return newTable(open(name), self()).query<IDataset>();
                         })));
         });
     }
     HRESULT get_DatasetNames(vexaDatasetType type, IEnumDatasetName** names) override {
         return guarded([&] {
-            return give(names, enumerate<IEnumDatasetName>(each<IDatasetName>(type, [&](const std::string& name) {
+            return give(names, enumerate<IEnumDatasetName>(datasetsOf<IDatasetName>(type, [&](const std::string& name) {
                             return nameOf(name).template query<IDatasetName>();
                         })));
         });
@@ -80,21 +80,21 @@ protected:
     virtual void drop(const std::string& name) = 0;
 
 private:
-    template<class What, class Get> std::vector<Ref<What>> each(vexaDatasetType type, const Get& get) {
-        std::vector<Ref<What>> found;
+    template<class What, class Get> std::vector<Ref<What>> datasetsOf(vexaDatasetType type, const Get& get) {
+        std::vector<Ref<What>> datasets;
         for (const std::string& name : names()) {
-            Ref<What> one;
+            Ref<What> dataset;
             try {
-                one = get(name);
+                dataset = get(name);
             } catch (const Failure& failure) {
                 if (traces(1)) writeTrace("tables.workspace", failure.text());
                 continue;  // a damaged table doesn't hide the others
             }
             vexaDatasetType own = 0;
-            check(one->get_Type(&own));
-            if (type == DatasetAny || type == own) found.push_back(std::move(one));
+            check(dataset->get_Type(&own));
+            if (type == DatasetAny || type == own) datasets.push_back(std::move(dataset));
         }
-        return found;
+        return datasets;
     }
 };
 
@@ -102,7 +102,7 @@ class DatabaseWorkspace final : public Object<DatabaseWorkspace, BasicWorkspace>
 public:
     explicit DatabaseWorkspace(const Database& base) : base_(base) {}
     HRESULT StartTransaction() override {
-        return guarded([&] { open_.push_back(std::make_unique<Transaction>(base_)); });
+        return guarded([&] { openTransactions_.push_back(std::make_unique<Transaction>(base_)); });
     }
     HRESULT CommitTransaction() override { return end(true); }
     HRESULT AbortTransaction() override { return end(false); }
@@ -121,16 +121,16 @@ protected:
 private:
     HRESULT end(bool keep) {
         return guarded([&] {
-            if (open_.empty()) fail(E_UNEXPECTED, "There is no transaction to end.");
-            const auto last = std::move(open_.back());
-            open_.pop_back();
+            if (openTransactions_.empty()) fail(E_UNEXPECTED, "There is no transaction to end.");
+            const auto last = std::move(openTransactions_.back());
+            openTransactions_.pop_back();
             if (!keep) return;
             last->commit();
             base_.keep();
         });
     }
     Database base_;
-    std::vector<std::unique_ptr<Transaction>> open_;
+    std::vector<std::unique_ptr<Transaction>> openTransactions_;
 };
 
 class FolderWorkspace final : public Object<FolderWorkspace, BasicWorkspace> {
@@ -145,14 +145,14 @@ protected:
     std::string path() const override { return folder_; }
     bool IsFolder() const override { return true; }
     std::vector<std::string> names() const override {
-        std::vector<std::string> found;
+        std::vector<std::string> tableNames;
         for (const auto& entry : std::filesystem::directory_iterator(folder_)) {
             const std::string name = entry.path().stem().string(), extension = entry.path().extension().string();
             if ((equalNoCase(extension, ".dbf") || equalNoCase(extension, ".shp")) && entry.path() == fileOf(name))
-                found.push_back(name);
+                tableNames.push_back(name);
         }
-        std::sort(found.begin(), found.end());
-        return found;
+        std::sort(tableNames.begin(), tableNames.end());
+        return tableNames;
     }
     Table open(const std::string& name) override { return open(name, {}); }
     Ref<IName> nameOf(const std::string& name) override {  // doesn't open the table, as that would read all of it

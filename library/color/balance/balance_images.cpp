@@ -85,9 +85,9 @@ std::optional<LevelMap> levelsBy(const GetRecord& get, const ImageColors& image,
 std::unordered_set<int64_t> correctedAlike(const std::string& home, const ColorSettings& settings) {
     const std::optional<Table> stored = MosaicStore::open(home).colorCorrection();
     if (!stored) return {};
-    const std::optional<CorrectionRow> all = CorrectionTable(*stored).ofAll(0);
-    if (!all || !all->record) return {};
-    const CorrectionSettings& before = all->record->settings;
+    const std::optional<CorrectionRow> settingsRow = CorrectionTable(*stored).ofAll(0);
+    if (!settingsRow || !settingsRow->record) return {};
+    const CorrectionSettings& before = settingsRow->record->settings;
     std::unordered_set<int64_t> images = correctedIn(*stored);
     const bool looksAtThem = settings.matching != NoMatching || settings.balance == BalanceAtPoints;
     if (before.balanceMethod == settings.balance && before.preStretch == settings.preStretch &&
@@ -122,10 +122,10 @@ struct Balancing {
     const SurveyedColors& survey;
     const ColorSettings& settings;
     const BalanceOptions& options;
-    std::vector<size_t> wanted;  // indices in the survey of the images that get a correction
+    std::vector<size_t> wantedImages;  // indices in the survey of the images that get a correction
     MosaicColors mosaic;
-    std::vector<CorrectionRow> stored;  // target corrections of earlier runs, which new images join
-    std::optional<ModelColors> model;   // the reference picture that gives the colours, if there is one
+    std::vector<CorrectionRow> storedTargets;  // target corrections of earlier runs, which new images join
+    std::optional<ModelColors> model;          // the reference picture that gives the colours, if there is one
     RasterStatusHelper& status;
 
     void goOn() const { status.FireSteps(0); }
@@ -134,14 +134,14 @@ struct Balancing {
 // Balances with one correction for all pixels of an image. Images of a group share it.
 void balanceWholeImages(const Balancing& job, const CorrectionTable::TakeRow& take) {
     const auto& images = job.survey.images;
-    MosaicColors wished = job.mosaic;
-    if (job.model) wished.histograms = job.model->histograms();
-    std::vector<size_t> wanted = job.wanted;
-    std::ranges::stable_sort(wanted, {}, [&](size_t image) { return images[image].group; });
+    MosaicColors wishedColors = job.mosaic;
+    if (job.model) wishedColors.histograms = job.model->histograms();
+    std::vector<size_t> imagesByGroup = job.wantedImages;
+    std::ranges::stable_sort(imagesByGroup, {}, [&](size_t image) { return images[image].group; });
     std::vector<size_t> firsts;  // the first image of each group, and every image without a group
-    for (size_t i = 0; i < wanted.size(); ++i) {
-        const int32_t group = images[wanted[i]].group;
-        if (i == 0 || group < 0 || group != images[wanted[i - 1]].group) firsts.push_back(i);
+    for (size_t i = 0; i < imagesByGroup.size(); ++i) {
+        const int32_t group = images[imagesByGroup[i]].group;
+        if (i == 0 || group < 0 || group != images[imagesByGroup[i - 1]].group) firsts.push_back(i);
     }
     // A table belongs to one thread, and another thread may be using the caller's: open it again for this one.
     const Table records = Database::open(job.catalog.database().path(), Database::read).table(job.catalog.name());
@@ -153,23 +153,25 @@ void balanceWholeImages(const Balancing& job, const CorrectionTable::TakeRow& ta
     const auto goesOn = [&] { job.goOn(); };
     inOrder(
         firsts.size(), job.options.threads,
-        [&](size_t i) { return levelsBy(recordOfImage, images[wanted[firsts[i]]], wished, job.settings, goesOn); },
+        [&](size_t i) {
+            return levelsBy(recordOfImage, images[imagesByGroup[firsts[i]]], wishedColors, job.settings, goesOn);
+        },
         [&](size_t i, const std::optional<LevelMap>& levels) {
-            const size_t end = i + 1 < firsts.size() ? firsts[i + 1] : wanted.size();
+            const size_t end = i + 1 < firsts.size() ? firsts[i + 1] : imagesByGroup.size();
             for (size_t image = firsts[i]; image < end; ++image, job.status.FireSteps())
-                take(rowOf(images[wanted[image]], job.mosaic, job.settings, levels));
+                take(rowOf(images[imagesByGroup[image]], job.mosaic, job.settings, levels));
         },
         goesOn);
-    if (job.stored.empty()) take(settingsRow(CorrectionRecord::parameters, job.mosaic, job.settings));
+    if (job.storedTargets.empty()) take(settingsRow(CorrectionRecord::parameters, job.mosaic, job.settings));
 }
 
-CorrectionRow localRow(const ImageColors& image, const Balancing& job, int32_t subset, ImageMeasures measured) {
-    CorrectionRow row = rowOf(image, job.mosaic, job.settings, measured.preStretch);
+CorrectionRow localRow(const ImageColors& image, const Balancing& job, int32_t subset, ImageMeasures measures) {
+    CorrectionRow row = rowOf(image, job.mosaic, job.settings, measures.preStretch);
     row.subset = subset;
     const ValueRange own = ownRange(image, job.mosaic), &all = job.mosaic.range;
-    if (!row.record && (own.least < all.least || own.greatest > all.greatest))
+    if (!row.record && (own.minimum < all.minimum || own.maximum > all.maximum))
         row.record = CorrectionRecord::of(CorrectionRecord::grid, {}, job.mosaic.type, own, bandRanges(job.mosaic));
-    LocalSurface& local = measured.local;
+    LocalSurface& local = measures.localSurface;
     local.means.insert(local.means.end(), local.deviations.begin(), local.deviations.end());
     local.deviations.clear();
     local.bands *= 2;
@@ -178,12 +180,12 @@ CorrectionRow localRow(const ImageColors& image, const Balancing& job, int32_t s
 }
 
 // Balances with a correction that varies over the image, towards one smooth target surface for each group of images.
-void balanceByPlaces(Balancing& job, const CorrectionTable::TakeRow& take, BalancedImages& balanced) {
+void balanceByPlaces(Balancing& job, const CorrectionTable::TakeRow& take, BalancedImages& result) {
     const auto& images = job.survey.images;
-    const bool isNew = job.stored.empty();
+    const bool isNew = job.storedTargets.empty();
     const auto pixels = pixelsIn(job.catalog);
-    const std::vector<TargetGroup> groups =
-        targetGroups(job.mosaic, images, job.wanted, std::move(job.stored), job.settings.surface == GridSurface);
+    const std::vector<TargetGroup> groups = targetGroups(
+        job.mosaic, images, job.wantedImages, std::move(job.storedTargets), job.settings.surface == GridSurface);
     std::vector<MosaicTarget> targets;
     std::vector<size_t> groupOf(images.size());
     for (const TargetGroup& group : groups) {
@@ -192,35 +194,36 @@ void balanceByPlaces(Balancing& job, const CorrectionTable::TakeRow& take, Balan
         // Measures the reference picture first: if it lies outside of the mosaic, the error comes before all images are
         // read.
         if (!job.model) continue;
-        target.add(job.model->measured(target.grid()));
-        if (!job.model->covers(target.grid())) balanced.remark = messageText(message::targetTooSmall);
+        target.add(job.model->measuresOn(target.grid()));
+        if (!job.model->covers(target.grid())) result.remark = messageText(message::targetTooSmall);
     }
     const auto goesOn = [&] { job.goOn(); };
     const auto measure = [&](size_t i) {
-        const ImageColors& image = images[job.wanted[i]];
+        const ImageColors& image = images[job.wantedImages[i]];
         const auto found = pixels.find(image.id);
         if (found == pixels.end()) throw NotCorrected(message::rasterNotRead, image.id);
-        const bool isMasked = job.options.masked.empty() || std::ranges::binary_search(job.options.masked, image.id);
-        return measureImage(found->second, image, job.mosaic, targets[groupOf[job.wanted[i]]].grid(), job.settings,
-                            isMasked ? job.options.mask : SourceBands(), goesOn);
+        const bool isMasked =
+            job.options.maskedImages.empty() || std::ranges::binary_search(job.options.maskedImages, image.id);
+        return measureImage(found->second, image, job.mosaic, targets[groupOf[job.wantedImages[i]]].grid(),
+                            job.settings, isMasked ? job.options.mask : SourceBands(), goesOn);
     };
-    const auto keep = [&](size_t i, ImageMeasures measured) {
-        const ImageColors& image = images[job.wanted[i]];
-        const size_t group = groupOf[job.wanted[i]];
-        if (!job.model) targets[group].add(measured);
-        if (measured.local.means.empty()) {
-            balanced.unseen.push_back(image.id);
+    const auto keep = [&](size_t i, ImageMeasures measures) {
+        const ImageColors& image = images[job.wantedImages[i]];
+        const size_t group = groupOf[job.wantedImages[i]];
+        if (!job.model) targets[group].add(measures);
+        if (measures.localSurface.means.empty()) {
+            result.unseen.push_back(image.id);
         } else {
-            if (job.options.mask.source) targets[group].hold(measured.touched);
-            take(localRow(image, job, groups[group].subset, std::move(measured)));
+            if (job.options.mask.source) targets[group].hold(measures.touchedCells);
+            take(localRow(image, job, groups[group].subset, std::move(measures)));
         }
         job.status.FireSteps();
     };
-    inOrder(job.wanted.size(), job.options.threads, measure, keep, goesOn);
-    if (isNew && balanced.unseen.size() == job.wanted.size())
+    inOrder(job.wantedImages.size(), job.options.threads, measure, keep, goesOn);
+    if (isNew && result.unseen.size() == job.wantedImages.size())
         throw NotCorrected("No pixel of the images counts for brightness.");
     for (size_t i = 0; i < groups.size(); ++i) {
-        if (groups[i].stored && !targets[i].tellsMore()) continue;
+        if (groups[i].storedTarget && !targets[i].tellsMore()) continue;
         CorrectionRow row = targets[i].row();
         row.subset = groups[i].subset;
         take(row);
@@ -241,34 +244,34 @@ void store(const NewCorrections& draft, const std::string& home, bool joins) {
 
 BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
                              const BalanceOptions& options) {
-    const std::unordered_set<int64_t> corrected =
+    const std::unordered_set<int64_t> correctedImages =
         settings.isIncremental ? correctedAlike(options.home, settings) : std::unordered_set<int64_t>();
     RasterStatusHelper status;
     Balancing job{catalog, survey, settings, options, {}, survey.mosaic, {}, {}, status};
     for (size_t i = 0; i < survey.images.size(); ++i)
-        if (!corrected.contains(survey.images[i].id)) job.wanted.push_back(i);
-    if (job.wanted.empty()) return {};
-    if (!corrected.empty())
-        job.stored = CorrectionTable(MosaicStore::open(options.home).colorCorrection().value()).ofAllSubsets();
-    if (!job.stored.empty()) {
-        job.mosaic.range = job.stored[0].record->range();
+        if (!correctedImages.contains(survey.images[i].id)) job.wantedImages.push_back(i);
+    if (job.wantedImages.empty()) return {};
+    if (!correctedImages.empty())
+        job.storedTargets = CorrectionTable(MosaicStore::open(options.home).colorCorrection().value()).ofAllSubsets();
+    if (!job.storedTargets.empty()) {
+        job.mosaic.range = job.storedTargets[0].record->range();
         if (settings.balance == BalanceLocally)  // places without old images need a target, too
-            for (const size_t i : job.wanted) job.mosaic.extent.add(survey.images[i].extent);
+            for (const size_t i : job.wantedImages) job.mosaic.extent.add(survey.images[i].extent);
     }
     if (options.model.source) job.model.emplace(options.model, job.mosaic);
-    BalancedImages balanced;
-    status.FireStart(static_cast<int64_t>(job.wanted.size()),
+    BalancedImages result;
+    status.FireStart(static_cast<int64_t>(job.wantedImages.size()),
                      options.showsProgress ? messageText(message::balancingColors) : "");
     NewCorrections draft;
     draft.rows->exchange([&](const CorrectionTable::TakeRow& take) {
-        if (settings.balance == BalanceLocally) return balanceByPlaces(job, take, balanced);
-        if (options.mask.source) balanced.remark = "The mask didn't count: this method compares whole images.";
+        if (settings.balance == BalanceLocally) return balanceByPlaces(job, take, result);
+        if (options.mask.source) result.remark = "The mask didn't count: this method compares whole images.";
         if (options.model.source && settings.balance == BalanceDeviations)
-            balanced.remark = "The picture didn't count: this method stretches each image by itself.";
+            result.remark = "The picture didn't count: this method stretches each image by itself.";
         balanceWholeImages(job, take);
     });
-    store(draft, options.home, !corrected.empty());
-    return balanced;
+    store(draft, options.home, !correctedImages.empty());
+    return result;
 }
 
 }  // namespace vexa

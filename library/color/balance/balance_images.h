@@ -20,7 +20,7 @@ struct BalanceOptions {
     std::string home;  // the mosaic dataset that keeps the corrections
     // Valid mask pixels mark the image pixels to measure; pixels outside the mask's extent count, too.
     SourceBands mask;
-    std::vector<int64_t> masked;  // ids, ascending, of the images that the mask applies to; empty: all
+    std::vector<int64_t> maskedImages;  // ids, ascending, of the images that the mask applies to; empty: all
     // A reference picture whose colours the images take; without it they take the average of all images.
     SourceBands model;
 };

@@ -57,7 +57,7 @@ protected:
         std::vector<std::vector<Value>> all;
         Cursor rows =
             MosaicStore::open(path("City.qmd")).colorCorrection().value().search({.orderBy = "ASSOCOBJECTID"});
-        for (Row row; rows.next(row);) all.push_back(row.values);
+        for (Row row; rows.readNext(row);) all.push_back(row.values);
         return all;
     }
 };
@@ -97,7 +97,7 @@ TEST(MosaicTarget, MeetsItsCellsInASmallFlight) {
     MosaicTarget target(mosaic, {}, group, settings);
     const GridGeometry& grid = target.grid();
     const auto brightness = [](int32_t column, int32_t row) { return 40.0 + column * column + 2 * row; };
-    ImageMeasures measures{.touched = {0, 0, grid.columns, grid.rows}};
+    ImageMeasures measures{.touchedCells = {0, 0, grid.columns, grid.rows}};
     for (int32_t row = 0; row < grid.rows; ++row)
         for (int32_t column = 0; column < grid.columns; ++column)
             measures.parts.push_back({.weight = 100, .mean = brightness(column, row)});
@@ -296,7 +296,7 @@ TEST_F(BalanceTest, ImagesOfAGroupGetTheSame) {
     catalog.refresh();
     const int flight = catalog.schema().find("Flight");
     Cursor images = catalog.search();
-    for (Row row; images.next(row); catalog.update(row, {flight}))
+    for (Row row; images.readNext(row); catalog.update(row, {flight}))
         if (row.id > 2) row.values[static_cast<size_t>(flight)] = row.id % 2;
     for (const ColorBalanceMethod method : {BalanceHistograms, BalanceDeviations}) {
         const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);

@@ -5,14 +5,14 @@
 
 namespace vexa {
 
-void fillHoles(LocalSurface& surface, int32_t band, std::vector<bool> known, double otherwise) {
+void fillHoles(LocalSurface& surface, int32_t band, std::vector<bool> isKnown, double defaultMean) {
     const int32_t columns = surface.grid.columns, rows = surface.grid.rows;
     const auto count = static_cast<size_t>(surface.grid.cellCount());
     double* means = surface.means.data() + static_cast<size_t>(band) * count;
     double* deviations = surface.deviations.data() + static_cast<size_t>(band) * count;
-    if (std::ranges::find(known, true) == known.end()) {
-        std::fill_n(means, count, otherwise);
-        std::fill_n(deviations, count, otherwise / 3);
+    if (std::ranges::find(isKnown, true) == isKnown.end()) {
+        std::fill_n(means, count, defaultMean);
+        std::fill_n(deviations, count, defaultMean / 3);
         return;
     }
     const auto visitNear = [&](size_t i, auto&& visit) {
@@ -22,33 +22,33 @@ void fillHoles(LocalSurface& surface, int32_t band, std::vector<bool> known, dou
                 visit(static_cast<size_t>(row * columns + column));
     };
     // Fills by breadth-first search from the known cells, so that the time doesn't depend on how wide the holes are.
-    std::vector<size_t> next;
-    std::vector<bool> isMet = known;
+    std::vector<size_t> nextRing;
+    std::vector<bool> isMet = isKnown;
     const auto meetNear = [&](size_t i) {
         visitNear(i, [&](size_t hole) {
             if (!isMet[hole]) {
                 isMet[hole] = true;
-                next.push_back(hole);
+                nextRing.push_back(hole);
             }
         });
     };
     for (size_t i = 0; i < count; ++i)
-        if (known[i]) meetNear(i);
-    while (!next.empty()) {
-        const std::vector<size_t> ring = std::exchange(next, {});
+        if (isKnown[i]) meetNear(i);
+    while (!nextRing.empty()) {
+        const std::vector<size_t> ring = std::exchange(nextRing, {});
         for (const size_t hole : ring) {
-            double mean = 0, deviation = 0, near = 0;
+            double mean = 0, deviation = 0, neighbourCount = 0;
             visitNear(hole, [&](size_t i) {
-                if (known[i]) {
+                if (isKnown[i]) {
                     mean += means[i];
                     deviation += deviations[i];
-                    ++near;
+                    ++neighbourCount;
                 }
             });
-            means[hole] = mean / near;
-            deviations[hole] = deviation / near;
+            means[hole] = mean / neighbourCount;
+            deviations[hole] = deviation / neighbourCount;
         }
-        for (const size_t hole : ring) known[hole] = true;
+        for (const size_t hole : ring) isKnown[hole] = true;
         for (const size_t hole : ring) meetNear(hole);
     }
 }

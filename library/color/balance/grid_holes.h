@@ -6,7 +6,7 @@
 
 namespace vexa {
 
-// `known` has a flag for each cell. If no cell is known, all get `otherwise` as mean and a third of it as deviation.
-void fillHoles(LocalSurface& surface, int32_t band, std::vector<bool> known, double otherwise);
+// `isKnown` has a flag for each cell. If no cell is known, all get `defaultMean` as mean and a third of it as deviation.
+void fillHoles(LocalSurface& surface, int32_t band, std::vector<bool> isKnown, double defaultMean);
 
 }  // namespace vexa

@@ -12,13 +12,13 @@
 namespace vexa {
 
 // Histogram matching: each level becomes the first one at which the target's cumulative share of pixels is as large.
-void matchCounts(LevelMap& map, int32_t band, const LevelCounts& given, const LevelCounts& target);
+void matchCounts(LevelMap& map, int32_t band, const LevelCounts& imageCounts, const LevelCounts& targetCounts);
 
 // Stretches the image so that two standard deviations on each side of its mean fill the whole range.
 LevelMap balancedByDeviation(const ImageColors& image, const MosaicColors& mosaic,
                              const std::optional<LevelMap>& preStretch);
-// `own` has the histograms of the image's bands; a band with an empty histogram stays unchanged.
-LevelMap balancedByHistogram(std::span<const BandStatistics> own, const MosaicColors& mosaic,
+// `ownStatistics` has the histograms of the image's bands; a band with an empty histogram stays unchanged.
+LevelMap balancedByHistogram(std::span<const BandStatistics> ownStatistics, const MosaicColors& mosaic,
                              const std::optional<LevelMap>& preStretch);
 
 }  // namespace vexa

@@ -27,7 +27,7 @@ double brightest(rstPixelType type, double value) {
 ModelColors::ModelColors(const SourceBands& picture, const MosaicColors& mosaic) : mosaic_(mosaic) {
     const SourceShape shape = picture.shape();
     const Box2 whole = MapWay(shape.reference, nullptr, mosaic.reference).toMap(shape.grid.extent()),
-               common = whole.common(mosaic.extent);
+               common = whole.intersection(mosaic.extent);
     isThere_ = common.width() > 0 && common.height() > 0;
     const Box2& extent = isThere_ ? common : whole;
     mosaic_.cellSize = std::max(extent.width(), extent.height()) / cellsASide;
@@ -37,7 +37,7 @@ ModelColors::ModelColors(const SourceBands& picture, const MosaicColors& mosaic)
     std::vector<bool> isColor;
     for (int32_t band = 0; band < picture.count && std::ranges::count(isColor, true) < mosaic.bands(); ++band) {
         planes.push_back(owned.emplace_back(cells.columns, cells.rows, PT_F32).plane());
-        isColor.push_back(picture.count == 1 || colorRoleOf(*picture.source, picture.first + band) != opacityRole);
+        isColor.push_back(picture.count == 1 || colorRoleOf(*picture.source, picture.firstBand + band) != opacityRole);
     }
     ViewedBands(picture, {.grid = cells, .reference = mosaic.reference, .xform = {}, .transformations = {}})
         .read(1, {0, 0, static_cast<double>(cells.columns), static_cast<double>(cells.rows)}, planes);
@@ -49,7 +49,7 @@ ModelColors::ModelColors(const SourceBands& picture, const MosaicColors& mosaic)
         double highest = 0;
         for (const Plane& plane : planes)
             plane.as<float>().forEachValid([&](float value) { highest = std::max<double>(highest, value); });
-        gain = brightest(mosaic.type, mosaic.range.greatest) / brightest(shape.type(), highest);
+        gain = brightest(mosaic.type, mosaic.range.maximum) / brightest(shape.type(), highest);
     }
     image_ = std::make_shared<MemorySource>(SourceShape{
         cells, mosaic.reference, std::vector<SourceBand>(static_cast<size_t>(mosaic.bands()), {mosaic.type})});
@@ -60,8 +60,8 @@ ModelColors::ModelColors(const SourceBands& picture, const MosaicColors& mosaic)
             for (int32_t y = 0; y < view.height; ++y)
                 for (int32_t x = 0; x < view.width; ++x)
                     if (from.isValid(x, y))
-                        view.at(x, y) = static_cast<T>(inside(allOf<T>(), std::round(from.at(x, y) * gain)));
-                    else view.valid.clear(view.index(x, y));
+                        view.at(x, y) = static_cast<T>(clampedTo(allOf<T>(), std::round(from.at(x, y) * gain)));
+                    else view.mask.clear(view.index(x, y));
         });
 }
 
@@ -71,35 +71,37 @@ bool ModelColors::covers(const GridGeometry& target) const {
            own.yMin <= wanted.yMin + target.cellHeight && own.yMax >= wanted.yMax - target.cellHeight;
 }
 
-ImageMeasures ModelColors::measured(const GridGeometry& target) const {
+ImageMeasures ModelColors::measuresOn(const GridGeometry& target) const {
     const SourceBands pixels{image_, 1, mosaic_.bands()};
     const ImageColors whole{0, image_->shape()->grid.extent(), mosaic_.averages};
     if (!isThere_) throw NotCorrected(message::targetElsewhere);
-    const ImageMeasures there = measureImage(pixels, whole, mosaic_, target, {});
-    const std::vector<Moments> all =
+    const ImageMeasures modelMeasures = measureImage(pixels, whole, mosaic_, target, {});
+    const std::vector<Moments> wholeMoments =
         measureImage(pixels, whole, mosaic_, GridGeometry::divided(whole.extent, 1, 1), {}).parts;
-    ImageMeasures seen;
-    seen.touched = {0, 0, target.columns, target.rows};
-    const CellWindow& part = there.touched;
-    for (size_t band = 0; band < all.size(); ++band)
+    ImageMeasures measures;
+    measures.touchedCells = {0, 0, target.columns, target.rows};
+    const CellWindow& part = modelMeasures.touchedCells;
+    for (size_t band = 0; band < wholeMoments.size(); ++band)
         for (int64_t row = 0; row < target.rows; ++row)
             for (int64_t column = 0; column < target.columns; ++column) {
                 const int64_t x = column - part.column, y = row - part.row;
                 const bool isThere = x >= 0 && y >= 0 && x < part.columns && y < part.rows;
                 const auto place = static_cast<size_t>((static_cast<int64_t>(band) * part.rows + y) * part.columns + x);
-                seen.parts.push_back(isThere && there.parts[place].weight > 0 ? there.parts[place] : all[band]);
+                measures.parts.push_back(isThere && modelMeasures.parts[place].weight > 0 ? modelMeasures.parts[place]
+                                                                                          : wholeMoments[band]);
             }
-    return seen;
+    return measures;
 }
 
 std::vector<BandStatistics> ModelColors::histograms() const {
-    std::vector<BandStatistics> all(static_cast<size_t>(mosaic_.bands()), levelsOf(mosaic_.type));
+    std::vector<BandStatistics> bandHistograms(static_cast<size_t>(mosaic_.bands()), levelsOf(mosaic_.type));
     for (int32_t band = 0; band < mosaic_.bands(); ++band)
         visitPlane(image_->plane(band + 1), [&](auto view) {
-            view.forEachValid(
-                [&](auto value) { all[static_cast<size_t>(band)].addToHistogram(static_cast<double>(value), 1); });
+            view.forEachValid([&](auto value) {
+                bandHistograms[static_cast<size_t>(band)].addToHistogram(static_cast<double>(value), 1);
+            });
         });
-    return all;
+    return bandHistograms;
 }
 
 }  // namespace vexa

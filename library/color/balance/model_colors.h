@@ -12,7 +12,7 @@ class ModelColors {
 public:
     ModelColors(const SourceBands& picture, const MosaicColors& mosaic);
     // The measures over all cells of `target`. Raises NotCorrected when the picture lies outside of the mosaic's area.
-    ImageMeasures measured(const GridGeometry& target) const;
+    ImageMeasures measuresOn(const GridGeometry& target) const;
     bool covers(const GridGeometry& target) const;  // a missing part of a cell doesn't count
     std::vector<BandStatistics> histograms() const;
 

@@ -58,13 +58,13 @@ std::vector<ValueRange> bandRanges(const MosaicColors& mosaic) {
 }
 
 CorrectionRow settingsRow(CorrectionRecord::Kind kind, const MosaicColors& mosaic, const ColorSettings& settings) {
-    CorrectionSettings stored;
-    stored.preStretch = settings.preStretch;
-    stored.balanceMethod = settings.balance;
-    stored.surfaceType = settings.surface;
-    stored.gamma = settings.gamma;
+    CorrectionSettings storedSettings;
+    storedSettings.preStretch = settings.preStretch;
+    storedSettings.balanceMethod = settings.balance;
+    storedSettings.surfaceType = settings.surface;
+    storedSettings.gamma = settings.gamma;
     CorrectionRow row;
-    row.record = CorrectionRecord::of(kind, stored, mosaic.type, mosaic.range, bandRanges(mosaic));
+    row.record = CorrectionRecord::of(kind, storedSettings, mosaic.type, mosaic.range, bandRanges(mosaic));
     return row;
 }
 
@@ -75,61 +75,62 @@ MosaicTarget::MosaicTarget(const MosaicColors& mosaic, std::span<const ImageColo
     cells_.reference = mosaic.reference;
     cells_.bands = mosaic.bands();
     sums_.resize(static_cast<size_t>(cells_.grid.cellCount() * cells_.bands));
-    if (group.stored) continueFrom(*group.stored, group.extent);
+    if (group.storedTarget) continueFrom(*group.storedTarget, group.extent);
 }
 
-void MosaicTarget::continueFrom(const CorrectionRow& stored, const Box2& extent) {
-    const TargetSurface before = targetOf(stored, {})->surface;
-    if (!canExtendTarget(before, mosaic_)) return;
-    const GridGeometry& old = before.values.grid;
-    Box2 all = old.extent();
+void MosaicTarget::continueFrom(const CorrectionRow& storedTarget, const Box2& extent) {
+    const TargetSurface oldSurface = targetOf(storedTarget, {})->surface;
+    if (!canExtendTarget(oldSurface, mosaic_)) return;
+    const GridGeometry& oldGrid = oldSurface.values.grid;
+    Box2 all = oldGrid.extent();
     all.add(extent);
-    const CellWindow wanted = old.window(all);
-    cells_.grid.left = old.left + static_cast<double>(wanted.column) * old.cellWidth;
-    cells_.grid.top = old.top - static_cast<double>(wanted.row) * old.cellHeight;
-    cells_.grid.cellWidth = old.cellWidth;
-    cells_.grid.cellHeight = old.cellHeight;
-    cells_.grid.columns = static_cast<int32_t>(wanted.columns);
-    cells_.grid.rows = static_cast<int32_t>(wanted.rows);
-    stored_ = stored.record;
+    const CellWindow newWindow = oldGrid.window(all);
+    cells_.grid.left = oldGrid.left + static_cast<double>(newWindow.column) * oldGrid.cellWidth;
+    cells_.grid.top = oldGrid.top - static_cast<double>(newWindow.row) * oldGrid.cellHeight;
+    cells_.grid.cellWidth = oldGrid.cellWidth;
+    cells_.grid.cellHeight = oldGrid.cellHeight;
+    cells_.grid.columns = static_cast<int32_t>(newWindow.columns);
+    cells_.grid.rows = static_cast<int32_t>(newWindow.rows);
+    storedRecord_ = storedTarget.record;
 
-    const auto count = static_cast<size_t>(grid().cellCount()), oldCount = static_cast<size_t>(old.cellCount());
+    const auto count = static_cast<size_t>(grid().cellCount()), oldCount = static_cast<size_t>(oldGrid.cellCount());
     sums_.assign(count * static_cast<size_t>(cells_.bands), {});
-    settled_.assign(count, false);
-    const std::span<const double> trusted = stored.planes->of(stored.planes->means, stored.planes->bands - 1);
+    isSettled_.assign(count, false);
+    const std::span<const double> trusted =
+        storedTarget.planes->of(storedTarget.planes->means, storedTarget.planes->bands - 1);
     for (size_t i = 0; i < oldCount; ++i) {
         if (!(trusted[i] > 0)) continue;
-        const auto column = static_cast<int64_t>(i) % old.columns - wanted.column,
-                   row = static_cast<int64_t>(i) / old.columns - wanted.row;
+        const auto column = static_cast<int64_t>(i) % oldGrid.columns - newWindow.column,
+                   row = static_cast<int64_t>(i) / oldGrid.columns - newWindow.row;
         const auto cell = static_cast<size_t>(row * grid().columns + column);
-        settled_[cell] = true;
+        isSettled_[cell] = true;
         for (size_t band = 0; band < static_cast<size_t>(cells_.bands); ++band) {
-            const double mean = before.values.means[band * oldCount + i],
-                         deviation = before.values.deviations[band * oldCount + i];
+            const double mean = oldSurface.values.means[band * oldCount + i],
+                         deviation = oldSurface.values.deviations[band * oldCount + i];
             sums_[band * count + cell] = {mean, mean, leastPixels, mean, deviation * deviation * leastPixels};
         }
     }
 }
 
 void MosaicTarget::add(const ImageMeasures& image) {
-    const CellWindow& touched = image.touched;
+    const CellWindow& touched = image.touchedCells;
     const auto count = static_cast<size_t>(grid().cellCount());
     const Moments* part = image.parts.data();
     for (size_t band = 0; !image.parts.empty() && band < static_cast<size_t>(cells_.bands); ++band)
         for (int64_t row = touched.row; row < touched.row + touched.rows; ++row)
             for (int64_t column = touched.column; column < touched.column + touched.columns; ++column, ++part) {
                 const auto cell = static_cast<size_t>(row * grid().columns + column);
-                if (stored_ && settled_[cell]) continue;
+                if (storedRecord_ && isSettled_[cell]) continue;
                 sums_[band * count + cell].merge(*part);
-                tellsMore_ = tellsMore_ || (stored_ && part->weight > 0);
+                tellsMore_ = tellsMore_ || (storedRecord_ && part->weight > 0);
             }
 }
 
 void MosaicTarget::hold(const CellWindow& cells) {
-    held_.resize(static_cast<size_t>(grid().cellCount()));
+    isKept_.resize(static_cast<size_t>(grid().cellCount()));
     for (int64_t row = cells.row; row < cells.row + cells.rows; ++row)
         for (int64_t column = cells.column; column < cells.column + cells.columns; ++column)
-            held_[static_cast<size_t>(row * grid().columns + column)] = true;
+            isKept_[static_cast<size_t>(row * grid().columns + column)] = true;
 }
 
 CorrectionRow MosaicTarget::row() const {
@@ -147,21 +148,21 @@ CorrectionRow MosaicTarget::row() const {
     }
     // Marks cells as settled. All others are filled by interpolation, and images that are added later may replace their
     // values.
-    std::vector<double> trusted(held_.begin(), held_.end());
-    trusted.resize(count);
+    std::vector<double> isTrusted(isKept_.begin(), isKept_.end());
+    isTrusted.resize(count);
     for (int32_t band = 0; band < cells.bands; ++band) {
         std::vector<bool> known;
         for (size_t i = 0; i < count; ++i) {
             known.push_back(sums_[static_cast<size_t>(band) * count + i].weight >= leastPixels);
-            if (known.back()) trusted[i] = 1;
+            if (known.back()) isTrusted[i] = 1;
         }
         fillHoles(cells, band, std::move(known), mosaic_.averages[static_cast<size_t>(band)].mean);
     }
-    if (settings_.surface == GridSurface || stored_) {
+    if (settings_.surface == GridSurface || storedRecord_) {
         CorrectionRow row = settingsRow(CorrectionRecord::grid, mosaic_, settings_);
         cells.means.insert(cells.means.end(), cells.deviations.begin(), cells.deviations.end());
-        if (stored_) row.record = stored_;
-        cells.means.insert(cells.means.end(), trusted.begin(), trusted.end());
+        if (storedRecord_) row.record = storedRecord_;
+        cells.means.insert(cells.means.end(), isTrusted.begin(), isTrusted.end());
         cells.deviations.clear();
         cells.bands = 2 * cells.bands + 1;
         row.planes = std::move(cells);

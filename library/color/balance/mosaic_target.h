@@ -32,14 +32,14 @@ public:
 private:
     // Continues a stored target, which earlier images were adjusted to. Its known cells stay, and the grid grows by
     // whole cells to cover `extent`.
-    void continueFrom(const CorrectionRow& stored, const Box2& extent);
+    void continueFrom(const CorrectionRow& storedTarget, const Box2& extent);
 
     const MosaicColors& mosaic_;
     const ColorSettings& settings_;
     LocalSurface cells_;
     std::vector<Moments> sums_;  // for each cell, band by band
-    std::optional<CorrectionRecord> stored_;
-    std::vector<bool> settled_, held_;  // by cell: known in the stored target; kept for images that are added later
+    std::optional<CorrectionRecord> storedRecord_;
+    std::vector<bool> isSettled_, isKept_;  // by cell: known in the stored target; kept for images that are added later
     bool tellsMore_ = false;
 };
 

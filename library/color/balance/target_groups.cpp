@@ -13,36 +13,36 @@ namespace {
 constexpr int64_t mostCells = 1 << 20, mostValues = 1 << 24;  // limits for a stored target that grows with new images
 
 // Splits the images recursively at the widest gap between them, until the cells of each group's grid are small enough.
-void divide(const MosaicColors& mosaic, std::span<const ImageColors> images, TargetGroup whole,
+void divide(const MosaicColors& mosaic, std::span<const ImageColors> images, TargetGroup group,
             std::vector<TargetGroup>& groups) {
-    for (const size_t image : whole.images) whole.extent.add(images[image].extent);
-    const double cell = leastCell(whole.extent);
-    const bool isFine = cell <= wishedCell(mosaic, images, whole.images);
+    for (const size_t image : group.images) group.extent.add(images[image].extent);
+    const double cell = leastCell(group.extent);
+    const bool isFine = cell <= wishedCell(mosaic, images, group.images);
     std::vector<size_t> order;  // of the images, sorted along one axis
-    size_t cut = 0;
-    double most = 0;
+    size_t cutIndex = 0;
+    double largestGain = 0;
     for (const auto& [least, greatest] : {std::pair(&Box2::xMin, &Box2::xMax), {&Box2::yMin, &Box2::yMax}}) {
         if (isFine) break;
-        std::vector<size_t> sorted = whole.images;
-        std::ranges::sort(sorted, {}, [&](size_t image) { return images[image].extent.*least; });
-        double end = images[sorted[0]].extent.*greatest;
-        const double before = most;
-        for (size_t i = 1; i < sorted.size(); ++i) {
-            const Box2& extent = images[sorted[i]].extent;
+        std::vector<size_t> sortedImages = group.images;
+        std::ranges::sort(sortedImages, {}, [&](size_t image) { return images[image].extent.*least; });
+        double end = images[sortedImages[0]].extent.*greatest;
+        const double gainBefore = largestGain;
+        for (size_t i = 1; i < sortedImages.size(); ++i) {
+            const Box2& extent = images[sortedImages[i]].extent;
             const double room = extent.*least - end;
             // Cells across a narrow gap would influence each other, so a gap has to be two cells wide. Cuts into equal
             // halves are preferred, as they need fewer steps.
-            if (const double gain = room * static_cast<double>(std::min(i, sorted.size() - i));
-                room > 2 * cell && gain > most) {
-                most = gain;
-                cut = i;
+            if (const double gain = room * static_cast<double>(std::min(i, sortedImages.size() - i));
+                room > 2 * cell && gain > largestGain) {
+                largestGain = gain;
+                cutIndex = i;
             }
             end = std::max(end, extent.*greatest);
         }
-        if (most > before) order = std::move(sorted);
+        if (largestGain > gainBefore) order = std::move(sortedImages);
     }
-    if (most == 0) return groups.push_back(std::move(whole));
-    const auto middle = order.begin() + static_cast<ptrdiff_t>(cut);
+    if (largestGain == 0) return groups.push_back(std::move(group));
+    const auto middle = order.begin() + static_cast<ptrdiff_t>(cutIndex);
     TargetGroup one, other;
     one.images.assign(order.begin(), middle);
     other.images.assign(middle, order.end());
@@ -72,36 +72,36 @@ std::vector<TargetGroup> targetGroups(const MosaicColors& mosaic, std::span<cons
                                       bool isGrid) {
     std::vector<TargetGroup> groups;
     std::vector<std::optional<GridGeometry>> grids;  // none: a target that can't grow and applies wherever images lie
-    int32_t next = 0;
+    int32_t nextSubset = 0;
     for (CorrectionRow& row : stored) {
         const TargetSurface target = targetOf(row, {})->surface;
         grids.push_back(canExtendTarget(target, mosaic) ? std::optional(target.values.grid) : std::nullopt);
-        next = std::max(next, row.subset + 1);
+        nextSubset = std::max(nextSubset, row.subset + 1);
         groups.push_back({row.subset, std::move(row), grids.back() ? grids.back()->extent() : mosaic.extent, {}});
     }
-    TargetGroup others;
+    TargetGroup newGroup;
     for (const size_t image : wanted) {
-        TargetGroup* nearest = &others;
-        double least = std::numeric_limits<double>::infinity();
+        TargetGroup* nearestGroup = &newGroup;
+        double leastGrowth = std::numeric_limits<double>::infinity();
         for (size_t i = 0; i < grids.size(); ++i) {
             Box2 all = groups[i].extent;
             all.add(images[image].extent);
             const CellWindow cells = grids[i] ? grids[i]->window(all) : CellWindow();
             const double more = all.width() * all.height() - groups[i].extent.width() * groups[i].extent.height();
-            if (more < least &&
+            if (more < leastGrowth &&
                 cells.columns * cells.rows <= std::min(mostCells, mostValues / (2 * mosaic.bands() + 1))) {
-                nearest = &groups[i];
-                least = more;
+                nearestGroup = &groups[i];
+                leastGrowth = more;
             }
         }
-        nearest->images.push_back(image);
-        nearest->extent.add(images[image].extent);
+        nearestGroup->images.push_back(image);
+        nearestGroup->extent.add(images[image].extent);
     }
     std::erase_if(groups, [](const TargetGroup& group) { return group.images.empty(); });
     const size_t known = groups.size();
-    if (isGrid && !others.images.empty()) divide(mosaic, images, std::move(others), groups);
-    else if (!others.images.empty()) groups.push_back(std::move(others));
-    for (size_t i = known; i < groups.size(); ++i) groups[i].subset = next++;
+    if (isGrid && !newGroup.images.empty()) divide(mosaic, images, std::move(newGroup), groups);
+    else if (!newGroup.images.empty()) groups.push_back(std::move(newGroup));
+    for (size_t i = known; i < groups.size(); ++i) groups[i].subset = nextSubset++;
     return groups;
 }
 

@@ -12,10 +12,10 @@
 namespace vexa {
 
 struct TargetGroup {
-    int32_t subset = 0;                   // number of the group among the stored corrections
-    std::optional<CorrectionRow> stored;  // the target that earlier images were adjusted to
-    Box2 extent;                          // the area that the target covers
-    std::vector<size_t> images;           // indices in the survey
+    int32_t subset = 0;                         // number of the group among the stored corrections
+    std::optional<CorrectionRow> storedTarget;  // the target that earlier images were adjusted to
+    Box2 extent;                                // the area that the target covers
+    std::vector<size_t> images;                 // indices in the survey
 };
 
 constexpr double mostCellsOfNew = 65536;  // the most cells in the grid of a new target

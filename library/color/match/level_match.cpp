@@ -54,25 +54,25 @@ struct Anchor {
 // Between two chosen anchors, chooses the best ones that keep the map monotonic.
 void chooseBetween(std::span<Anchor> anchors) {
     if (anchors.size() < 3) return;
-    size_t best = 0;
+    size_t bestAnchor = 0;
     for (size_t i = 1; i + 1 < anchors.size(); ++i)
         if (anchors[i].level >= 0 && anchors[i].mean >= anchors.front().mean &&
-            anchors[i].mean <= anchors.back().mean && (best == 0 || anchors[i].score > anchors[best].score))
-            best = i;
-    if (best == 0) return;
-    anchors[best].isChosen = true;
-    chooseBetween(anchors.first(best + 1));
-    chooseBetween(anchors.subspan(best));
+            anchors[i].mean <= anchors.back().mean && (bestAnchor == 0 || anchors[i].score > anchors[bestAnchor].score))
+            bestAnchor = i;
+    if (bestAnchor == 0) return;
+    anchors[bestAnchor].isChosen = true;
+    chooseBetween(anchors.first(bestAnchor + 1));
+    chooseBetween(anchors.subspan(bestAnchor));
 }
 
-std::vector<Anchor> anchorsOf(std::span<const NeighbourLevels> answers, double usual) {
+std::vector<Anchor> anchorsOf(std::span<const NeighbourLevels> answers, double usualCount) {
     const auto levels = static_cast<int32_t>(answers.size());
     const int32_t each = levels < 16 ? 1 : levels / 16;
     std::vector<Anchor> anchors(static_cast<size_t>((levels + each - 1) / each));
     for (int32_t level = 0; level < levels; ++level) {
         const NeighbourLevels& answer = answers[static_cast<size_t>(level)];
         Anchor& anchor = anchors[static_cast<size_t>(level / each)];
-        if (answer.count < std::max(usual, 1.0)) continue;
+        if (answer.count < std::max(usualCount, 1.0)) continue;
         const double score = answer.count / std::max(answer.deviation(), 1e-6);
         if (score > anchor.score) anchor = {level, score, answer.mean()};
     }
@@ -88,31 +88,31 @@ void chooseAnchors(std::vector<Anchor>& anchors) {
     size_t second = pivot;
     for (size_t i = 0; i < anchors.size(); ++i)
         if (i != pivot && fits(i, pivot) && (second == pivot || anchors[i].score > anchors[second].score)) second = i;
-    const size_t low = std::min(pivot, second), high = std::max(pivot, second);
-    anchors[low].isChosen = anchors[high].isChosen = true;
-    const std::span all(anchors);
-    chooseBetween(all.subspan(low, high - low + 1));
-    for (size_t i = 0; i < low; ++i)
-        if (fits(i, low)) {
+    const size_t lowAnchor = std::min(pivot, second), highAnchor = std::max(pivot, second);
+    anchors[lowAnchor].isChosen = anchors[highAnchor].isChosen = true;
+    const std::span allAnchors(anchors);
+    chooseBetween(allAnchors.subspan(lowAnchor, highAnchor - lowAnchor + 1));
+    for (size_t i = 0; i < lowAnchor; ++i)
+        if (fits(i, lowAnchor)) {
             anchors[i].isChosen = true;
-            chooseBetween(all.subspan(i, low - i + 1));
+            chooseBetween(allAnchors.subspan(i, lowAnchor - i + 1));
             break;
         }
-    for (size_t i = anchors.size() - 1; i > high; --i)
-        if (fits(i, high)) {
+    for (size_t i = anchors.size() - 1; i > highAnchor; --i)
+        if (fits(i, highAnchor)) {
             anchors[i].isChosen = true;
-            chooseBetween(all.subspan(high, i - high + 1));
+            chooseBetween(allAnchors.subspan(highAnchor, i - highAnchor + 1));
             break;
         }
 }
 
 // Matches level by level. Returns false where the overlap is too noisy for it.
 bool matchJointly(LevelMap& map, int32_t band, const SharedPixels& pixels) {
-    const auto [least, most] = std::ranges::minmax(pixels.own);
+    const auto [least, most] = std::ranges::minmax(pixels.ownLevels);
     std::vector<NeighbourLevels> answers(static_cast<size_t>(most - least) + 1);
-    for (size_t i = 0; i < pixels.own.size(); ++i) {
-        NeighbourLevels& answer = answers[static_cast<size_t>(pixels.own[i] - least)];
-        const double value = map.valueOf(pixels.other[i]);
+    for (size_t i = 0; i < pixels.ownLevels.size(); ++i) {
+        NeighbourLevels& answer = answers[static_cast<size_t>(pixels.ownLevels[i] - least)];
+        const double value = map.valueOf(pixels.otherLevels[i]);
         ++answer.count;
         answer.sum += value;
         answer.squares += value * value;
@@ -120,20 +120,22 @@ bool matchJointly(LevelMap& map, int32_t band, const SharedPixels& pixels) {
     if (!dependOnImageLevels(answers)) return false;
     const auto seen =
         static_cast<double>(std::ranges::count_if(answers, [](const NeighbourLevels& a) { return a.count > 0; }));
-    const double usual = std::floor(static_cast<double>(pixels.own.size()) / seen);
+    const double usualCount = std::floor(static_cast<double>(pixels.ownLevels.size()) / seen);
     double spread = 0;
     for (const NeighbourLevels& answer : answers) spread += answer.count > 0 ? answer.deviation() / seen : 0;
-    std::vector<Anchor> anchors = anchorsOf(answers, usual);
+    std::vector<Anchor> anchors = anchorsOf(answers, usualCount);
     chooseAnchors(anchors);
 
-    std::vector<std::optional<int32_t>> known(answers.size());
-    const auto take = [&](size_t level) { known[level] = static_cast<int32_t>(std::lround(answers[level].mean())); };
+    std::vector<std::optional<int32_t>> knownLevels(answers.size());
+    const auto take = [&](size_t level) {
+        knownLevels[level] = static_cast<int32_t>(std::lround(answers[level].mean()));
+    };
     std::erase_if(anchors, [](const Anchor& anchor) { return !anchor.isChosen; });
     for (const Anchor& anchor : anchors) take(static_cast<size_t>(anchor.level));
     // Also uses clear levels beyond the outermost anchors. They have few pixels, but are better than extrapolation.
     const auto isClear = [&](size_t level) {
         const NeighbourLevels& answer = answers[level];
-        return answer.count > std::floor(usual / 2) && answer.deviation() < spread;
+        return answer.count > std::floor(usualCount / 2) && answer.deviation() < spread;
     };
     const auto first = static_cast<size_t>(anchors.front().level), last = static_cast<size_t>(anchors.back().level);
     for (size_t level = 0; level < first; ++level)
@@ -146,20 +148,20 @@ bool matchJointly(LevelMap& map, int32_t band, const SharedPixels& pixels) {
             take(level);
             break;
         }
-    map.complete(band, static_cast<int32_t>(std::lround(map.valueOf(least))), known);
+    map.complete(band, static_cast<int32_t>(std::lround(map.valueOf(least))), knownLevels);
     return true;
 }
 
 }  // namespace
 
 void matchLevels(LevelMap& map, int32_t band, const SharedPixels& pixels, int32_t method) {
-    if (pixels.own.empty()) return;
+    if (pixels.ownLevels.empty()) return;
     if (method == MatchLevels && matchJointly(map, band, pixels)) return;
     if (method != MatchDeviations)
-        return matchCounts(map, band, countsOf(map, pixels.own), countsOf(map, pixels.other));
-    const Moments own = momentsOf(map, pixels.own), other = momentsOf(map, pixels.other);
+        return matchCounts(map, band, countsOf(map, pixels.ownLevels), countsOf(map, pixels.otherLevels));
+    const Moments own = momentsOf(map, pixels.ownLevels), other = momentsOf(map, pixels.otherLevels);
     const double gain = own.squares > 0 && other.squares > 0 ? std::sqrt(other.squares / own.squares) : 1;
-    for (int32_t entry = map.first; entry <= map.last; ++entry) {
+    for (int32_t entry = map.firstEntry; entry <= map.lastEntry; ++entry) {
         const double level = map.valueOf(entry);
         map.set(band, level, other.mean + (level - own.mean) * gain);
     }

@@ -12,10 +12,10 @@ namespace vexa {
 // The overlap in one band: for each pixel the level map's entry in the image, and the one at the same place in its
 // neighbour.
 struct SharedPixels {
-    std::vector<uint16_t> own, other;
+    std::vector<uint16_t> ownLevels, otherLevels;
 };
 
-// Fits the band's levels to those of the neighbour (`other`), which are corrected already. Without shared pixels the
+// Fits the band's levels to those of the neighbour (`otherLevels`), which are corrected already. Without shared pixels the
 // band stays unchanged.
 void matchLevels(LevelMap& map, int32_t band, const SharedPixels& pixels, int32_t method);
 

@@ -14,17 +14,19 @@ namespace vexa {
 struct ColorMatchOptions {
     size_t threads = 0;  // 0: the caller compares the images
     bool showsProgress = false;
-    int64_t first = 0;  // id of the image that keeps its colours; 0: the one with the most neighbours
+    int64_t firstImage = 0;  // id of the image that keeps its colours; 0: the one with the most neighbours
     // If set, corrected images are matched as they look after their correction.
     StoredCorrections* corrections = nullptr;
-    std::vector<int64_t> settled;  // ids, ascending, of images that stay unchanged and to which others are matched
-    bool isSettled(int64_t image) const { return std::ranges::binary_search(settled, image); }
+    std::vector<int64_t>
+        settledImages;  // ids, ascending, of images that stay unchanged and to which others are matched
+    bool isSettled(int64_t image) const { return std::ranges::binary_search(settledImages, image); }
 };
 
 struct MatchedLevels {
-    std::vector<LevelMap> maps;      // one for each surveyed image, applied after the given corrections
-    std::vector<int64_t> unmatched;  // ids of images that share no pixel with a matched neighbour; they stay unchanged
-    int64_t model = 0;               // id of the image where matching started
+    std::vector<LevelMap> maps;  // one for each surveyed image, applied after the given corrections
+    std::vector<int64_t>
+        unmatchedImages;  // ids of images that share no pixel with a matched neighbour; they stay unchanged
+    int64_t model = 0;    // id of the image where matching started
 };
 // `catalog` holds the surveyed images. Raises NotCorrected if the images aren't all connected by overlaps.
 MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,

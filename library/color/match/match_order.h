@@ -14,14 +14,14 @@ struct Neighbours {
     std::vector<std::vector<size_t>> of;
     // Length of the step to each neighbour: 1 if one image contains the other, 10 for an overlap of a tenth.
     std::vector<std::vector<double>> steps;
-    std::vector<double> common;  // by image: the summed area of its overlaps
+    std::vector<double> commonArea;  // by image: the summed area of its overlaps
 };
 // Overlaps are computed from the footprints, as the extents of rotated images overlap where the images themselves
 // don't.
 Neighbours neighboursOf(std::span<const ImageColors> images, std::span<const Shape> footprints, double cellSize);
 
-// Starts from the images in `first`. If it is empty, from the image with the most neighbours; ties go to the larger
+// Starts from the images in `firstImages`. If it is empty, from the image with the most neighbours; ties go to the larger
 // common area. Images that aren't connected to these are left out.
-std::vector<size_t> matchOrder(const Neighbours& neighbours, std::vector<size_t> first);
+std::vector<size_t> matchOrder(const Neighbours& neighbours, std::vector<size_t> firstImages);
 
 }  // namespace vexa

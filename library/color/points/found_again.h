@@ -19,7 +19,7 @@ inline GrayImage chipAt(const GrayImage& image, int32_t column, int32_t row) {
 
 // `shift`: displacement in pixels, to the right and down, that another height causes. Returns nothing if no place is
 // similar enough.
-std::optional<Spot> findAgain(const GrayImage& chip, const GrayImage& image, Coord expected, Coord shift,
+std::optional<Spot> findAgain(const GrayImage& chip, const GrayImage& image, Coord expectedPlace, Coord shift,
                               int32_t reach);
 
 // The search radius for places that are `spacing` pixels apart.

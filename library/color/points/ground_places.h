@@ -24,14 +24,14 @@ public:
     using Cell = std::pair<int64_t, int64_t>;  // column and row
     struct Place {
         Cell cell;
-        WKSPointZ at{};
+        WKSPointZ position{};
         bool isTiePoint = false;
     };
 
     // `heightSpacing` may be larger than `spacing`, as heights can be coarser than the places.
     GroundPlaces(const Box2& area, double spacing, double heightSpacing, const SpatialReference& map,
                  const GroundHints& hints);
-    std::vector<Place> in(const Box2& area) const;  // row by row
+    std::vector<Place> placesIn(const Box2& area) const;  // row by row
     bool hasHeights() const { return ground_ || !tiePoints_.empty(); }
 
 private:
@@ -46,7 +46,7 @@ private:
     const double spacing_;
     std::map<Cell, WKSPointZ> tiePoints_;
     std::shared_ptr<const Ground> ground_;
-    std::optional<InverseDistances> between_;
+    std::optional<InverseDistances> heightsBetween_;
 };
 
 }  // namespace vexa

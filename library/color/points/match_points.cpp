@@ -25,7 +25,7 @@ namespace {
 std::unordered_map<int64_t, SensorView> viewsIn(const Table& catalog, const SpatialReference& map, bool wantsAll) {
     std::unordered_map<int64_t, SensorView> views;
     Cursor rows = catalog.search({.fields = "Raster"});
-    for (Row row; rows.next(row);) {
+    for (Row row; rows.readNext(row);) {
         const std::optional<ItemRecord> record = recordIn(catalog, row);
         const auto xform = record ? UnpackObject(record->xform).query<IGeodataXform>() : nullptr;
         if (!xform || !record->showsImageItself()) continue;
@@ -42,14 +42,14 @@ public:
         : images_(survey.images), mosaic_(survey.mosaic), places_(places), surface_(surface), terms_(terms) {
         std::vector<double> widths, heights;
         for (const ImageColors& image : images_) {
-            isFixed_.push_back(image.id == terms.first || terms.isSettled(image.id));
-            isHeld_.push_back(isFixed_.back() && !terms.settled.empty());
+            isFixed_.push_back(image.id == terms.firstImage || terms.isSettled(image.id));
+            isHeld_.push_back(isFixed_.back() && !terms.settledImages.empty());
             widths.push_back(image.extent.width() / 2);
             heights.push_back(image.extent.height() / 2);
         }
         findGroups();
-        const auto model = std::ranges::find(images_, terms.first, &ImageColors::id);
-        if (model != images_.end() && terms.settled.empty()) follow(static_cast<size_t>(model - images_.begin()));
+        const auto model = std::ranges::find(images_, terms.firstImage, &ImageColors::id);
+        if (model != images_.end() && terms.settledImages.empty()) follow(static_cast<size_t>(model - images_.begin()));
         const auto usual = [](std::vector<double> values) { return upperMedian(values); };
         const double width = usual(widths), height = usual(heights);
         for (size_t i = 0; i < images_.size(); ++i) {
@@ -123,7 +123,7 @@ private:
     // A point for each place, in the order of the places. Outliers (`isOdd`) get a point without sights.
     std::vector<SharedPlace> pointsIn(size_t band, const std::vector<bool>& isOdd) const {
         std::vector<SharedPlace> points;
-        for (const auto& [place, samples] : places_.all()) {
+        for (const auto& [place, samples] : places_.samplesByPlace()) {
             SharedPlace& point = points.emplace_back();
             if (isOdd[points.size() - 1]) continue;
             for (const PlaceSample& sample : samples) point.push_back(sightOf(sample, band, highestIn(band)));
@@ -145,18 +145,19 @@ private:
     // Groups images that are connected by common places, with union-find. Between groups nothing is known of
     // differences in light.
     void findGroups() {
-        std::vector<size_t> next(images_.size());  // union-find parents
-        std::iota(next.begin(), next.end(), 0);
+        std::vector<size_t> parents(images_.size());  // union-find parents
+        std::iota(parents.begin(), parents.end(), 0);
         const auto standsFor = [&](size_t image) {
-            while (next[image] != image) image = next[image] = next[next[image]];
+            while (parents[image] != image) image = parents[image] = parents[parents[image]];
             return image;
         };
-        for (const auto& [place, samples] : places_.all())
+        for (const auto& [place, samples] : places_.samplesByPlace())
             for (const PlaceSample& sample : samples)
-                next[standsFor(static_cast<size_t>(sample.image))] = standsFor(static_cast<size_t>(samples[0].image));
-        std::vector<int32_t> numbers(next.size(), -1);
+                parents[standsFor(static_cast<size_t>(sample.image))] =
+                    standsFor(static_cast<size_t>(samples[0].image));
+        std::vector<int32_t> numbers(parents.size(), -1);
         int32_t count = 0;
-        for (size_t image = 0; image < next.size(); ++image) {
+        for (size_t image = 0; image < parents.size(); ++image) {
             int32_t& number = numbers[standsFor(image)];
             groups_.push_back(number < 0 ? number = count++ : number);
         }
@@ -204,13 +205,14 @@ private:
     // an adjustment without these finds the others.
     std::vector<bool> oddPlaces(const std::function<void()>& ask) const {
         constexpr int rounds = 3;
-        const std::vector<bool> none(places_.all().size());
-        std::vector<bool> isOdd = none;
+        const std::vector<bool> nowhere(places_.samplesByPlace().size());
+        std::vector<bool> isOdd = nowhere;
         for (int round = 0; round < rounds; ++round) {
-            std::vector<bool> found = none;
+            std::vector<bool> found = nowhere;
             for (size_t band = 0; band < mosaic_.tellsOpacity.size(); ++band)
                 if (!mosaic_.tellsOpacity[band])
-                    addOddPlaces(pointsIn(band, none), adjust(pointsIn(band, isOdd), {.groups = groups_}, ask), found);
+                    addOddPlaces(pointsIn(band, nowhere), adjust(pointsIn(band, isOdd), {.groups = groups_}, ask),
+                                 found);
             if (std::exchange(isOdd, found) == found) break;
         }
         return isOdd;
@@ -218,7 +220,7 @@ private:
 
     // The sum of all colour bands at each place.
     std::vector<SharedPlace> sumsOfColors(const std::vector<bool>& isOdd) const {
-        std::vector<SharedPlace> sums(places_.all().size());
+        std::vector<SharedPlace> sums(places_.samplesByPlace().size());
         for (size_t band = 0; band < mosaic_.tellsOpacity.size(); ++band) {
             if (mosaic_.tellsOpacity[band]) continue;
             std::vector<SharedPlace> points = pointsIn(band, isOdd);
@@ -231,7 +233,7 @@ private:
 
     void solve(size_t band, const std::vector<bool>& isOdd, const SideLight& light, std::vector<ColorModel>& models,
                const std::function<void()>& ask) const {
-        const double highest = highestIn(band);
+        const double highestValue = highestIn(band);
         const std::vector<SharedPlace> points = pointsIn(band, isOdd);
         const std::vector<PointColors> colors = adjust(points, light, ask);
         const Eigen::Index terms = colors.front().size();
@@ -250,17 +252,17 @@ private:
             c[ColorModel::left] = cells.left;
             c[ColorModel::top] = cells.top;
             // The stored model counts in cells and pixel values: scale each term from the adjustment's units.
-            const ColorSight one{0, 1 / units_[image].x(), 1 / units_[image].y(), 1 / highest};
-            PointColors stored = highest * colors[image].cwiseProduct(termsOf(one, terms));
+            const ColorSight one{0, 1 / units_[image].x(), 1 / units_[image].y(), 1 / highestValue};
+            PointColors stored = highestValue * colors[image].cwiseProduct(termsOf(one, terms));
             if (!isFixed_[image]) stored[0] -= 0.5;  // because corrected levels are truncated, not rounded
             std::ranges::copy(stored, c + ColorModel::firstTerm);
         }
-        keepRest(band, highest, points, colors, models);
+        keepRest(band, highestValue, points, colors, models);
     }
 
     // Stores the residuals in the image's grid: each node gets the mean of the residuals around it, weighted by inverse
     // distance.
-    void keepRest(size_t band, double highest, const std::vector<SharedPlace>& points,
+    void keepRest(size_t band, double highestValue, const std::vector<SharedPlace>& points,
                   const std::vector<PointColors>& colors, std::vector<ColorModel>& models) const {
         std::vector<std::vector<double>> weights;
         for (const ColorModel& model : models)
@@ -270,23 +272,24 @@ private:
                    static_cast<ptrdiff_t>(band * weights[static_cast<size_t>(image)].size());
         };
         size_t next = 0;
-        for (const auto& [place, samples] : places_.all()) {
+        for (const auto& [place, samples] : places_.samplesByPlace()) {
             const SharedPlace& point = points[next++];
             const double target = targetOf(point, colors, isFixed_);
             for (size_t i = 0; i < point.size(); ++i) {
                 const PlaceSample& sample = samples[i];
                 if (isFixed_[static_cast<size_t>(sample.image)]) continue;
                 const auto image = static_cast<size_t>(sample.image);
-                const double rest = (correctedValue(point[i], colors) - target) * highest;
-                const int32_t across = nodes(places_.cellsOf(image).columns), down = nodes(places_.cellsOf(image).rows);
+                const double residual = (correctedValue(point[i], colors) - target) * highestValue;
+                const int32_t columnCount = nodes(places_.cellsOf(image).columns),
+                              rowCount = nodes(places_.cellsOf(image).rows);
                 const int32_t column = sample.column / places_.step(), row = sample.row / places_.step();
-                for (int32_t y = std::max(row - 1, 0); y <= std::min(row + 1, down - 1); ++y)
-                    for (int32_t x = std::max(column - 1, 0); x <= std::min(column + 1, across - 1); ++x) {
+                for (int32_t y = std::max(row - 1, 0); y <= std::min(row + 1, rowCount - 1); ++y)
+                    for (int32_t x = std::max(column - 1, 0); x <= std::min(column + 1, columnCount - 1); ++x) {
                         const double weight = 1 / std::hypot(sample.column - x * places_.step() - places_.step() / 2,
                                                              sample.row - y * places_.step() - places_.step() / 2, 1);
-                        const auto node = static_cast<size_t>(y * across + x);
+                        const auto node = static_cast<size_t>(y * columnCount + x);
                         weights[image][node] += weight;
-                        restOf(sample.image)[static_cast<ptrdiff_t>(node)] += weight * rest;
+                        restOf(sample.image)[static_cast<ptrdiff_t>(node)] += weight * residual;
                     }
             }
         }

@@ -90,7 +90,7 @@ protected:
                 std::vector<WKSPointZ> place{{point.ground[0], point.ground[1], point.ground[2]}};
                 toShown(views[image], place);
                 const OwnedPlane one(1, 1, PT_F32);
-                one.plane().as<float>().pixels[0] = 100, one.plane().valid.setAll();
+                one.plane().as<float>().pixels[0] = 100, one.plane().mask.setAll();
                 corrections.of(image + 1)->apply(1, {place[0].x - 0.1, place[0].y + 0.1, 0.2, 0.2, 1, 1}, testMap(),
                                                  {&one.plane(), 1});
                 values.push_back(one.plane().as<float>().pixels[0]);
@@ -144,7 +144,7 @@ TEST_F(TurnedPhotos, HaveTheSameSun) {
     for (int image = 0; image < count; ++image) {
         const GridGeometry grid = gridOf(image);
         const OwnedPlane pixels(grid.columns, grid.rows, PT_U8);
-        pixels.plane().valid.setAll();
+        pixels.plane().mask.setAll();
         for (int i = 0; i < grid.columns * height; ++i) {
             const int column = i % grid.columns - grid.columns / 2;
             pixels.plane().as<uint8_t>().pixels[i] = static_cast<uint8_t>(
@@ -162,7 +162,7 @@ TEST_F(TurnedPhotos, HaveTheSameSun) {
     StoredCorrections corrections(path("City.qmd"), MosaicStore::open(path("City.qmd")).colorCorrection()->name());
     const auto shown = [&](int image) {  // in the middle, where light from one side changes nothing
         const OwnedPlane one(1, 1, PT_F32);
-        one.plane().as<float>().pixels[0] = 100, one.plane().valid.setAll();
+        one.plane().as<float>().pixels[0] = 100, one.plane().mask.setAll();
         corrections.of(image + 1)->apply(1, {400000.0 + 20 * image, 5500000 - height / 2, 1, 1, 1, 1}, testMap(),
                                          {&one.plane(), 1});
         return one.plane().as<float>().pixels[0];

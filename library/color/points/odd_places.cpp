@@ -11,20 +11,20 @@ namespace vexa {
 void addOddPlaces(const std::vector<SharedPlace>& points, const std::vector<PointColors>& colors,
                   std::vector<bool>& isOdd) {
     Moments ground;
-    std::vector<double> apart;
+    std::vector<double> differences;
     for (const SharedPlace& point : points) {
         Moments seen;
         for (const ColorSight& sight : point) seen.add(correctedValue(sight, colors), 1);
-        apart.push_back(seen.maximum - seen.minimum);
+        differences.push_back(seen.maximum - seen.minimum);
         ground.merge(seen);
     }
-    if (apart.empty()) return;
+    if (differences.empty()) return;
     // Images agree so well on calm water that all land would count as odd beside it. So a cloud must also differ from
     // the ground by at least half of the ground's own variation.
-    std::vector<double> sorted = apart;
+    std::vector<double> sorted = differences;
     const double most = std::max(4 * upperMedian(sorted), std::sqrt(ground.squares / ground.weight) / 2);
-    for (size_t place = 0; place < apart.size(); ++place)
-        if (apart[place] > most) isOdd[place] = true;
+    for (size_t place = 0; place < differences.size(); ++place)
+        if (differences[place] > most) isOdd[place] = true;
 }
 
 }  // namespace vexa

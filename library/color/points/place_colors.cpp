@@ -58,8 +58,8 @@ int32_t PlaceColors::widthOfOverlaps() const {
     for (size_t image = 0; image < images_.size(); ++image) {
         const Box2 own = cells_[image].extent();
         double widest = 0;
-        for (const size_t other : extents_->near(own)) {
-            const Box2 both = own.common(cells_[other].extent());
+        for (const size_t other : extents_->areasNear(own)) {
+            const Box2 both = own.intersection(cells_[other].extent());
             if (other != image) widest = std::max(widest, std::min(both.width(), both.height()));
         }
         if (widest > 0) widths.push_back(widest / mosaic_.cellSize);
@@ -70,29 +70,30 @@ int32_t PlaceColors::widthOfOverlaps() const {
 std::vector<PlaceSample> PlaceColors::sample(size_t image, const SourceBands& pixels, const SensorView& view,
                                              const GoesOn& goesOn) const {
     const GridGeometry& cells = cells_[image];
-    std::vector<GroundPlaces::Place> places = ground_->in(cells.extent());
+    std::vector<GroundPlaces::Place> places = ground_->placesIn(cells.extent());
     std::vector<Box2> others;
-    for (const size_t other : extents_->near(cells.extent()))
+    for (const size_t other : extents_->areasNear(cells.extent()))
         if (other != image) others.push_back(cells_[other].extent());
     std::erase_if(places, [&](const GroundPlaces::Place& place) {  // places that no other image can see
         return std::ranges::none_of(others, [&](const Box2& seen) {
-            return place.at.x > seen.xMin && place.at.x < seen.xMax && place.at.y > seen.yMin && place.at.y < seen.yMax;
+            return place.position.x > seen.xMin && place.position.x < seen.xMax && place.position.y > seen.yMin &&
+                   place.position.y < seen.yMax;
         });
     });
-    std::vector<WKSPointZ> shown, higher;
-    for (const GroundPlaces::Place& place : places) shown.push_back(place.at);
-    if (choice_.looksAgain) raise(view, higher = shown, 10);
-    toShown(view, shown);
-    const OwnedPlanes planes = read(image, pixels, goesOn);
+    std::vector<WKSPointZ> shownPlaces, higherPlaces;
+    for (const GroundPlaces::Place& place : places) shownPlaces.push_back(place.position);
+    if (choice_.looksAgain) raise(view, higherPlaces = shownPlaces, 10);
+    toShown(view, shownPlaces);
+    const OwnedPlanes planes = readCorrected(image, pixels, goesOn);
     const GrayImage gray = choice_.looksAgain ? grayOf(planes[0]) : GrayImage();
     std::vector<PlaceSample> samples;
     for (size_t i = 0; i < places.size(); ++i) {
-        const Coord at = cells.cellsAt({shown[i].x, shown[i].y});
+        const Coord at = cells.cellsAt({shownPlaces[i].x, shownPlaces[i].y});
         PlaceSample sample{places[i].cell, static_cast<int32_t>(image), 0, 0, {}, {}};
         if (!take(sample, at, planes)) continue;
         if (choice_.looksAgain && !places[i].isTiePoint)
             sample.look = std::make_shared<const PlaceSample::Look>(
-                PlaceSample::Look{chipAt(gray, sample.column, sample.row), places[i].at, higher[i]});
+                PlaceSample::Look{chipAt(gray, sample.column, sample.row), places[i].position, higherPlaces[i]});
         samples.push_back(std::move(sample));
     }
     return samples;
@@ -108,34 +109,35 @@ void PlaceColors::add(std::vector<PlaceSample> samples) {
 
 std::vector<PlaceSample> PlaceColors::lookAgain(size_t image, const SourceBands& pixels, const SensorView& view,
                                                 const GoesOn& goesOn) const {
-    std::vector<PlaceSample> found;
-    std::vector<WKSPointZ> ground, higher;
-    for (const GroundPlaces::Place& place : ground_->in(cells_[image].extent())) {
+    std::vector<PlaceSample> samples;
+    std::vector<WKSPointZ> ground, higherPlaces;
+    for (const GroundPlaces::Place& place : ground_->placesIn(cells_[image].extent())) {
         const auto all = places_.find(place.cell);
         if (all == places_.end() || !all->second[0].look || all->second[0].image == static_cast<int32_t>(image))
             continue;
         const auto own = std::ranges::find(all->second, static_cast<int32_t>(image), &PlaceSample::image);
         if (own == all->second.end()) continue;
-        found.push_back(*own);
+        samples.push_back(*own);
         ground.push_back(own->look->ground);
-        higher.push_back(own->look->higher);
+        higherPlaces.push_back(own->look->higherGround);
     }
-    if (found.empty()) return found;
+    if (samples.empty()) return samples;
     toShown(view, ground);
-    toShown(view, higher);
-    const OwnedPlanes planes = read(image, pixels, goesOn);
+    toShown(view, higherPlaces);
+    const OwnedPlanes planes = readCorrected(image, pixels, goesOn);
     const GrayImage gray = grayOf(planes[0]);
-    std::vector<PlaceSample> moved;
-    for (size_t i = 0; i < found.size(); ++i) {
-        PlaceSample& sample = found[i];
-        const Coord shift{(higher[i].x - ground[i].x) / mosaic_.cellSize,
-                          (ground[i].y - higher[i].y) / mosaic_.cellSize};
+    std::vector<PlaceSample> movedSamples;
+    for (size_t i = 0; i < samples.size(); ++i) {
+        PlaceSample& sample = samples[i];
+        const Coord shift{(higherPlaces[i].x - ground[i].x) / mosaic_.cellSize,
+                          (ground[i].y - higherPlaces[i].y) / mosaic_.cellSize};
         const auto spot =
             findAgain(sample.look->chip, gray, {static_cast<double>(sample.column), static_cast<double>(sample.row)},
                       shift, reachOf(step_));
-        if (spot && take(sample, {spot->column + 0.5, spot->row + 0.5}, planes)) moved.push_back(std::move(sample));
+        if (spot && take(sample, {spot->column + 0.5, spot->row + 0.5}, planes))
+            movedSamples.push_back(std::move(sample));
     }
-    return moved;
+    return movedSamples;
 }
 
 void PlaceColors::move(std::vector<PlaceSample> samples) {
@@ -148,15 +150,15 @@ std::vector<int64_t> PlaceColors::leaveOut() {
     std::vector<bool> isOut(images_.size());
     for (bool isSettled = false; !isSettled;) {
         isSettled = true;
-        std::vector<int32_t> shared(images_.size());
+        std::vector<int32_t> sharedCounts(images_.size());
         for (auto& [place, samples] : places_) {
             std::erase_if(samples, [&](const PlaceSample& one) { return isOut[static_cast<size_t>(one.image)]; });
             if (samples.size() > 1)
-                for (const PlaceSample& one : samples) ++shared[static_cast<size_t>(one.image)];
+                for (const PlaceSample& one : samples) ++sharedCounts[static_cast<size_t>(one.image)];
         }
         std::erase_if(places_, [](const auto& place) { return place.second.size() < 2; });
         for (size_t image = 0; image < images_.size(); ++image)
-            if (!isOut[image] && shared[image] < leastPlaces) {
+            if (!isOut[image] && sharedCounts[image] < leastPlaces) {
                 isOut[image] = true;
                 isSettled = false;
             }
@@ -172,7 +174,7 @@ std::vector<int64_t> PlaceColors::leaveOut() {
 }
 
 // Reads the image with its earlier correction, if there is one.
-OwnedPlanes PlaceColors::read(size_t image, const SourceBands& pixels, const GoesOn& goesOn) const {
+OwnedPlanes PlaceColors::readCorrected(size_t image, const SourceBands& pixels, const GoesOn& goesOn) const {
     const auto correction = terms_.corrections ? terms_.corrections->of(images_[image].id) : nullptr;
     return readShown(cells_[image], pixels, mosaic_, correction.get(), goesOn);
 }

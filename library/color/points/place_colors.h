@@ -28,7 +28,7 @@ struct PlaceSample {
     // Appearance of a place in the first image that sees it, and the point that this image's ray reaches 10 m higher.
     struct Look {
         GrayImage chip;
-        WKSPointZ ground, higher;
+        WKSPointZ ground, higherGround;
     };
     GroundPlaces::Cell place;
     int32_t image, column, row;  // in cells of the image
@@ -56,14 +56,14 @@ public:
     // is half of all.
     std::vector<int64_t> leaveOut();
 
-    const std::map<GroundPlaces::Cell, std::vector<PlaceSample>>& all() const { return places_; }
+    const std::map<GroundPlaces::Cell, std::vector<PlaceSample>>& samplesByPlace() const { return places_; }
     const GridGeometry& cellsOf(size_t image) const { return cells_[image]; }
     bool areOfFlight() const { return isFlight_; }  // whether photos overlap by more than half
     int32_t step() const { return step_; }          // distance between two nodes of the residuals, in cells
 
 private:
     int32_t widthOfOverlaps() const;  // in cells
-    OwnedPlanes read(size_t image, const SourceBands& pixels, const GoesOn& goesOn) const;
+    OwnedPlanes readCorrected(size_t image, const SourceBands& pixels, const GoesOn& goesOn) const;
     bool take(PlaceSample& sample, Coord at, std::span<const Plane> planes) const;
     bool isTooDifferent(const std::vector<PlaceSample>& samples) const;
     bool counts(const BandColors& band, double value) const;

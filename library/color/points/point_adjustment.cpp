@@ -48,38 +48,41 @@ std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const
         }
     };
     struct Pair {
-        Side one, other;
-        Covariance both;
-        void add(const ColorSight& a, const ColorSight& b) { one.add(a), other.add(b), both.add(a.value, b.value); }
+        Side firstSide, secondSide;
+        Covariance common;
+        void add(const ColorSight& a, const ColorSight& b) {
+            firstSide.add(a), secondSide.add(b), common.add(a.value, b.value);
+        }
         // Whether both images show the same pattern. On water, snow or a single crop they vary by noise and light only,
         // independently of each other.
         bool isReliable() const {
-            const double alike = both.value * both.pairs;
-            return one.isReliable() && other.isReliable() && alike > 0 &&
-                   alike * alike > leastAlike * one.values.squares * other.values.squares;
+            const double alike = common.value * common.pairs;
+            return firstSide.isReliable() && secondSide.isReliable() && alike > 0 &&
+                   alike * alike > leastAlike * firstSide.values.squares * secondSide.values.squares;
         }
     };
     std::map<std::pair<int32_t, int32_t>, Pair> pairs;
-    std::vector<int32_t> seeing, seen;
-    std::vector<Pair*> touched;
+    std::vector<int32_t> seeing, visibleImages;
+    std::vector<Pair*> touchedPairs;
     for (const SharedPlace& point : points) {
-        seen.clear();
-        for (const ColorSight& sight : point) seen.push_back(sight.image);
-        if (seen != seeing) {
-            seeing = seen;
-            touched.clear();
-            for (size_t i = 0; i < seen.size(); ++i)
-                for (size_t k = 0; k < i; ++k) touched.push_back(&pairs[{seen[i], seen[k]}]);
+        visibleImages.clear();
+        for (const ColorSight& sight : point) visibleImages.push_back(sight.image);
+        if (visibleImages != seeing) {
+            seeing = visibleImages;
+            touchedPairs.clear();
+            for (size_t i = 0; i < visibleImages.size(); ++i)
+                for (size_t k = 0; k < i; ++k) touchedPairs.push_back(&pairs[{visibleImages[i], visibleImages[k]}]);
         }
         size_t next = 0;
         for (size_t i = 0; i < point.size(); ++i)
-            for (size_t k = 0; k < i; ++k) touched[next++]->add(point[i], point[k]);
+            for (size_t k = 0; k < i; ++k) touchedPairs[next++]->add(point[i], point[k]);
     }
     // Adjusts the logarithms of the contrasts like colours, with a plane for each image: the brighter side of an image
     // has more contrast, too.
     std::vector<SharedPlace> spreads;
     for (const auto& [images, pair] : pairs)
-        if (pair.isReliable()) spreads.push_back({pair.one.spread(images.first), pair.other.spread(images.second)});
+        if (pair.isReliable())
+            spreads.push_back({pair.firstSide.spread(images.first), pair.secondSide.spread(images.second)});
     std::vector<double> gains;
     for (const PointColors& excess : adjustColors(spreads, isFixed, 3, light))
         gains.push_back(std::clamp(std::exp(-excess[0]), 1 / mostGain, mostGain));
@@ -89,19 +92,19 @@ std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const
 std::vector<PointColors> adjustWithContrast(std::vector<SharedPlace> points, const std::vector<bool>& isFixed,
                                             const SideLight& light, const std::function<void()>& ask) {
     const std::vector<double> gains = adjustContrast(points, isFixed, light);
-    std::vector<Moments> shown(gains.size());
+    std::vector<Moments> shownValues(gains.size());
     for (const SharedPlace& point : points)
-        for (const ColorSight& sight : point) shown[static_cast<size_t>(sight.image)].add(sight.value, 1);
+        for (const ColorSight& sight : point) shownValues[static_cast<size_t>(sight.image)].add(sight.value, 1);
     for (SharedPlace& point : points)
         for (ColorSight& sight : point) {
             const auto image = static_cast<size_t>(sight.image);
-            sight.value = shown[image].mean + (sight.value - shown[image].mean) * gains[image];
+            sight.value = shownValues[image].mean + (sight.value - shownValues[image].mean) * gains[image];
         }
     std::vector<PointColors> colors = adjustColors(points, isFixed, 3, light, ask);
     for (size_t image = 0; image < colors.size(); ++image) {
         const double share = 1 - gains[image];
         colors[image].conservativeResize(4);
-        colors[image][0] -= share * shown[image].mean;
+        colors[image][0] -= share * shownValues[image].mean;
         colors[image][3] = share;
     }
     return colors;

@@ -28,7 +28,7 @@ public:
             name_ = bstrToUtf8(name);
             job_ = Ref(job);
             images_ = queryAs<IUnknownArray>(images);
-            next_ = 0;
+            nextImage_ = 0;
             try {
                 return isReady(Args(Variant(job_))) ? S_OK : S_FALSE;
             } catch (const Failure&) {
@@ -49,8 +49,8 @@ public:
         if (!equalNoCase(name_, commandName)) return S_OK;
         if (!job_ || !images_) return S_FALSE;
         return guarded([&] {
-            while (next_ < total_) {
-                const int32_t image = next_++;
+            while (nextImage_ < total_) {
+                const int32_t image = nextImage_++;
                 const auto set = newPropertySet();
                 if (!isPaired_) setProperty(set.get(), "GitOneImageNeighbors", Variant(imageAt(image)));
                 else if (!addNeighbours(set.get(), image)) continue;
@@ -98,21 +98,21 @@ private:
     }
     // Returns false for an image without neighbours.
     bool addNeighbours(IPropertySet* set, int32_t image) const {
-        std::vector<int32_t> own;
+        std::vector<int32_t> ownPartners;
         const auto sets = create<IUnknownArray>(classes::UnknownArray);
         check(sets->Add(imageAt(image).get()));
         const size_t begin = std::min(static_cast<size_t>(image) * static_cast<size_t>(pairs_), partners_.size());
         for (size_t i = begin; i < std::min(begin + static_cast<size_t>(pairs_), partners_.size()); ++i) {
             if (partners_[i] < 1) continue;
-            own.push_back(partners_[i]);
+            ownPartners.push_back(partners_[i]);
             check(sets->Add(imageAt(partners_[i] - 1).get()));
         }
-        if (own.empty()) return false;
+        if (ownPartners.empty()) return false;
         for (const char* name : {"TotalPairs", "TotalGrdPts", "TotalBufPts", "PointDensity", "GitGrdPtIndex",
                                  "GitGrdImgIndex", "GitImgPtIndex", "GitGroundCoord", "SpatialReference"})
             if (const auto value = findProperty(job_.get(), name)) setProperty(set, name, *value);
-        setProperty(set, "CurrentPairs", Variant(static_cast<int32_t>(own.size())));
-        setProperty(set, "GitPartners", Variant(newLongArray(own)));
+        setProperty(set, "CurrentPairs", Variant(static_cast<int32_t>(ownPartners.size())));
+        setProperty(set, "GitPartners", Variant(newLongArray(ownPartners)));
         setProperty(set, "GitOneImageNeighbors", Variant(sets));
         return true;
     }
@@ -121,7 +121,7 @@ private:
     Ref<IPropertySet> job_;
     Ref<IUnknownArray> images_;
     std::vector<int32_t> partners_;  // `pairs_` image numbers for each image; below 1: none
-    int32_t pairs_ = 0, total_ = 0, mode_ = 0, next_ = 0;
+    int32_t pairs_ = 0, total_ = 0, mode_ = 0, nextImage_ = 0;
     bool isPaired_ = false;
 };
 REGISTER_CLASS(ColorBMCommands);

@@ -23,38 +23,39 @@ PointEquations::Block& PointEquations::blockOf(int32_t one, int32_t other) {
 void PointEquations::add(const std::vector<SharedPlace>& points, const std::function<void()>& ask) {
     constexpr double otherThanShown = 0.001;
     // Consecutive places are mostly seen by the same images, so the list of matrix blocks is reused.
-    std::vector<int32_t> seeing, seen;
-    std::vector<Block*> touched;
+    std::vector<int32_t> seeing, visibleImages;
+    std::vector<Block*> touchedBlocks;
     std::vector<PointColors> rows;
     size_t next = 0;
     for (const SharedPlace& point : points) {
         if (++next % 10000 == 0) ask();
-        const std::optional<double> known = settledAt(point, isFixed_);
-        double wished = known.value_or(0);
-        seen.clear();
+        const std::optional<double> settledValue = settledAt(point, isFixed_);
+        double wishedValue = settledValue.value_or(0);
+        visibleImages.clear();
         rows.clear();
         for (const ColorSight& sight : point) {
-            wished += known ? 0 : sight.value / static_cast<double>(point.size());
-            seen.push_back(sight.image);
+            wishedValue += settledValue ? 0 : sight.value / static_cast<double>(point.size());
+            visibleImages.push_back(sight.image);
             rows.push_back(termsOf(sight, terms_));
         }
-        if (seen != seeing) {
-            seeing = seen;
-            touched.clear();
-            for (const int32_t one : seen)
-                for (const int32_t other : seen) touched.push_back(other > one ? nullptr : &blockOf(one, other));
+        if (visibleImages != seeing) {
+            seeing = visibleImages;
+            touchedBlocks.clear();
+            for (const int32_t one : visibleImages)
+                for (const int32_t other : visibleImages)
+                    touchedBlocks.push_back(other > one ? nullptr : &blockOf(one, other));
         }
         // The true value of a place is an additional unknown, with a weak constraint towards the average. It is
         // eliminated here by the Schur complement.
-        const double shared = known ? 0 : 1 / (static_cast<double>(point.size()) + otherThanShown);
+        const double sharedWeight = settledValue ? 0 : 1 / (static_cast<double>(point.size()) + otherThanShown);
         for (size_t i = 0; i < point.size(); ++i) {
-            if (isFixed_[static_cast<size_t>(seen[i])]) continue;
-            ++sights_[static_cast<size_t>(seen[i])];
-            sums_.segment(terms_ * seen[i], terms_) += (point[i].value - wished) * rows[i];
-            Block* const* own = touched.data() + i * point.size();
+            if (isFixed_[static_cast<size_t>(visibleImages[i])]) continue;
+            ++sights_[static_cast<size_t>(visibleImages[i])];
+            sums_.segment(terms_ * visibleImages[i], terms_) += (point[i].value - wishedValue) * rows[i];
+            Block* const* own = touchedBlocks.data() + i * point.size();
             own[i]->noalias() += rows[i] * rows[i].transpose();
-            for (size_t k = 0; shared > 0 && k < point.size(); ++k)
-                if (own[k]) own[k]->noalias() -= shared * rows[i] * rows[k].transpose();
+            for (size_t k = 0; sharedWeight > 0 && k < point.size(); ++k)
+                if (own[k]) own[k]->noalias() -= sharedWeight * rows[i] * rows[k].transpose();
         }
     }
 }
@@ -77,18 +78,18 @@ void PointEquations::addConstraints() {
     std::vector<Group> groups(static_cast<size_t>(groups_));
     for (int32_t image = 0; image < images(); ++image)
         if (const double count = sights_[static_cast<size_t>(image)]; count > 0) {
-            const int32_t own = light_.groupOf(static_cast<size_t>(image)), all = images() + own;
+            const int32_t ownGroup = light_.groupOf(static_cast<size_t>(image)), exposureIndex = images() + ownGroup;
             hold(image, image, count);
-            hold(all, image, -count);
-            hold(all, all, count);
+            hold(exposureIndex, image, -count);
+            hold(exposureIndex, exposureIndex, count);
             if (const double exposure = light_.exposureOf(static_cast<size_t>(image)); mayBeLit && exposure != 0) {
-                const int32_t tone = all + groups_;
+                const int32_t tone = exposureIndex + groups_;
                 const double by = evenLevels * count;
                 blockOf(tone, image)(0, 0) -= by * exposure;
-                blockOf(tone, all)(0, 0) += by * exposure;
+                blockOf(tone, exposureIndex)(0, 0) += by * exposure;
                 blockOf(tone, tone)(0, 0) += by * (exposure * exposure + roundingOfExposures);
             }
-            Group& group = groups[static_cast<size_t>(own)];
+            Group& group = groups[static_cast<size_t>(ownGroup)];
             group.sights += count;
             if (mayBeLit) group.places.push_back(light_.middles[static_cast<size_t>(image)]);
         }

@@ -21,13 +21,13 @@ namespace {
 struct Point {
     int32_t ground;       // index, counted from 1; negative after the point was refused
     int32_t column, row;  // in full-resolution pixels
-    int32_t unused;
+    int32_t reserved;
     int16_t status;  // 1 to 5: without colours yet; negative: with colours; 6: refused
     int16_t score;   // correlation in percent
 
-    void refuse() { ground = -std::abs(ground), status = refused; }
+    void refuse() { ground = -std::abs(ground), status = statusRefused; }
     // Points below leastMoved are tie points, which aren't searched for.
-    static constexpr int16_t refused = 6, found = 1, leastMoved = 3;
+    static constexpr int16_t statusRefused = 6, statusFound = 1, leastMoved = 3;
 };
 static_assert(sizeof(Point) == 5 * sizeof(int32_t));
 
@@ -98,7 +98,7 @@ struct ImageOfRequest {
     }
     float& value(int32_t band, size_t point) { return values[static_cast<size_t>(band) * points.size() + point]; }
 
-    OwnedPlanes read(const CellArea& area, int32_t width, int32_t height) const {
+    OwnedPlanes readArea(const CellArea& area, int32_t width, int32_t height) const {
         const SourceShape shape = pixels.shape();
         OwnedPlanes planes(width, height, shape.bands);
         pixels.read(area, planes, scale() > 1 && width > 1 ? Resampling::bilinear : Resampling::nearest);
@@ -106,8 +106,8 @@ struct ImageOfRequest {
     }
     OwnedPlanes readWhole() const {
         const auto small = [&](int32_t side) { return std::max(static_cast<int32_t>(std::lround(side / scale())), 1); };
-        return read({0, 0, static_cast<double>(columns()), static_cast<double>(rows())}, small(columns()),
-                    small(rows()));
+        return readArea({0, 0, static_cast<double>(columns()), static_cast<double>(rows())}, small(columns()),
+                        small(rows()));
     }
 
     Ref<IPropertySet> answer(int32_t number) const {
@@ -129,14 +129,14 @@ struct ImageOfRequest {
 bool mixedAt(const Plane& plane, double x, double y, float& value) {
     const auto column = static_cast<int32_t>(std::floor(x)), row = static_cast<int32_t>(std::floor(y));
     if (column < 1 || row < 1 || column > plane.width - 2 || row > plane.height - 2) return false;
-    const double right = x - column, below = y - row;
+    const double columnShare = x - column, rowShare = y - row;
     double sum = 0;
     bool isWhole = true;
     visitPlane(plane, [&](auto view) {
-        for (const auto& [dx, dy, weight] : {std::tuple(0, 0, (1 - right) * (1 - below)),
-                                             {1, 0, right * (1 - below)},
-                                             {0, 1, (1 - right) * below},
-                                             {1, 1, right * below}}) {
+        for (const auto& [dx, dy, weight] : {std::tuple(0, 0, (1 - columnShare) * (1 - rowShare)),
+                                             {1, 0, columnShare * (1 - rowShare)},
+                                             {0, 1, (1 - columnShare) * rowShare},
+                                             {1, 1, columnShare * rowShare}}) {
             if (!(weight > 0)) continue;
             isWhole = isWhole && view.isValid(column + dx, row + dy);
             sum += weight * static_cast<double>(view.at(column + dx, row + dy));
@@ -148,21 +148,21 @@ bool mixedAt(const Plane& plane, double x, double y, float& value) {
 
 void readPoints(ImageOfRequest& image) {
     const auto bands = image.pixels.count;
-    std::optional<OwnedPlanes> whole;
-    if (image.isReadWhole()) whole = image.readWhole();
+    std::optional<OwnedPlanes> wholeImage;
+    if (image.isReadWhole()) wholeImage = image.readWhole();
     for (size_t i = 0; i < image.points.size(); ++i) {
         Point& point = image.points[i];
         if (point.ground < 1) continue;
         bool isThere =
             point.column >= 0 && point.row >= 0 && point.column < image.columns() && point.row < image.rows();
-        if (isThere && whole) {
+        if (isThere && wholeImage) {
             for (int32_t band = 0; isThere && band < bands; ++band)
-                isThere = mixedAt((*whole)[static_cast<size_t>(band)], (point.column + 0.5) / image.scale() - 0.5,
+                isThere = mixedAt((*wholeImage)[static_cast<size_t>(band)], (point.column + 0.5) / image.scale() - 0.5,
                                   (point.row + 0.5) / image.scale() - 0.5, image.value(band, i));
         } else if (isThere) {
             const OwnedPlanes one =
-                image.read({static_cast<double>(point.column), static_cast<double>(point.row), 1, 1}, 1, 1);
-            isThere = one[0].valid.isValid(0);
+                image.readArea({static_cast<double>(point.column), static_cast<double>(point.row), 1, 1}, 1, 1);
+            isThere = one[0].mask.isValid(0);
             for (int32_t band = 0; isThere && band < bands; ++band)
                 visitPlane(one[static_cast<size_t>(band)],
                            [&](auto view) { image.value(band, i) = static_cast<float>(view.pixels[0]); });
@@ -175,13 +175,13 @@ void readPoints(ImageOfRequest& image) {
 // The observations of a request: for each ground place the images that see it, and the index of the place among their
 // points.
 struct Sights {
-    std::vector<int32_t> first, image, point;
+    std::vector<int32_t> firstSights, image, point;
     std::vector<double> places;
 
     explicit Sights(const Args& request) {
         const int64_t grounds = countIn(request, "TotalGrdPts"), sights = countIn(request, "TotalBufPts");
         if (grounds > 1 << 26 || sights > 1 << 28) fail(E_INVALIDARG, "There are too many points.");
-        first = numbersIn(request, "GitGrdPtIndex", static_cast<size_t>(grounds) + 1);
+        firstSights = numbersIn(request, "GitGrdPtIndex", static_cast<size_t>(grounds) + 1);
         image = numbersIn(request, "GitGrdImgIndex", static_cast<size_t>(sights));
         point = numbersIn(request, "GitImgPtIndex", static_cast<size_t>(sights));
         places = placesIn(request, "GitGroundCoord", static_cast<size_t>(grounds) * 3);
@@ -191,11 +191,11 @@ struct Sights {
         return {place[0], place[1], place[2]};
     }
     // The observation of place `ground` in an image; null if the image doesn't see it.
-    Point* in(ImageOfRequest& seeing, int32_t number, int32_t ground) const {
+    Point* observationIn(ImageOfRequest& seeing, int32_t number, int32_t ground) const {
         if (ground < 1 || static_cast<size_t>(ground) * 3 + 3 > places.size()) return nullptr;
-        const int64_t begin = std::max(first[static_cast<size_t>(ground)], 0),
-                      end =
-                          std::min<int64_t>(first[static_cast<size_t>(ground) + 1], static_cast<int64_t>(image.size()));
+        const int64_t begin = std::max(firstSights[static_cast<size_t>(ground)], 0),
+                      end = std::min<int64_t>(firstSights[static_cast<size_t>(ground) + 1],
+                                              static_cast<int64_t>(image.size()));
         for (int64_t i = begin; i < end; ++i)
             if (image[static_cast<size_t>(i)] == number) {
                 const auto index = static_cast<size_t>(point[static_cast<size_t>(i)]);
@@ -217,7 +217,7 @@ struct SmallImage {
         column = static_cast<int32_t>(std::floor((point.column + 0.5) / image.scale()));
         row = static_cast<int32_t>(std::floor((point.row + 0.5) / image.scale()));
         return column >= 4 && row >= 4 && column < gray.columns - 4 && row < gray.rows - 4 &&
-               !std::isnan(gray.at(column, row));
+               !std::isnan(gray.valueAt(column, row));
     }
     bool take(size_t point, int32_t column, int32_t row) {
         bool isWhole = true;
@@ -231,57 +231,58 @@ struct SmallImage {
 };
 
 // Reads the colours of an image's own points, the first time that the image is processed.
-void readOwn(SmallImage& own) {
-    if (own.image.isRead() != 0) return;
-    for (size_t i = 0; i < own.image.points.size(); ++i) {
-        Point& point = own.image.points[i];
+void readOwn(SmallImage& ownImage) {
+    if (ownImage.image.isRead() != 0) return;
+    for (size_t i = 0; i < ownImage.image.points.size(); ++i) {
+        Point& point = ownImage.image.points[i];
         int32_t column = 0, row = 0;
         if (point.status <= 0) continue;
-        if (!own.find(point, column, row) || !own.take(i, column, row)) point.refuse();
-        else if (point.status < Point::refused) point.status = static_cast<int16_t>(-point.status);
+        if (!ownImage.find(point, column, row) || !ownImage.take(i, column, row)) point.refuse();
+        else if (point.status < Point::statusRefused) point.status = static_cast<int16_t>(-point.status);
     }
-    own.image.isRead() = 1;
+    ownImage.image.isRead() = 1;
 }
 
-void findPoints(SmallImage& own, int32_t number, SmallImage& other, const Sights& sights, int32_t reach) {
-    std::vector<size_t> wanted;
+void findPoints(SmallImage& ownImage, int32_t number, SmallImage& otherImage, const Sights& sights, int32_t reach) {
+    std::vector<size_t> wantedPoints;
     std::vector<WKSPointZ> ground;
-    for (size_t i = 0; i < other.image.points.size(); ++i) {
-        Point& point = other.image.points[i];
+    for (size_t i = 0; i < otherImage.image.points.size(); ++i) {
+        Point& point = otherImage.image.points[i];
         if (std::abs(int32_t{point.status}) < Point::leastMoved || point.ground < 1) continue;
-        const Point* seen = sights.in(own.image, number, point.ground);
-        if (!seen || seen->status >= Point::refused || seen->ground < 0) continue;
-        wanted.push_back(i);
+        const Point* seen = sights.observationIn(ownImage.image, number, point.ground);
+        if (!seen || seen->status >= Point::statusRefused || seen->ground < 0) continue;
+        wantedPoints.push_back(i);
         ground.push_back(sights.placeOf(point.ground));
     }
     // The displacement of each place in the other image if the ground is 10 m higher.
-    std::vector<WKSPointZ> higher = ground;
-    raise(own.image.view, higher, 10);
-    toShown(other.image.view, higher);
-    toShown(other.image.view, ground);
-    const double width = other.image.measures[4] * other.image.scale(),
-                 height = other.image.measures[5] * other.image.scale();
-    for (size_t i = 0; i < wanted.size(); ++i) {
-        Point& point = other.image.points[wanted[i]];
-        Point& seen = *sights.in(own.image, number, point.ground);
+    std::vector<WKSPointZ> higherGround = ground;
+    raise(ownImage.image.view, higherGround, 10);
+    toShown(otherImage.image.view, higherGround);
+    toShown(otherImage.image.view, ground);
+    const double width = otherImage.image.measures[4] * otherImage.image.scale(),
+                 height = otherImage.image.measures[5] * otherImage.image.scale();
+    for (size_t i = 0; i < wantedPoints.size(); ++i) {
+        Point& point = otherImage.image.points[wantedPoints[i]];
+        Point& seen = *sights.observationIn(ownImage.image, number, point.ground);
         int32_t column = 0, row = 0, x = 0, y = 0;
-        if (!own.find(seen, column, row)) {
+        if (!ownImage.find(seen, column, row)) {
             seen.refuse();
             continue;
         }
-        if (!other.find(point, x, y)) {
+        if (!otherImage.find(point, x, y)) {
             point.refuse();
             continue;
         }
-        const Coord shift{(higher[i].x - ground[i].x) / width, (ground[i].y - higher[i].y) / height};
-        const auto found = findAgain(chipAt(own.gray, column, row), other.gray,
-                                     {static_cast<double>(x), static_cast<double>(y)}, shift, reach);
-        if (!found || !other.take(wanted[i], static_cast<int32_t>(found->column), static_cast<int32_t>(found->row)))
+        const Coord shift{(higherGround[i].x - ground[i].x) / width, (ground[i].y - higherGround[i].y) / height};
+        const auto spot = findAgain(chipAt(ownImage.gray, column, row), otherImage.gray,
+                                    {static_cast<double>(x), static_cast<double>(y)}, shift, reach);
+        if (!spot ||
+            !otherImage.take(wantedPoints[i], static_cast<int32_t>(spot->column), static_cast<int32_t>(spot->row)))
             continue;
-        point.column = static_cast<int32_t>((found->column + 0.5) * other.image.scale());
-        point.row = static_cast<int32_t>((found->row + 0.5) * other.image.scale());
-        point.status = -Point::found;
-        point.score = static_cast<int16_t>(found->correlation * 100);
+        point.column = static_cast<int32_t>((spot->column + 0.5) * otherImage.image.scale());
+        point.row = static_cast<int32_t>((spot->row + 0.5) * otherImage.image.scale());
+        point.status = -Point::statusFound;
+        point.score = static_cast<int16_t>(spot->correlation * 100);
     }
 }
 
@@ -306,26 +307,26 @@ Ref<IPropertySet> answerPoints(const Args& request) {
     const Sights sights(request);
     const int32_t density = countIn(request, "PointDensity");
     const auto images = request.required("GitOneImageNeighbors").object<IUnknownArray>("GitOneImageNeighbors");
-    ImageOfRequest own(elementOf(images, 0), map, true);
+    ImageOfRequest ownImage(elementOf(images, 0), map, true);
     std::optional<SmallImage> ownPixels;
     const auto answers = create<IUnknownArray>(classes::UnknownArray);
-    int32_t next = 0;
+    int32_t partnerCount = 0;
     std::vector<int32_t> numbers = valuesOf(request.required("GitPartners").object<ILongArray>("GitPartners").get());
     numbers.resize(std::min({numbers.size(), slots, partners}));
     for (const int32_t partner : numbers) {
         if (partner < 1) continue;
-        ImageOfRequest other(elementOf(images, ++next), map, true);
+        ImageOfRequest otherImage(elementOf(images, ++partnerCount), map, true);
         if (!ownPixels) {
-            ownPixels.emplace(own);
+            ownPixels.emplace(ownImage);
             readOwn(*ownPixels);
         }
-        SmallImage otherPixels(other);
-        findPoints(*ownPixels, number - 1, otherPixels, sights, reachOf(density / own.scale()));
-        check(answers->Add(other.answer(partner).get()));
+        SmallImage otherPixels(otherImage);
+        findPoints(*ownPixels, number - 1, otherPixels, sights, reachOf(density / ownImage.scale()));
+        check(answers->Add(otherImage.answer(partner).get()));
     }
-    if (next == 0) fail(E_INVALIDARG, "The image has no neighbours.");
-    check(answers->Add(own.answer(number).get()));
-    setProperty(answer.get(), "GitReturnItems", Variant(next + 1));
+    if (partnerCount == 0) fail(E_INVALIDARG, "The image has no neighbours.");
+    check(answers->Add(ownImage.answer(number).get()));
+    setProperty(answer.get(), "GitReturnItems", Variant(partnerCount + 1));
     setProperty(answer.get(), "GitOneNeighbReturn", Variant(answers));
     return answer;
 }

@@ -19,14 +19,15 @@ std::vector<PointColors> PointEquations::solve(const std::function<void()>& ask)
     Eigen::ConjugateGradient<Eigen::SparseMatrix<double>, Eigen::Lower> solver(normals);
     solver.setTolerance(1e-10);
     solver.setMaxIterations(200);
-    Eigen::VectorXd solved = Eigen::VectorXd::Zero(sums_.size());
+    Eigen::VectorXd solution = Eigen::VectorXd::Zero(sums_.size());
     for (int rounds = 0; rounds == 0 || (solver.info() == Eigen::NoConvergence && rounds < 50); ++rounds) {
         ask();
-        solved = solver.solveWithGuess(sums_, solved).eval();
+        solution = solver.solveWithGuess(sums_, solution).eval();
     }
     if (solver.info() != Eigen::Success) fail(E_FAIL, "The colours of the images can't be adjusted.");
     std::vector<PointColors> colors;
-    for (Eigen::Index image = 0; image < images(); ++image) colors.emplace_back(solved.segment(terms_ * image, terms_));
+    for (Eigen::Index image = 0; image < images(); ++image)
+        colors.emplace_back(solution.segment(terms_ * image, terms_));
     return colors;
 }
 

@@ -6,8 +6,8 @@
 
 namespace vexa {
 
-// The weight of the constraint that keeps the common slope small, relative to that for even levels and at most `most`.
-Eigen::Matrix2d holdOfLight(const std::vector<Eigen::Vector2d>& middles, double share, double most);
+// The weight of the constraint that keeps the common slope small, relative to that for even levels and at most `maxWeight`.
+Eigen::Matrix2d holdOfLight(const std::vector<Eigen::Vector2d>& middles, double share, double maxWeight);
 
 // Mean squared error of the logarithm of recorded exposures, which are rounded to a third of a stop.
 constexpr double roundingOfExposures = 0.0045;

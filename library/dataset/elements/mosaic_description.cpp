@@ -28,7 +28,7 @@ struct Answer {
     const char* name;
     Rule rule;
     const char* key;
-    const char* otherwise = nullptr;  // null: a dataset without this property raises an error
+    const char* defaultValue = nullptr;  // null: a dataset without this property raises an error
 };
 constexpr Answer answers[] = {
     {"MaxRequestSizeX", Rule::asItIs, "MaxImageWidth"},
@@ -87,30 +87,30 @@ Variant answerBy(Rule rule, const Variant& value) {
     return {};
 }
 
-template<class T> T asked(IMosaicDefinition* definition, HRESULT (IMosaicDefinition::*get)(T*)) {
+template<class T> T answerOf(IMosaicDefinition* definition, HRESULT (IMosaicDefinition::*get)(T*)) {
     T value{};
     check((definition->*get)(&value));
     return value;
 }
 
-void describeDefinition(IMosaicDefinition* from, IPropertySet* properties) {
+void describeDefinition(IMosaicDefinition* definition, IPropertySet* properties) {
     const auto put = [&](const char* name, const Variant& value) { setProperty(properties, name, value); };
     const auto flag = [&](HRESULT (IMosaicDefinition::*get)(VARIANT_BOOL*)) {
-        return asked(from, get) != VARIANT_FALSE;
+        return answerOf(definition, get) != VARIANT_FALSE;
     };
     const bool ascending = flag(&IMosaicDefinition::get_Ascending);
     Bstr field;
     Variant base;
-    check(from->get_OrderField(field.out()));
-    check(from->get_OrderBaseValue(base.out()));
+    check(definition->get_OrderField(field.out()));
+    check(definition->get_OrderBaseValue(base.out()));
     put("ApplyColorCorrection", flag(&IMosaicDefinition::get_ApplyColorCorrection));
     put("SortAscending", ascending);
     put("DefaultSortingOrder", ascending ? "Ascending" : "Descending");
     put("ClipToBoundary", flag(&IMosaicDefinition::get_ClipToBoundary));
     put("ClipToFootprint", flag(&IMosaicDefinition::get_ClipToFootprint));
     put("FootprintMayContainNoData", flag(&IMosaicDefinition::get_FootprintMayContainNoData));
-    put("MaxRastersPerMosaic", asked(from, &IMosaicDefinition::get_MaxRasterCount));
-    put("DefaultMosaicOperator", nameOf(asked(from, &IMosaicDefinition::get_MosaicOperatorType), MosaicFirst,
+    put("MaxRastersPerMosaic", answerOf(definition, &IMosaicDefinition::get_MaxRasterCount));
+    put("DefaultMosaicOperator", nameOf(answerOf(definition, &IMosaicDefinition::get_MosaicOperatorType), MosaicFirst,
                                         {"First", "Last", "Min", "Max", "Mean", "Blend", "Sum"}));
     put("OrderField", field.str().empty() ? "MinPS" : field.str());
     put("OrderBaseValue", base.empty() ? 0.0 : base.as<double>());
@@ -123,8 +123,8 @@ MosaicDescription::MosaicDescription(const std::string& path) {
     check(dataset->Open(Bstr(path)));
 
     Ref<IPropertySet> own;
-    const auto described = dataset.query<IFunctionRasterDataset>();
-    check(described->get_Properties(own.out()));
+    const auto functionDataset = dataset.query<IFunctionRasterDataset>();
+    check(functionDataset->get_Properties(own.out()));
     properties_ = own ? copyOf(own) : newPropertySet();
 
     Ref<IStringArray> names;
@@ -152,7 +152,7 @@ MosaicDescription::MosaicDescription(const std::string& path) {
     Ref<IRasterInfo> info;
     Ref<IPnt> cell;
     double width = 0, height = 0;
-    check(described->get_RasterInfo(info.out()));
+    check(functionDataset->get_RasterInfo(info.out()));
     check(info->get_CellSize(cell.out()));
     check(cell->get_X(&width));
     check(cell->get_Y(&height));
@@ -169,8 +169,8 @@ std::optional<Variant> MosaicDescription::find(const std::string& name) const {
         if (!equalNoCase(answer.name, name)) continue;
         const Variant value = property(properties_.get(), answer.key);
         const bool isEmpty = value.empty() || (value.type() == VT_BSTR && value.text().empty());
-        if (!answer.otherwise && value.empty()) fail(E_FAIL, "The mosaic dataset has no " + name + ".");
-        return answerBy(answer.rule, answer.otherwise && isEmpty ? Variant(answer.otherwise) : value);
+        if (!answer.defaultValue && value.empty()) fail(E_FAIL, "The mosaic dataset has no " + name + ".");
+        return answerBy(answer.rule, answer.defaultValue && isEmpty ? Variant(answer.defaultValue) : value);
     }
     for (IPropertySet* const set : {properties_.get(), keyProperties_.get()})
         if (const Variant value = property(set, name); !value.empty()) return value;

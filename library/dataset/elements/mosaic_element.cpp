@@ -34,7 +34,7 @@ public:
 
     struct State : ElementState, GeoState {
         Variant content;
-        bool referenced = false;
+        bool isReferenced = false;
         int32_t bandCount = 0;
         Ref<IDERasterCatalog> catalog;
         Ref<IStringArray> childrenNames;
@@ -63,9 +63,9 @@ public:
     private:
         // The oldest documents store "Managed", the opposite of "Referenced".
         void referencedField(auto& a) {
-            const bool isThere = a("Referenced", as<int16_t>(referenced));
+            const bool isThere = a("Referenced", as<int16_t>(isReferenced));
             if (!a.reading) return;
-            if (a.stream ? a.version < 3 : !isThere && a("Managed", referenced)) referenced = !referenced;
+            if (a.stream ? a.version < 3 : !isThere && a("Managed", isReferenced)) isReferenced = !isReferenced;
         }
         void integerField(auto& a) {
             bool is = isInteger != 0;
@@ -83,7 +83,7 @@ public:
         description_.reset();
         return keep(state.content, content);
     }
-    PROPERTY(VARIANT_BOOL, Referenced, state.referenced);
+    PROPERTY(VARIANT_BOOL, Referenced, state.isReferenced);
     PROPERTY_OBJECT(IStringArray, ChildrenNames, state.childrenNames);
     PROPERTY_OBJECT(IDERasterCatalog, RasterCatalog, state.catalog);
     PROPERTY(BSTR, TextProperty, text_);
@@ -172,7 +172,7 @@ public:
         *equal = VARIANT_FALSE;
         return guarded([&] {
             const auto same = implementation<DEMosaicDataset>(other);
-            if (same) give(equal, bytesOf(compared()) == bytesOf(same->compared()));
+            if (same) give(equal, bytesOf(stateToCompare()) == bytesOf(same->stateToCompare()));
         });
     }
     HRESULT Assign(IClone* source) override {
@@ -208,7 +208,7 @@ private:
             if (state.dataType == 0) state.dataType = seen->state.dataType;
         });
     }
-    State compared() {
+    State stateToCompare() {
         lookUp(state.isInteger == notKnown);
         State one = state;
         one.content = {};

@@ -54,14 +54,14 @@ void describeTable(IRasterBand* band, IDataElement* element) {
     Ref<ITable> rows;
     Ref<IFields> fields;
     Bstr id;
-    const auto described = queryAs<IDERasterBand>(element);
+    const auto bandElement = queryAs<IDERasterBand>(element);
     const auto table = queryAs<IDETable>(element);
     check(band->get_AttributeTable(rows.out()));
     if (!rows || !table) return;
     check(rows->get_Fields(fields.out()));
     check(rows->get_OIDFieldName(id.out()));
-    check(described->put_TableKind(ValueTable));
-    check(described->put_PrimaryField(1));
+    check(bandElement->put_TableKind(ValueTable));
+    check(bandElement->put_PrimaryField(1));
     check(table->putref_Fields(fields.get()));
     check(table->put_HasOID(id.str().empty() ? VARIANT_FALSE : VARIANT_TRUE));
     check(table->put_OIDFieldName(id));
@@ -78,43 +78,43 @@ public:
         if (!described) return S_OK;
         return guarded([&] {
             const Ref<IRasterDataset> from(dataset);
-            const Ref<IDERasterDataset> to = described;
-            carry(from, &IRasterDataset::get_Format, to, &IDERasterDataset::put_Format);
-            carry(from, &IRasterDataset::get_CompressionType, to, &IDERasterDataset::put_CompressionType);
-            carry(from, &IRasterDataset::get_SensorType, to, &IDERasterDataset::put_SensorType);
+            const Ref<IDERasterDataset> datasetElement = described;
+            carry(from, &IRasterDataset::get_Format, datasetElement, &IDERasterDataset::put_Format);
+            carry(from, &IRasterDataset::get_CompressionType, datasetElement, &IDERasterDataset::put_CompressionType);
+            carry(from, &IRasterDataset::get_SensorType, datasetElement, &IDERasterDataset::put_SensorType);
             Ref<IRasterStorageDef> definition;
             const auto storage = from.query<IRasterStorage>();
             const auto keeper = queryAs<IDERasterStorage>(element);
             if (storage && keeper && succeeded(storage->get_StorageDef(definition.out())))
                 check(keeper->putref_StorageDef(definition.get()));
             if (const auto bands = from.query<IRasterBandCollection>())
-                carry(bands, &IRasterBandCollection::get_Count, to, &IDERasterDataset::put_BandCount);
+                carry(bands, &IRasterBandCollection::get_Count, datasetElement, &IDERasterDataset::put_BandCount);
             VARIANT_BOOL temporary = VARIANT_FALSE;
             const auto life = from.query<ITemporaryDataset>();
             if (life && succeeded(life->get_IsTemporary(&temporary)))
-                check(to->put_Permanent(temporary ? VARIANT_FALSE : VARIANT_TRUE));
+                check(datasetElement->put_Permanent(temporary ? VARIANT_FALSE : VARIANT_TRUE));
         });
     }
     HRESULT FillRasterBandElement(IRasterBand* band, IDataElement* element) override {
         if (!band || !element) return E_POINTER;
-        const auto to = queryAs<IDERasterBand>(element);
-        if (!to) return S_OK;
+        const auto bandElement = queryAs<IDERasterBand>(element);
+        if (!bandElement) return S_OK;
         return guarded([&] {
             VARIANT_BOOL isInteger = VARIANT_FALSE, hasTable = VARIANT_FALSE;
             if (const auto pixels = queryAs<IRasterProps>(band)) {
                 check(pixels->get_IsInteger(&isInteger));
-                check(to->put_IsInteger(isInteger));
-                if (!isInteger) check(to->put_TableKind(NoValueTable));
+                check(bandElement->put_IsInteger(isInteger));
+                if (!isInteger) check(bandElement->put_TableKind(NoValueTable));
                 Ref<IPnt> cell;
                 if (succeeded(pixels->MeanCellSize(cell.out())) && cell) {
-                    carry(cell, &IPnt::get_X, to, &IDERasterBand::put_MeanCellWidth);
-                    carry(cell, &IPnt::get_Y, to, &IDERasterBand::put_MeanCellHeight);
+                    carry(cell, &IPnt::get_X, bandElement, &IDERasterBand::put_MeanCellWidth);
+                    carry(cell, &IPnt::get_Y, bandElement, &IDERasterBand::put_MeanCellHeight);
                 }
-                carry(pixels, &IRasterProps::get_Width, to, &IDERasterBand::put_Width);
-                carry(pixels, &IRasterProps::get_Height, to, &IDERasterBand::put_Height);
-                carry(pixels, &IRasterProps::get_PixelType, to, &IDERasterBand::put_PixelType);
+                carry(pixels, &IRasterProps::get_Width, bandElement, &IDERasterBand::put_Width);
+                carry(pixels, &IRasterProps::get_Height, bandElement, &IDERasterBand::put_Height);
+                carry(pixels, &IRasterProps::get_PixelType, bandElement, &IDERasterBand::put_PixelType);
                 Variant noData;
-                if (succeeded(pixels->get_NoDataValue(noData.out()))) check(to->put_NoDataValue(noData));
+                if (succeeded(pixels->get_NoDataValue(noData.out()))) check(bandElement->put_NoDataValue(noData));
             }
             if (const auto dataset = queryAs<IDataset>(band))
                 carry(dataset, &IDataset::get_Name, Ref(element), &IDataElement::put_Name);

@@ -22,17 +22,17 @@ std::optional<std::string_view> viewIn(std::string_view url) {
     return std::nullopt;
 }
 
-std::string unescaped(std::string_view text) {
-    std::string plain;
+std::string unescapedText(std::string_view text) {
+    std::string plainText;
     for (size_t i = 0; i < text.size(); ++i) {
         const auto digits = text.substr(i + 1 < text.size() ? i + 1 : text.size(), 2);
         const bool isCode = text[i] == '%' && digits.size() == 2 &&
                             std::isxdigit(static_cast<unsigned char>(digits[0])) &&
                             std::isxdigit(static_cast<unsigned char>(digits[1]));
-        plain += isCode ? static_cast<char>(std::stoi(std::string(digits), nullptr, 16)) : text[i];
+        plainText += isCode ? static_cast<char>(std::stoi(std::string(digits), nullptr, 16)) : text[i];
         if (isCode) i += 2;
     }
-    return plain;
+    return plainText;
 }
 
 struct ServiceState : ElementState, NameState {
@@ -46,14 +46,14 @@ struct ServiceState : ElementState, NameState {
         nameFields(a);
         a("ServerObjectType", serverObjectType);
         a("URL", url);
-        constexpr FieldOptions kept{.forms = 0, .shared = true};
-        a("ObjectProperty1", objects[0], kept);
-        a("ObjectProperty2", objects[1], kept);
-        a("ObjectProperty3", objects[2], kept);
-        a("ServiceCode", code, kept);
-        a("ServiceText1", texts[0], kept);
-        a("ServiceText2", texts[1], kept);
-        a("ViewID", viewId, kept);
+        constexpr FieldOptions keptInBinary{.forms = 0, .shared = true};
+        a("ObjectProperty1", objects[0], keptInBinary);
+        a("ObjectProperty2", objects[1], keptInBinary);
+        a("ObjectProperty3", objects[2], keptInBinary);
+        a("ServiceCode", code, keptInBinary);
+        a("ServiceText1", texts[0], keptInBinary);
+        a("ServiceText2", texts[1], keptInBinary);
+        a("ViewID", viewId, keptInBinary);
     }
 };
 
@@ -92,7 +92,7 @@ public:
         if (!id) return E_POINTER;
         return this->guarded([&] {
             const auto own = state.viewId.empty() ? viewIn(state.url) : std::nullopt;
-            return give(id, own ? unescaped(*own) : state.viewId);
+            return give(id, own ? unescapedText(*own) : state.viewId);
         });
     }
     HRESULT put_ViewID(BSTR id) { return this->keep(state.viewId, id); }

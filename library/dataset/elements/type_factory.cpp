@@ -46,8 +46,8 @@ public:
     HRESULT GetDataType(BSTR name, IGPDataType** type) override {
         return guarded(type, [&] {
             const size_t row = rowOf(name);
-            if (!made_[row]) made_[row] = create<IGPDataType>(types[row].type);
-            return give(type, made_[row]);
+            if (!types_[row]) types_[row] = create<IGPDataType>(types[row].type);
+            return give(type, types_[row]);
         });
     }
     HRESULT GetDataTypeName(BSTR name, IGPName** typeName) override {
@@ -72,7 +72,7 @@ private:
         return name;
     }
 
-    std::array<Ref<IGPDataType>, types.size()> made_;
+    std::array<Ref<IGPDataType>, types.size()> types_;
 };
 REGISTER_CLASS(DERasterDataTypeFactory);
 

@@ -8,39 +8,39 @@ namespace vexa {
 namespace {
 
 constexpr size_t cellsAtOnce = 1024;  // a few columns of this size fit into the L1 cache
-constexpr double unknown = std::numeric_limits<double>::quiet_NaN();
-constexpr double exact = 0x1p53;  // below it a double holds every whole number exactly
+constexpr double unknownValue = std::numeric_limits<double>::quiet_NaN();
+constexpr double maxExactInteger = 0x1p53;  // below it a double holds every whole number exactly
 
 // out[i] = work(a[i], b[i]), also in place. Unknown values are not-a-number, and so is every result computed from them.
-template<class Work> void each(size_t count, double* out, const double* a, const double* b, Work work) {
+template<class Work> void forEachCell(size_t count, double* out, const double* a, const double* b, Work work) {
     vectorized([=] {
 #pragma GCC ivdep
         for (size_t i = 0; i < count; ++i) out[i] = work(a[i], b[i]);
     });
 }
 template<class Test> void compare(size_t count, double* out, const double* a, const double* b, Test test) {
-    each(count, out, a, b, [=](double x, double y) {
+    forEachCell(count, out, a, b, [=](double x, double y) {
         const double answer = test(x, y) ? 1.0 : 0.0;
-        return (x == x) & (y == y) ? answer : unknown;
+        return (x == x) & (y == y) ? answer : unknownValue;
     });
 }
 // AND of three-valued logic: false if either side is false, even if the other is unknown.
 void andOf(size_t count, double* out, const double* a, const double* b) {
-    each(count, out, a, b, [](double x, double y) {
-        const double answer = (x == x) & (y == y) ? 1.0 : unknown;
+    forEachCell(count, out, a, b, [](double x, double y) {
+        const double answer = (x == x) & (y == y) ? 1.0 : unknownValue;
         return (x == 0) | (y == 0) ? 0.0 : answer;
     });
 }
 void notOf(size_t count, double* out, const double* a) {
-    each(count, out, a, a, [](double x, double) {
+    forEachCell(count, out, a, a, [](double x, double) {
         const double answer = x == 0 ? 1.0 : 0.0;
-        return x == x ? answer : unknown;
+        return x == x ? answer : unknownValue;
     });
 }
 void orOf(size_t count, double* out, const double* a, const double* b) {
-    each(count, out, a, b, [](double x, double y) {
+    forEachCell(count, out, a, b, [](double x, double y) {
         const bool yes = ((x == x) & (x != 0)) | ((y == y) & (y != 0));
-        const double answer = (x == x) & (y == y) ? 0.0 : unknown;
+        const double answer = (x == x) & (y == y) ? 0.0 : unknownValue;
         return yes ? 1.0 : answer;
     });
 }
@@ -49,22 +49,22 @@ void orOf(size_t count, double* out, const double* a, const double* b) {
 
 void readCells(const Plane& plane, size_t first, size_t count, double* values) {
     visitPlane(plane, [&](auto view) {
-        const auto* from = view.pixels + first * static_cast<size_t>(view.elements);
+        const auto* cells = view.pixels + first * static_cast<size_t>(view.elements);
         const auto step = static_cast<size_t>(view.elements);  // the real part of complex numbers
         if (step == 1)
             vectorized([=] {
-                for (size_t i = 0; i < count; ++i) values[i] = static_cast<double>(from[i]);
+                for (size_t i = 0; i < count; ++i) values[i] = static_cast<double>(cells[i]);
             });
         else
-            for (size_t i = 0; i < count; ++i) values[i] = static_cast<double>(from[i * step]);
+            for (size_t i = 0; i < count; ++i) values[i] = static_cast<double>(cells[i * step]);
     });
-    plane.valid.forEachRun(false, first, first + count, [&](size_t begin, size_t end) {
-        std::fill(values + (begin - first), values + (end - first), unknown);
+    plane.mask.forEachRun(false, first, first + count, [&](size_t begin, size_t end) {
+        std::fill(values + (begin - first), values + (end - first), unknownValue);
     });
 }
 
 double readCell(const Plane& plane, size_t place) {
-    if (!plane.valid.isValid(place)) return unknown;
+    if (!plane.mask.isValid(place)) return unknownValue;
     return visitPlane(
         plane, [&](auto view) { return static_cast<double>(view.pixels[place * static_cast<size_t>(view.elements)]); });
 }
@@ -78,9 +78,9 @@ CellClause::CellClause(Clause clause, std::vector<int32_t> bands, const GridGeom
 // large for a double.
 bool CellClause::settleWholeNumbers() {
     using Op = Clause::Op;
-    std::vector<double> most;  // the largest whole number that each node can give; 0: it may be a fraction
+    std::vector<double> maxValues;  // the largest whole number that each node can give; 0: it may be a fraction
     for (const Clause::Node& node : clause_.nodes_) {
-        const auto part = [&](size_t i) { return most[static_cast<size_t>(node.parts[i])]; };
+        const auto part = [&](size_t i) { return maxValues[static_cast<size_t>(node.parts[i])]; };
         double size = 1;
         switch (node.op) {
             case Op::literal:
@@ -105,10 +105,10 @@ bool CellClause::settleWholeNumbers() {
             case Op::length: return false;
             default: break;
         }
-        if (size >= exact) return false;
-        most.push_back(size);
+        if (size >= maxExactInteger) return false;
+        maxValues.push_back(size);
     }
-    isWhole_.assign(most.begin(), most.end());
+    isWhole_.assign(maxValues.begin(), maxValues.end());
     return true;
 }
 
@@ -140,7 +140,7 @@ void CellClause::evaluateTogether(const CellWindow& window, int32_t first, std::
     for (size_t i = 0; i < nodes.size(); ++i)
         if (nodes[i].op == Op::literal)
             std::fill_n(&memory[i * cellsAtOnce], cellsAtOnce,
-                        isNull(nodes[i].value) ? unknown : numberOf(nodes[i].value));
+                        isNull(nodes[i].value) ? unknownValue : numberOf(nodes[i].value));
 
     const auto cells = static_cast<size_t>(window.columns * window.rows);
     for (size_t begin = 0; begin < cells; begin += cellsAtOnce) {
@@ -150,8 +150,8 @@ void CellClause::evaluateTogether(const CellWindow& window, int32_t first, std::
             double* const out = &memory[i * cellsAtOnce];
             const double *a = node.parts.empty() ? nullptr : of(node.parts[0]),
                          *b = node.parts.size() < 2 ? nullptr : of(node.parts[1]);
-            const auto equal = [](double x, double y) { return x == y; };
-            const auto atLeast = [](double x, double y) { return x >= y; };
+            const auto isEqual = [](double x, double y) { return x == y; };
+            const auto isAtLeast = [](double x, double y) { return x >= y; };
             const auto atMost = [](double x, double y) { return x <= y; };
             switch (node.op) {
                 case Op::literal: break;
@@ -159,39 +159,43 @@ void CellClause::evaluateTogether(const CellWindow& window, int32_t first, std::
                     if (const int32_t band = bands_[node.column]; band == number) countCells(window, begin, count, out);
                     else readCells(planes[static_cast<size_t>(band - first)], begin, count, out);
                     break;
-                case Op::negate: each(count, out, a, a, [](double x, double) { return -x; }); break;
-                case Op::abs: each(count, out, a, a, [](double x, double) { return std::fabs(x); }); break;
-                case Op::plus: each(count, out, a, b, [](double x, double y) { return x + y; }); break;
-                case Op::minus: each(count, out, a, b, [](double x, double y) { return x - y; }); break;
-                case Op::times: each(count, out, a, b, [](double x, double y) { return x * y; }); break;
+                case Op::negate: forEachCell(count, out, a, a, [](double x, double) { return -x; }); break;
+                case Op::abs: forEachCell(count, out, a, a, [](double x, double) { return std::fabs(x); }); break;
+                case Op::plus: forEachCell(count, out, a, b, [](double x, double y) { return x + y; }); break;
+                case Op::minus: forEachCell(count, out, a, b, [](double x, double y) { return x - y; }); break;
+                case Op::times: forEachCell(count, out, a, b, [](double x, double y) { return x * y; }); break;
                 case Op::divide:
-                    each(count, out, a, b, [](double x, double y) { return y == 0 ? unknown : x / y; });
-                    if (isWhole_[i]) each(count, out, out, out, [](double x, double) { return std::trunc(x); });
+                    forEachCell(count, out, a, b, [](double x, double y) { return y == 0 ? unknownValue : x / y; });
+                    if (isWhole_[i]) forEachCell(count, out, out, out, [](double x, double) { return std::trunc(x); });
                     break;
                 case Op::modulo:  // modulo works on whole numbers, whatever it is given
                     for (size_t cell = 0; cell < count; ++cell)
                         out[cell] = std::fmod(std::trunc(a[cell]), std::trunc(b[cell]));
                     break;
-                case Op::equal: compare(count, out, a, b, equal); break;
+                case Op::equal: compare(count, out, a, b, isEqual); break;
                 case Op::unequal: compare(count, out, a, b, [](double x, double y) { return x != y; }); break;
                 case Op::less: compare(count, out, a, b, [](double x, double y) { return x < y; }); break;
                 case Op::lessOrEqual: compare(count, out, a, b, atMost); break;
                 case Op::greater: compare(count, out, a, b, [](double x, double y) { return x > y; }); break;
-                case Op::greaterOrEqual: compare(count, out, a, b, atLeast); break;
-                case Op::isNull: each(count, out, a, a, [](double x, double) { return x == x ? 0.0 : 1.0; }); break;
-                case Op::isNotNull: each(count, out, a, a, [](double x, double) { return x == x ? 1.0 : 0.0; }); break;
+                case Op::greaterOrEqual: compare(count, out, a, b, isAtLeast); break;
+                case Op::isNull:
+                    forEachCell(count, out, a, a, [](double x, double) { return x == x ? 0.0 : 1.0; });
+                    break;
+                case Op::isNotNull:
+                    forEachCell(count, out, a, a, [](double x, double) { return x == x ? 1.0 : 0.0; });
+                    break;
                 case Op::in:
                 case Op::notIn:
                     std::fill_n(out, count, 0.0);
                     for (size_t item = 1; item < node.parts.size(); ++item) {
-                        compare(count, spare, a, of(node.parts[item]), equal);
+                        compare(count, spare, a, of(node.parts[item]), isEqual);
                         orOf(count, out, out, spare);
                     }
                     if (node.op == Op::notIn) notOf(count, out, out);
                     break;
                 case Op::between:
                 case Op::notBetween:
-                    compare(count, out, a, b, atLeast);
+                    compare(count, out, a, b, isAtLeast);
                     compare(count, spare, a, of(node.parts[2]), atMost);
                     andOf(count, out, out, spare);
                     if (node.op == Op::notBetween) notOf(count, out, out);

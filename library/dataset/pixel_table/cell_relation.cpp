@@ -16,7 +16,7 @@ struct CellRelation::Marks {
 CellRelation::CellRelation(const Query& query, const GridGeometry& grid) : query_(query), grid_(grid) {
     const Shape& area = *query_.area;
     const Box2 extent = extentOf(area);
-    const CellWindow whole{0, 0, grid.columns, grid.rows};
+    const CellWindow fullWindow{0, 0, grid.columns, grid.rows};
     window_ = grid.window(extent);
     // A point or a vertical line on the border between two cells belongs to the right or lower one.
     window_.columns = std::max<int64_t>(window_.columns, 1);
@@ -28,68 +28,69 @@ CellRelation::CellRelation(const Query& query, const GridGeometry& grid) : query
     if (!query_.matrix.empty()) {
         const Box2 far{extent.xMax + extent.width() + 1, extent.yMin, extent.xMax + extent.width() + 2,
                        extent.yMin + 1};
-        apartFits_ = related(area, query_.matrix, polygonOf(far));
+        apartFits_ = isRelated(area, query_.matrix, polygonOf(far));
     }
-    if (apartFits_) window_ = whole;
+    if (apartFits_) window_ = fullWindow;
     else if (!query_.matrix.empty() || query_.relation == Relation::touches)  // cells that touch it from outside
         window_ = {window_.column - 1, window_.row - 1, window_.columns + 2, window_.rows + 2};
-    window_ = window_.common(whole);
+    window_ = window_.intersection(fullWindow);
     if (fillsWindow_) return;
     area_.emplace(area);
     // An area that covers the whole raster counts as overlapping it, although no cell reaches beyond the area.
     fillsWindow_ = query_.matrix.empty() && query_.relation == Relation::overlaps &&
-                   area_->related(Relation::contains, polygonOf(grid.extent()));
+                   area_->isRelated(Relation::contains, polygonOf(grid.extent()));
 }
 
 void CellRelation::unmark(const CellWindow& window, uint8_t* marks) const {
-    const CellWindow inside = window.common(window_);
-    for (int64_t row = 0; row < window.rows; ++row) {  // clears the marks outside of `inside`
-        const bool crosses =
-            !inside.isEmpty() && row >= inside.row - window.row && row < inside.row - window.row + inside.rows;
-        const int64_t first = crosses ? inside.column - window.column : window.columns,
-                      end = crosses ? first + inside.columns : window.columns;
+    const CellWindow touchedWindow = window.intersection(window_);
+    for (int64_t row = 0; row < window.rows; ++row) {  // clears the marks outside of `touchedWindow`
+        const bool crosses = !touchedWindow.isEmpty() && row >= touchedWindow.row - window.row &&
+                             row < touchedWindow.row - window.row + touchedWindow.rows;
+        const int64_t first = crosses ? touchedWindow.column - window.column : window.columns,
+                      end = crosses ? first + touchedWindow.columns : window.columns;
         std::fill_n(marks + row * window.columns, first, uint8_t{0});
         std::fill_n(marks + row * window.columns + end, window.columns - end, uint8_t{0});
     }
-    if (fillsWindow_ || inside.isEmpty()) return;
+    if (fillsWindow_ || touchedWindow.isEmpty()) return;
     const std::lock_guard lock(mutex_);
-    settle(inside, {marks, window});
+    settle(touchedWindow, {marks, window});
 }
 
 void CellRelation::settle(const CellWindow& part, const Marks& marks) const {
     const Shape box = polygonOf(grid_.extentOf(part));
     const bool isCell = part.columns == 1 && part.rows == 1;
     if (!query_.matrix.empty()) {
-        if (!apartFits_ && !area_->related(Relation::intersects, box)) return marks.clear(part);
+        if (!apartFits_ && !area_->isRelated(Relation::intersects, box)) return marks.clear(part);
         if (isCell) {
-            if (!related(*query_.area, query_.matrix, box)) marks.clear(part);
+            if (!isRelated(*query_.area, query_.matrix, box)) marks.clear(part);
             return;
         }
     } else {
-        if (!area_->related(Relation::intersects, box)) return marks.clear(part);
-        const bool isInside = area_->related(Relation::contains, box);
+        if (!area_->isRelated(Relation::intersects, box)) return marks.clear(part);
+        const bool isInside = area_->isRelated(Relation::contains, box);
         const bool asksInside = query_.relation == Relation::contains || query_.relation == Relation::intersects;
         if (isInside && asksInside) return;
         // Cells within the area neither touch nor cross nor contain it.
         if (isInside && !isCell) return marks.clear(part);
         if (isCell) {
-            if (query_.relation != Relation::intersects && (asksInside || !related(*query_.area, query_.relation, box)))
+            if (query_.relation != Relation::intersects &&
+                (asksInside || !isRelated(*query_.area, query_.relation, box)))
                 marks.clear(part);
             return;
         }
     }
-    CellWindow one = part, other = part;
+    CellWindow firstHalf = part, secondHalf = part;
     if (part.columns >= part.rows) {
-        one.columns /= 2;
-        other.column += one.columns;
-        other.columns -= one.columns;
+        firstHalf.columns /= 2;
+        secondHalf.column += firstHalf.columns;
+        secondHalf.columns -= firstHalf.columns;
     } else {
-        one.rows /= 2;
-        other.row += one.rows;
-        other.rows -= one.rows;
+        firstHalf.rows /= 2;
+        secondHalf.row += firstHalf.rows;
+        secondHalf.rows -= firstHalf.rows;
     }
-    settle(one, marks);
-    settle(other, marks);
+    settle(firstHalf, marks);
+    settle(secondHalf, marks);
 }
 
 }  // namespace vexa

@@ -68,11 +68,11 @@ private:
         if (band < 1 || band > home_->pixels.count)
             fail(E_INVALIDARG, "There is no field " + std::to_string(band - 1 + firstBandField) + ".");
         if (block_)
-            if (const auto place = static_cast<size_t>(band - block_->first); place < block_->planes.size())
+            if (const auto place = static_cast<size_t>(band - block_->firstBand); place < block_->planes.size())
                 return readCell(block_->planes[place].plane(), place_);
         const CellWindow cell = cellOfRow(home_->grid, id_);
         const OwnedPlane plane(1, 1, PT_F64);
-        home_->pixels.source->read(home_->pixels.first + band - 1,
+        home_->pixels.source->read(home_->pixels.firstBand + band - 1,
                                    {static_cast<double>(cell.column), static_cast<double>(cell.row), 1, 1},
                                    plane.plane());
         return readCell(plane.plane(), 0);
@@ -97,11 +97,11 @@ public:
         return guarded(row, [&] {
             if (!advance()) return S_FALSE;
             if (!row_ || row_->references() > 1) row_ = make<PixelRow>(home_);
-            const std::shared_ptr<CellBlock>& block = blocks_[current_];
-            const auto width = static_cast<uint32_t>(block->window.columns), place = static_cast<uint32_t>(next_);
+            const std::shared_ptr<CellBlock>& block = blocks_[currentBlock_];
+            const auto width = static_cast<uint32_t>(block->window.columns), place = static_cast<uint32_t>(nextCell_);
             row_->fill(home_->grid.idOf(block->window.column + place % width, block->window.row + place / width), block,
-                       next_);
-            ++next_;
+                       nextCell_);
+            ++nextCell_;
             return give(row, row_);
         });
     }
@@ -114,13 +114,14 @@ private:
     // Moves to the next cell that was found.
     bool advance() {
         for (;;) {
-            if (current_ == ready_) {
+            if (currentBlock_ == searchedCount_) {
                 if (!lookAhead()) return false;
-            } else if (next_ = blocks_[current_]->nextFound(next_); next_ < blocks_[current_]->size()) {
+            } else if (nextCell_ = blocks_[currentBlock_]->nextFound(nextCell_);
+                       nextCell_ < blocks_[currentBlock_]->size()) {
                 return true;
             } else {
-                ++current_;
-                next_ = 0;
+                ++currentBlock_;
+                nextCell_ = 0;
             }
         }
     }
@@ -128,7 +129,7 @@ private:
     // searched.
     bool lookAhead() {
         const size_t count = std::min(step_, search_.blockCount() - nextBlock_);
-        current_ = next_ = ready_ = 0;
+        currentBlock_ = nextCell_ = searchedCount_ = 0;
         if (count == 0) return false;
         step_ = std::min(step_ * 2, search_.blocksAtOnce());
         if (row_ && row_->references() == 1) row_->fill(0, nullptr, 0);
@@ -139,24 +140,24 @@ private:
             inOrder(
                 count, count == 1 ? 0 : std::thread::hardware_concurrency(),
                 [&](size_t i) { return search_.searchBlock(nextBlock_ + i, *blocks_[i]), true; },
-                [&](size_t, bool) { ++ready_; });
+                [&](size_t, bool) { ++searchedCount_; });
         } catch (...) {
             if (count == 1) {
                 ++nextBlock_;
                 throw;
             }
             step_ = 1;  // the next calls go block by block and find the one that fails
-            if (ready_ == 0) return lookAhead();
+            if (searchedCount_ == 0) return lookAhead();
         }
-        nextBlock_ += ready_;
+        nextBlock_ += searchedCount_;
         return true;
     }
 
     const std::shared_ptr<const PixelHome> home_;
     const PixelSearch search_;
     std::vector<std::shared_ptr<CellBlock>> blocks_;  // the blocks that were searched together
-    size_t current_ = 0, ready_ = 0;                  // index of the current block, and number of searched blocks
-    size_t next_ = 0;                                 // the next cell in the current block
+    size_t currentBlock_ = 0, searchedCount_ = 0;     // index of the current block, and number of searched blocks
+    size_t nextCell_ = 0;                             // the next cell in the current block
     size_t nextBlock_ = 0, step_ = 1;                 // the next block of the search, and how many to search at once
     Ref<PixelRow> row_;
 };

@@ -116,7 +116,7 @@ CellWindow PixelSearch::windowOf(size_t index) const {
     const int64_t across = (window_.columns - 1) / blockColumns_ + 1, place = static_cast<int64_t>(index);
     return CellWindow{window_.column + place % across * blockColumns_, window_.row + place / across * blockRows_,
                       blockColumns_, blockRows_}
-        .common(window_);
+        .intersection(window_);
 }
 
 // Threads pay only if pixels are computed or the clause is slow: fetching and comparing is done before threads have
@@ -141,18 +141,19 @@ void PixelSearch::searchBlock(size_t index, CellBlock& block) const {
     }
     if (!readsBands()) return clause_.unmark(window, 1, {}, block.marks.data());
 
-    block.first = firstBand_;
+    block.firstBand = firstBand_;
     const auto columns = static_cast<int32_t>(window.columns), rows = static_cast<int32_t>(window.rows);
     // The planes may still have the size of an earlier block, as blocks that need no bands don't set them.
     if (block.planes.empty() || block.planes[0].plane().width != columns || block.planes[0].plane().height != rows) {
         block.planes.clear();
         const std::shared_ptr<const SourceShape> shape = pixels_.source->shape();
         for (int32_t band = firstBand_; band <= lastBand_; ++band)
-            block.planes.emplace_back(columns, rows, shape->bands[static_cast<size_t>(pixels_.first + band - 2)].type);
+            block.planes.emplace_back(columns, rows,
+                                      shape->bands[static_cast<size_t>(pixels_.firstBand + band - 2)].type);
     }
     std::vector<Plane> planes;
     for (const OwnedPlane& plane : block.planes) planes.push_back(plane.plane());
-    pixels_.source->read(pixels_.first + firstBand_ - 1, asArea(window), planes);
+    pixels_.source->read(pixels_.firstBand + firstBand_ - 1, asArea(window), planes);
     clause_.unmark(window, firstBand_, planes, block.marks.data());
 }
 
@@ -160,26 +161,26 @@ int64_t PixelSearch::count() const {
     const bool all = clause_.isEmpty() && !relation_;
     if (ofIds_ && all) return idCount_;
     if (!ofIds_ && (all || (clause_.isEmpty() && relation_->fillsWindow()))) return window_.columns * window_.rows;
-    std::atomic<size_t> next = 0;
-    int64_t found = 0;
+    std::atomic<size_t> nextBlock = 0;
+    int64_t cellCount = 0;
     inOrder(
         std::max<size_t>(threads(), 1), threads(),
         [&](size_t) {
             CellBlock block;  // reused, as allocating memory would cost more than the comparison
             int64_t cells = 0;
             try {
-                for (size_t i; (i = next++) < blockCount();) {
+                for (size_t i; (i = nextBlock++) < blockCount();) {
                     searchBlock(i, block);
                     cells += countOf(block.marks);
                 }
             } catch (...) {
-                next = blockCount();  // stops the other threads
+                nextBlock = blockCount();  // stops the other threads
                 throw;
             }
             return cells;
         },
-        [&](size_t, int64_t cells) { found += cells; });
-    return found;
+        [&](size_t, int64_t cells) { cellCount += cells; });
+    return cellCount;
 }
 
 }  // namespace vexa

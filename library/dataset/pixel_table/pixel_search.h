@@ -16,7 +16,7 @@ namespace vexa {
 struct CellBlock {
     CellWindow window;
     std::vector<uint8_t> marks;  // 1 for each cell that was found; empty: all were found
-    int32_t first = 1;           // the band of the first plane
+    int32_t firstBand = 1;       // the band of the first plane
     std::vector<OwnedPlane> planes;
 
     size_t size() const { return static_cast<size_t>(window.columns * window.rows); }

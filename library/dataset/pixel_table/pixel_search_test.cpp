@@ -27,8 +27,8 @@ std::shared_ptr<MemorySource> cells() {
         for (int32_t x = 0; x < grid.columns; ++x) {
             height.at(x, y) = static_cast<float>((x * 7 + y * 13) % 200 - 50) / 2;
             kind.at(x, y) = static_cast<uint8_t>((x / 10 + y / 10) % 5);
-            if ((x + y) % 17 == 0) height.valid.clear(height.index(x, y));
-            if ((x + 2 * y) % 29 == 0) kind.valid.clear(kind.index(x, y));
+            if ((x + y) % 17 == 0) height.mask.clear(height.index(x, y));
+            if ((x + 2 * y) % 29 == 0) kind.mask.clear(kind.index(x, y));
         }
     height.at(1, 0) = std::nanf("");
     return source;
@@ -125,7 +125,7 @@ TEST(PixelSearch, FindsByPlaceWhatGeosFindsAmongTheCells) {
         for (int64_t row = 0; row < grid.rows; ++row)
             for (int64_t column = 0; column < grid.columns; ++column) {
                 const Shape cell = polygonOf(grid.extentOf({column, row, 1, 1}));
-                if (matrix.empty() ? related(area, relation, cell) : related(area, matrix, cell))
+                if (matrix.empty() ? isRelated(area, relation, cell) : isRelated(area, matrix, cell))
                     expected.push_back(grid.idOf(column, row));
             }
         const PixelSearch search =
@@ -180,7 +180,7 @@ class VastSource final : public PixelSource {
         const auto view = planes[0].as<double>();
         for (int32_t y = 0; y < view.height; ++y)
             for (int32_t x = 0; x < view.width; ++x) view.at(x, y) = (area.row + y) * 1e6 + area.column + x;
-        planes[0].valid.setAll();
+        planes[0].mask.setAll();
     }
     const std::shared_ptr<const SourceShape> shape_ =
         std::make_shared<const SourceShape>(SourceShape{{0, 70000, 1, 1, 70000, 70000}, {}, {{PT_F64}}});

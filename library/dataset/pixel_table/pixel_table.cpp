@@ -30,16 +30,16 @@ public:
             const auto given = queryAs<IRaster2>(raster);
             Ref<IClone> copy;
             if (const auto original = given.query<IClone>()) check(original->Clone(copy.out()));
-            const auto kept = copy.query<IRaster2>();
-            if (!kept) fail(E_FAIL, "The raster can't be copied, so it can't be shown as a table.");
+            const auto ownRaster = copy.query<IRaster2>();
+            if (!ownRaster) fail(E_FAIL, "The raster can't be copied, so it can't be shown as a table.");
 
-            const SourceBands pixels = pixelsOf(kept.get());
+            const SourceBands pixels = pixelsOf(ownRaster.get());
             SourceShape shape = pixels.shape();
-            if (name_.empty()) name_ = nameOfDataset(kept);
+            if (name_.empty()) name_ = nameOfDataset(ownRaster);
 
             TableSchema schema{
                 .idName = "PixelID", .shapeName = "Location", .shape = ShapeKind::point, .reference = shape.reference};
-            const auto bands = kept.query<IRasterBandCollection>();
+            const auto bands = ownRaster.query<IRasterBandCollection>();
             if (!bands) fail(E_FAIL, "The raster doesn't show its bands, so it can't be shown as a table.");
             for (const Ref<IRasterBand>& band : bandsIn(bands.get())) {
                 Bstr bandName;
@@ -47,7 +47,7 @@ public:
                 schema.fields.push_back({.name = bandName.str(), .type = FieldType::real});
             }
             shape_ = std::move(shape);
-            raster_ = kept;
+            raster_ = ownRaster;
             schema_ = std::make_shared<const TableSchema>(std::move(schema));
         });
     }
@@ -111,7 +111,7 @@ public:
     }
     HRESULT RowCount(IQueryFilter* filter, int64_t* count) override {
         return bound(count, [&] {
-            Query query = asked(filter);
+            Query query = queryFor(filter);
             query.fields = schema_->idName;
             *count = PixelSearch(pixelsOf(raster_.get()), *schema_, query).count();
         });
@@ -120,7 +120,7 @@ public:
         return bound(cursor, [&] {
             const std::shared_ptr<PixelHome> home = this->home();
             if (filter) check(filter->get_OutputSpatialReference(Bstr(schema_->shapeName), home->output.out()));
-            return give(cursor, find(home, asked(filter)));
+            return give(cursor, find(home, queryFor(filter)));
         });
     }
     HRESULT Select(IQueryFilter* filter, ISelectionSet** selection) override {
@@ -194,7 +194,7 @@ private:
         return newPixelCursor(home, PixelSearch(home->pixels, *schema_, query));
     }
     // The query of a filter. An empty shape or an empty set of row numbers is no condition.
-    Query asked(IQueryFilter* filter) const {
+    Query queryFor(IQueryFilter* filter) const {
         Query query = queryOf(filter, *schema_);
         if (query.area && query.area->isEmpty()) query.area.reset();
         if (query.ids && query.ids->empty()) query.ids.reset();

@@ -16,24 +16,24 @@ class FactorRule {
 public:
     explicit FactorRule(const Tiles& tiles) : tiles_(tiles), search_(tiles), leastPrice_(tiles) {}
 
-    void offer(FmmRunState& run, const Taken& taken, bool& warned);
+    void offer(FmmRunState& run, const Taken& taken, bool& valueWarning);
 
     // Searches the waiting ways if one of them may lead to a value below that of the next cell.
-    void settle(FmmRunState& run, bool& warned) {
-        if (due_ <= run.nextValue()) searchAll(run, warned);
+    void settle(FmmRunState& run, bool& valueWarning) {
+        if (due_ <= run.nextValue()) searchAll(run, valueWarning);
     }
 
 private:
-    void searchAll(FmmRunState& run, bool& warned);
-    void make(FmmRunState& run, const Way& way, const Crossing& crossing, bool& warned);
+    void searchAll(FmmRunState& run, bool& valueWarning);
+    void make(FmmRunState& run, const Way& way, const Crossing& crossing, bool& valueWarning);
 
     const Tiles& tiles_;
     WaySearch search_;
     LeastPrice leastPrice_;
-    std::vector<Way> straight_;  // straight ways from the cell taken last
-    std::vector<Way> waiting_;   // ways across the front that wait for their search
+    std::vector<Way> straight_;    // straight ways from the cell taken last
+    std::vector<Way> waysAcross_;  // ways across the front that wait for their search
     double due_ = impossible;
-    std::vector<Crossing> found_;
+    std::vector<Crossing> crossings_;
 };
 
 }  // namespace vexa::fmm

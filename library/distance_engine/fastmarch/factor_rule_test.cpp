@@ -83,8 +83,8 @@ TEST(FactorRule, ThinBarriersHold) {
         MemoryRaster cost = rasterOf(request.settings.raster, [&](int column, int) { return column == 10 ? 1000 : 1; });
         if (wall == 0)
             for (int row = 0; row < 21; ++row) {
-                cost.valid.resize(21 * 21, 1);
-                cost.valid[row * 21 + 10] = 0;
+                cost.validity.resize(21 * 21, 1);
+                cost.validity[row * 21 + 10] = 0;
             }
         request.bind(Input::cost, cost);
         request.bind(Input::horizontal, rasterOf(request.settings.raster, [](int, int) { return -1; }));
@@ -165,8 +165,8 @@ TEST(FactorRule, NoCostsAreCostsOfOne) {
             const Box& raster = request.settings.raster;
             request.bind(Input::horizontal, roughRaster(raster, 1, 0, 360));
             request.bind(Input::vertical, roughRaster(raster, 2, 0, 1));
-            request.settings.horizontalFactor =
-                CreateHorizontalFactor({.kind = horizontal, .zero = 1, .cut = 150, .side = 2, .coefficient = 0.01});
+            request.settings.horizontalFactor = CreateHorizontalFactor(
+                {.kind = horizontal, .zero = 1, .cutAngle = 150, .side = 2, .coefficient = 0.01});
             request.settings.verticalFactor = CreateVerticalFactor(
                 {.kind = vertical, .zero = 1, .coefficient = 0.005, .low = -60, .hi = 60, .cosPow = 1, .secPow = 1}, 1);
             const std::vector<double> without = runDistance(request).distance();

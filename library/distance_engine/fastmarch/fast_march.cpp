@@ -16,22 +16,22 @@ namespace {
 class RepeatedCells {
 public:
     explicit RepeatedCells(FmmRunState& run) : run_(run) {
-        if (!run.changed) return;
+        if (!run.changedCells) return;
         std::vector<CellIndex> seeds;
         for (; !run.queue.empty(); run.queue.pop()) seeds.push_back(run.queue.topCell());
         for (const CellIndex seed : seeds) {
-            run.changed[seed] = 1;
+            run.changedCells[seed] = 1;
             run.queue.push(run.tiles.cells[seed].value, seed);
         }
     }
 
-    void around(const Taken& taken) {
-        if (!run_.changed || !run_.changed[taken.cell]) return;
-        run_.changed[taken.cell] = 0;
+    void repeatAround(const Taken& taken) {
+        if (!run_.changedCells || !run_.changedCells[taken.cell]) return;
+        run_.changedCells[taken.cell] = 0;
         for (const CellIndex step : run_.tiles.steps()) {
             const CellIndex neighbour = taken.cell + step;
             const Cell& cell = run_.tiles.cells[neighbour];
-            if (cell.value >= taken.value && cell.value < notReached && !run_.changed[neighbour])
+            if (cell.value >= taken.value && cell.value < notReached && !run_.changedCells[neighbour])
                 run_.queue.push(cell.value, neighbour);
         }
     }
@@ -44,14 +44,14 @@ private:
 template<class Rule> void march(FmmRunState& run, Rule rule) {
     Tiles& tiles = run.tiles;
     RepeatedCells echoes(run);
-    bool warned = false;
-    while (rule.settle(run, warned), run.PopCheapest()) {
+    bool valueWarning = false;
+    while (rule.settle(run, valueWarning), run.PopCheapest()) {
         const Cell& cell = tiles.cells[run.cell];
         const Taken taken{run.cell, cell.value, cell.source, *tiles.sources[cell.source].characteristics};
-        rule.offer(run, taken, warned);
-        echoes.around(taken);
+        rule.offer(run, taken, valueWarning);
+        echoes.repeatAround(taken);
     }
-    run.valueWarning = warned;
+    run.valueWarning = valueWarning;
 }
 
 }  // namespace

@@ -71,7 +71,7 @@ TEST(FastMarch, StraightFrontIsExact) {
     // From the whole west edge, with cost 1 + x: each step costs as much as the cell that it enters.
     const int n = 41;
     DistanceCase request = unitSquare(n, {});
-    for (int row = 0; row < n; ++row) request.inputs[Input::source].valid[row * n] = 1;
+    for (int row = 0; row < n; ++row) request.inputs[Input::source].validity[row * n] = 1;
     const Formula cost = [](int column, int) { return 1 + column / (n - 1.0); };
     request.bind(Input::cost, rasterOf(request.settings.raster, cost));
     EXPECT_LT(largestError(request, n,
@@ -160,8 +160,8 @@ double behindWall(bool surface, std::optional<double> wallCost, bool gap) {
     });
     if (!wallCost)
         for (int row = gap ? 1 : 0; row < 21; ++row) {
-            cost.valid.resize(21 * 21, 1);
-            cost.valid[row * 21 + 10] = 0;
+            cost.validity.resize(21 * 21, 1);
+            cost.validity[row * 21 + 10] = 0;
         }
     request.bind(Input::cost, cost);
     if (surface) request.bind(Input::surface, rasterOf(request.settings.raster, [](int, int) { return 0; }));
@@ -196,7 +196,7 @@ TEST(FastMarch, SourcesDifferInCostAndRange) {
         // A source whose start cost exceeds its own capacity doesn't exist, and doesn't block others.
         request.settings.sourceCharacteristics[2].capacity = 0.5;
         EXPECT_EQ(runDistance(request).distance()[12], 24);
-        request.inputs[Input::source].valid[6] = 1;
+        request.inputs[Input::source].validity[6] = 1;
         request.inputs[Input::source].values[6] = 2;
         for (const int width : {13, 4}) EXPECT_EQ(runDistance(request, {.width = width}).distance()[12], 24);
     }
@@ -211,7 +211,7 @@ TEST(FastMarch, FrontsOfDifferentSourcesOnlyTouch) {
         std::mt19937 random(3);
         for (std::size_t i = 0; i < sources.values.size(); ++i) {
             sources.values[i] = static_cast<double>(i);
-            sources.valid[i] = sources.valid[i] || (i > 200 && random() % 10 == 0);
+            sources.validity[i] = sources.validity[i] || (i > 200 && random() % 10 == 0);
         }
         if (surface) request.bind(Input::surface, rasterOf(raster, [](int, int) { return 0; }));
         const std::vector<double> distance = runDistance(request).distance();
@@ -219,7 +219,7 @@ TEST(FastMarch, FrontsOfDifferentSourcesOnlyTouch) {
         for (int i = 0; i < 1600; ++i) {
             double nearest = 1e9;
             for (int k = 0; k < 1600; ++k)
-                if (sources.valid[k]) nearest = std::min(nearest, std::hypot(i % 40 - k % 40, i / 40 - k / 40));
+                if (sources.validity[k]) nearest = std::min(nearest, std::hypot(i % 40 - k % 40, i / 40 - k / 40));
             ASSERT_GE(distance[i], nearest - 1e-6) << i;
             ASSERT_LE(distance[i], nearest * 1.25) << i;
         }
@@ -246,7 +246,7 @@ TEST(FastMarch, SeveralSourcesAreAsNearAsTheNearestOfThem) {
         const DistanceResults together = runDistance(request);
         std::vector<double> least(size * size, std::numeric_limits<double>::infinity());
         for (const int only : cells) {
-            for (const int cell : cells) source.valid[cell] = cell == only;
+            for (const int cell : cells) source.validity[cell] = cell == only;
             const std::vector<double> alone = runDistance(request).distance();
             for (std::size_t i = 0; i < least.size(); ++i)
                 if (alone[i] != DistanceResults::noData) least[i] = std::min(least[i], alone[i]);
@@ -265,7 +265,7 @@ TEST(FastMarch, PlacesOnARoadAreTheNearestOnes) {
     for (const bool surface : {false, true}) {
         DistanceCase request = marchCase(60, 60, {});
         const Box& raster = request.settings.raster;
-        for (int c = 0; c < 60; ++c) request.inputs[Input::source].valid[raster.at(c, 10 + c / 2)] = 1;
+        for (int c = 0; c < 60; ++c) request.inputs[Input::source].validity[raster.at(c, 10 + c / 2)] = 1;
         if (surface) request.bind(Input::surface, rasterOf(raster, [](int, int) { return 0; }));
         request.settings.outputs.sourceLocation = true;
         const DistanceResults results = runDistance(request);

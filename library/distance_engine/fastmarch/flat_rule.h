@@ -23,8 +23,8 @@ public:
     }
 
     void settle(FmmRunState&, bool&) const {}
-    void offer(FmmRunState& run, const Taken& taken, bool& warned) const {
-        const Cell* const here = &run.tiles.cells[taken.cell];
+    void offer(FmmRunState& run, const Taken& taken, bool& valueWarning) const {
+        const Cell* const takenCell = &run.tiles.cells[taken.cell];
         const auto& steps = run.tiles.steps();
         const double multiplier = taken.characteristics.costMultiplier;
 
@@ -33,15 +33,15 @@ public:
         std::array<bool, 4> ground;
         std::array<double, 4> corner;
         for (int k = 0; k < 4; ++k) {
-            ground[k] = here[steps[2 * k]].value != closed;
-            const Cell& q = here[steps[2 * k + 1]];
+            ground[k] = takenCell[steps[2 * k]].value != closed;
+            const Cell& q = takenCell[steps[2 * k + 1]];
             corner[k] = taken.isFrontWith(q, taken.cell + steps[2 * k + 1]) ? q.value : noLine;
         }
 
         for (int k = 0; k < 4; ++k) {
-            const Cell& target = here[steps[2 * k]];
+            const Cell& target = takenCell[steps[2 * k]];
             if (!(target.value > taken.value)) continue;
-            const double cost = multiplier * costOf(target, warned);
+            const double cost = multiplier * costOf(target, valueWarning);
             // The cell K in the square of each line must be open, too. Otherwise the line would cut a corner of closed
             // ground.
             const int before = (k + 3) & 3, after = (k + 1) & 3;
@@ -51,13 +51,13 @@ public:
             Offer offer{fromLeft, fromLeft - left, -1};
             if (fromRight < fromLeft) offer = {fromRight, fromRight - right, 1};
             if (!(offer.value <= taken.characteristics.capacity)) offer = straight(taken, cost * lengths_[2 * k]);
-            make(run, taken, 2 * k, offer, warned);
+            make(run, taken, 2 * k, offer, valueWarning);
         }
         for (Direction d = 1; d < directions; d += 2) {
-            const Cell& target = here[steps[d]];
+            const Cell& target = takenCell[steps[d]];
             if (!(target.value > taken.value)) continue;
-            const double cost = multiplier * costOf(target, warned);
-            make(run, taken, d, straight(taken, cost * lengths_[d]), warned);
+            const double cost = multiplier * costOf(target, valueWarning);
+            make(run, taken, d, straight(taken, cost * lengths_[d]), valueWarning);
         }
     }
 
@@ -66,11 +66,11 @@ private:
         double value;
         double aboveCorner;  // difference from the value of the other cell of the line, if there is one
         int side;            // position of that cell as seen from A: left (-1) or right (1); 0: no line
-        bool raised = false;
+        bool isRaised = false;
     };
     static Offer straight(const Taken& taken, double cost) {
         Offer offer{0, 0, 0};
-        offer.value = raisedAbove(taken.value, taken.value + cost, offer.raised);
+        offer.value = raisedAbove(taken.value, taken.value + cost, offer.isRaised);
         return offer;
     }
     static constexpr double noLine = closed;
@@ -85,22 +85,23 @@ private:
         return root >= 0 && static_cast<float>(value) > static_cast<float>(a) ? value : impossible;
     }
 
-    void make(FmmRunState& run, const Taken& taken, Direction d, const Offer& offer, bool& warned) const {
+    void make(FmmRunState& run, const Taken& taken, Direction d, const Offer& offer, bool& valueWarning) const {
         const CellIndex target = taken.cell + run.tiles.steps()[d];
         if (!(offer.value < run.tiles.cells[target].value) || !(offer.value <= taken.characteristics.capacity)) return;
-        warned |= offer.raised;
-        CellIndex from = taken.cell;
+        valueWarning |= offer.isRaised;
+        CellIndex origin = taken.cell;
         if (offer.side != 0 && run.tiles.sourceLocation) {
             const CellIndex corner = taken.cell + run.tiles.steps()[(d + offer.side) & 7];
             const double length = lengths_[d], aside = lengths_[(d + 2) & 7];
             const bool isNearer = offer.aboveCorner / (aside * aside) > (offer.value - taken.value) / (length * length);
-            from = isNearer ? ancestor(run.tiles, target, corner, from) : ancestor(run.tiles, target, from, corner);
+            origin =
+                isNearer ? ancestor(run.tiles, target, corner, origin) : ancestor(run.tiles, target, origin, corner);
         }
-        run.improve(target, from, offer.value, {run.tiles.localDirection ? back(taken, d, offer) : 0});
+        run.improve(target, origin, offer.value, {run.tiles.localDirection ? directionBack(taken, d, offer) : 0});
     }
 
     // The direction back to the source: the negative gradient of the values.
-    float back(const Taken& taken, Direction d, const Offer& offer) const {
+    float directionBack(const Taken& taken, Direction d, const Offer& offer) const {
         const double width = lengths_[0], height = lengths_[2];
         if (offer.side == 0) return DirectionFromVector({-width * columnStep[d], height * rowStep[d]});
         const Direction aside = (d + 2 * offer.side) & 7;

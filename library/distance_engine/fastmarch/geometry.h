@@ -28,9 +28,9 @@ inline float DirectionFromVector(const MapVector& v) {
 }
 
 // Linear interpolation between a (t = 0) and b (t = 1), exact at both ends.
-inline double between(double a, double b, double t) { return ((-t) * a + a) + t * b; }
-inline MapVector between(const MapVector& a, const MapVector& b, double t) {
-    return {between(a.east, b.east, t), between(a.north, b.north, t)};
+inline double interpolated(double a, double b, double t) { return ((-t) * a + a) + t * b; }
+inline MapVector interpolated(const MapVector& a, const MapVector& b, double t) {
+    return {interpolated(a.east, b.east, t), interpolated(a.north, b.north, t)};
 }
 
 // Offsets between cells. On the spheroid, the cells' width and height are used for directions only; lengths are chords

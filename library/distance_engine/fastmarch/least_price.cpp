@@ -8,36 +8,40 @@ namespace vexa::fmm {
 namespace {
 
 // The smallest factor that a law can return; 0 if there is no positive lower bound.
-double least(const HfNone&) { return 1; }
-double least(const VfNone&) { return 1; }
-double least(const HfBinary& law) { return law.zeroFactor; }
-double least(const VfBinary& law) { return law.zeroFactor; }
-double least(const HfForward& law) { return std::min(law.zeroFactor, law.sideFactor); }
-double least(const VfHikingTime& law) { return law.timeScale; }
-double least(const VfBidirHikingTime& law) { return 2 * law.timeScale; }
+double leastFactorOf(const HfNone&) { return 1; }
+double leastFactorOf(const VfNone&) { return 1; }
+double leastFactorOf(const HfBinary& law) { return law.zeroFactor; }
+double leastFactorOf(const VfBinary& law) { return law.zeroFactor; }
+double leastFactorOf(const HfForward& law) { return std::min(law.zeroFactor, law.sideFactor); }
+double leastFactorOf(const VfHikingTime& law) { return law.timeScale; }
+double leastFactorOf(const VfBidirHikingTime& law) { return 2 * law.timeScale; }
 
 // A linear function has its minimum at one end, and its inverse where the function has its maximum.
 double leastOnLine(double zeroFactor, double coefficient, double from, double to, bool inverse) {
     const double a = zeroFactor + coefficient * from, b = zeroFactor + coefficient * to;
     return inverse ? 1 / std::max(a, b) : std::min(a, b);
 }
-double least(const HfLinear& law) { return leastOnLine(law.zeroFactor, law.coefficient, 0, law.cutAngle, false); }
-double least(const HfInverseLinear& law) { return leastOnLine(law.zeroFactor, law.coefficient, 0, law.cutAngle, true); }
-template<bool symmetric, bool inverse> double least(const VfLinearLaw<symmetric, inverse>& law) {
+double leastFactorOf(const HfLinear& law) {
+    return leastOnLine(law.zeroFactor, law.coefficient, 0, law.cutAngle, false);
+}
+double leastFactorOf(const HfInverseLinear& law) {
+    return leastOnLine(law.zeroFactor, law.coefficient, 0, law.cutAngle, true);
+}
+template<bool symmetric, bool inverse> double leastFactorOf(const VfLinearLaw<symmetric, inverse>& law) {
     const double from = symmetric ? 0 : law.lowAngle;
     const double to = symmetric ? std::max(std::abs(law.lowAngle), std::abs(law.highAngle)) : law.highAngle;
     return leastOnLine(law.zeroFactor, law.coefficient, from, to, inverse);
 }
 
-double least(const TableFactorFunctionUniform& table) {
+double leastFactorOf(const TableFactorFunctionUniform& table) {
     double found = impossible;
     for (const TableFactorFunctionUniform::Entry& entry : table.entries())
         found = std::min({found, entry.value, entry.value + entry.slope / table.scale()});
     return found;
 }
-double least(const HfTable& law) { return least(law.table); }
-double least(const VfTable& law) { return least(law.table); }
-double least(const VfCosSec& law) { return least(law.table); }
+double leastFactorOf(const HfTable& law) { return leastFactorOf(law.table); }
+double leastFactorOf(const VfTable& law) { return leastFactorOf(law.table); }
+double leastFactorOf(const VfCosSec& law) { return leastFactorOf(law.table); }
 
 }  // namespace
 
@@ -47,7 +51,7 @@ LeastPrice::LeastPrice(const Tiles& tiles)
       height_(tiles.settings().cellHeight),
       walking_(tiles.vertical ? std::get_if<VfHikingTime>(&tiles.settings().verticalFactor) : nullptr) {
     const auto leastOf = [](const auto& factors) {
-        return std::visit([](const auto& law) { return std::max(least(law), 0.0); }, factors);
+        return std::visit([](const auto& law) { return std::max(leastFactorOf(law), 0.0); }, factors);
     };
     if (tiles.horizontal)
         // Cells without a direction have the factor 1.
@@ -55,20 +59,20 @@ LeastPrice::LeastPrice(const Tiles& tiles)
     if (tiles.vertical) leastFactor_ *= leastOf(tiles.settings().verticalFactor);
     leastFactor_ *= 1 - 1e-9;  // to allow for rounding
 
-    for (int row = -farthest; row <= farthest; ++row)
-        for (int column = -farthest; column <= farthest; ++column)
+    for (int row = -maxOffset; row <= maxOffset; ++row)
+        for (int column = -maxOffset; column <= maxOffset; ++column)
             for (Direction along = 0; along < directions; ++along)
                 shapes_[placeOf({column, row}, along)] = shapeOf({column, row}, offsetTo(along));
 }
 
-double LeastPrice::operator()(const Way& way, double enough) const {
-    if (tiles_.settings().geodesic) return way.above;
+double LeastPrice::operator()(const Way& way, double sufficientValue) const {
+    if (tiles_.settings().geodesic) return way.openingValue;
     const Cell &a = tiles_.cells[way.a], &b = tiles_.cells[way.b], &target = tiles_.cells[way.target];
     const SourceCharacteristicsEntry& source = *tiles_.sources[a.source].characteristics;
-    const Shape& shape = shapes_[placeOf(way.toA, way.along)];
+    const Shape& shape = shapes_[placeOf(way.toA, way.segmentDirection)];
     double rate = source.costMultiplier * std::max(target.cost, 0.0f) * leastFactor_;
     const double least = std::min(a.value, b.value) + rate * shape.height;
-    if (least >= enough) return std::max(least, way.above);
+    if (least >= sufficientValue) return std::max(least, way.openingValue);
     if (walking_) {
         const double sign = source.towardsSource ? 1 : -1, here = tiles_.vertical[way.target];
         rate *= leastPace(sign * (tiles_.vertical[way.a] - here) * shape.perA,
@@ -80,7 +84,7 @@ double LeastPrice::operator()(const Way& way, double enough) const {
         if ((shape.foot - shape.side) * root >= shape.height * q) return b.value + rate * shape.b;
         return a.value + q * shape.foot + shape.height * root;
     };
-    return std::max(best(), way.above);
+    return std::max(best(), way.openingValue);
 }
 
 // A lower bound for the relative walking time on slopes between the two given ones. It is 1 if the easiest slope lies

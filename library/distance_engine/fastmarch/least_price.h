@@ -18,12 +18,12 @@ class LeastPrice {
 public:
     explicit LeastPrice(const Tiles& tiles);
 
-    // A value that no crossing of the segment can undercut. The function may stop at any such value above `enough`. On
+    // A value that no crossing of the segment can undercut. The function may stop at any such value above `sufficientValue`. On
     // the spheroid only a weak bound is known: values rise along a way.
-    double operator()(const Way& way, double enough) const;
+    double operator()(const Way& way, double sufficientValue) const;
 
 private:
-    static constexpr int farthest = 4;
+    static constexpr int maxOffset = 4;
 
     // The triangle of a target and a segment, with lengths in map units.
     struct Shape {
@@ -34,8 +34,8 @@ private:
     };
 
     static int placeOf(const Offset& toA, Direction along) {
-        constexpr int width = 2 * farthest + 1;
-        return ((toA.rows + farthest) * width + toA.columns + farthest) * directions + along;
+        constexpr int width = 2 * maxOffset + 1;
+        return ((toA.rows + maxOffset) * width + toA.columns + maxOffset) * directions + along;
     }
     Shape shapeOf(const Offset& toA, const Offset& along) const;
     static double leastPace(double slopeA, double slopeB);
@@ -45,7 +45,7 @@ private:
     double leastFactor_ = 1;  // smallest factor that the laws of this run can return
     // Set for hiking time, for which a better bound is known, as it depends on the slope only.
     const VfHikingTime* walking_;
-    std::array<Shape, (2 * farthest + 1) * (2 * farthest + 1) * directions> shapes_;
+    std::array<Shape, (2 * maxOffset + 1) * (2 * maxOffset + 1) * directions> shapes_;
 };
 
 }  // namespace vexa::fmm

@@ -23,7 +23,7 @@ TEST(LeastPrice, IsNeverUndercut) {
             request.bind(Input::vertical, roughRaster(raster, 2, 0, 1));
             request.bind(Input::cost, roughRaster(raster, 3, 0.5, 2));
             request.settings.horizontalFactor = CreateHorizontalFactor(
-                {.kind = horizontal, .zero = 1.5, .cut = 150, .side = 0.5, .coefficient = -0.005});
+                {.kind = horizontal, .zero = 1.5, .cutAngle = 150, .side = 0.5, .coefficient = -0.005});
             request.settings.verticalFactor = CreateVerticalFactor(
                 {.kind = vertical, .zero = 1, .coefficient = 0.005, .low = -60, .hi = 70, .cosPow = 1, .secPow = 1}, 1);
             DistanceResults unused;

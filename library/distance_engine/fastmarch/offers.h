@@ -29,8 +29,8 @@ struct Taken {
 // different places of one source, such as points of a road. It is the cell nearer to the crossing. But if both places
 // are closer to each other than to the target, it is the one whose place is nearer to the target; otherwise the
 // location would lag behind along the road.
-inline CellIndex ancestor(const Tiles& tiles, CellIndex target, CellIndex nearer, CellIndex other) {
-    if (!tiles.sourceLocation || tiles.sourceLocation[nearer] == tiles.sourceLocation[other]) return nearer;
+inline CellIndex ancestor(const Tiles& tiles, CellIndex target, CellIndex nearer, CellIndex otherCell) {
+    if (!tiles.sourceLocation || tiles.sourceLocation[nearer] == tiles.sourceLocation[otherCell]) return nearer;
     const DistanceSettings& settings = tiles.settings();
     double width = settings.cellWidth;
     if (settings.inDegrees) {  // columns become narrower towards the poles
@@ -43,15 +43,15 @@ inline CellIndex ancestor(const Tiles& tiles, CellIndex target, CellIndex nearer
                           (b.row - a.row) * settings.cellHeight);
     };
     const Position place = unpackLocation(tiles.sourceLocation[nearer]),
-                   next = unpackLocation(tiles.sourceLocation[other]), own = tiles.positionOf(target);
+                   next = unpackLocation(tiles.sourceLocation[otherCell]), own = tiles.positionOf(target);
     const double distance = apart(place, own), diagonal = std::hypot(width, settings.cellHeight);
-    return apart(next, own) < distance && apart(place, next) <= std::max(distance, diagonal) ? other : nearer;
+    return apart(next, own) < distance && apart(place, next) <= std::max(distance, diagonal) ? otherCell : nearer;
 }
 
 // The cost of a cell. Cells without a positive cost are free, with a warning.
-inline double costOf(const Cell& cell, bool& warned) {
+inline double costOf(const Cell& cell, bool& valueWarning) {
     if (cell.cost > 0) return cell.cost;
-    warned = true;
+    valueWarning = true;
     return 0;
 }
 

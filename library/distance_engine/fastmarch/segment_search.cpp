@@ -28,13 +28,17 @@ struct Lowest {
     // The interval to search next lies between the lowest sample and its lower neighbour. If a neighbour is infinite,
     // the price jumps somewhere between; if both are equal, there may be a minimum on either side. In these cases both
     // intervals are kept.
-    Points from() const { return choose((both() | (right.value > left.value) | isLast()) & ~isFirst(), left, point); }
-    Points to() const { return choose((both() | (right.value <= left.value) | isFirst()) & ~isLast(), right, point); }
+    Points intervalStart() const {
+        return choose((keepsBothSides() | (right.value > left.value) | isLast()) & ~isFirst(), left, point);
+    }
+    Points intervalEnd() const {
+        return choose((keepsBothSides() | (right.value <= left.value) | isFirst()) & ~isLast(), right, point);
+    }
 
 private:
     Choice isFirst() const { return left.t == point.t; }
     Choice isLast() const { return right.t == point.t; }
-    Choice both() const {
+    Choice keepsBothSides() const {
         constexpr double infinite = std::numeric_limits<double>::infinity();
         return (left.value == right.value) | (left.value == infinite) | (right.value == infinite);
     }
@@ -68,8 +72,8 @@ bool SegmentSearches::narrow(const Looks& price, Looks& t) {
         }
         const Points best = load(bestT_, bestValue_, i);
         store(choose(lowest.point.value < best.value, lowest.point, best), bestT_, bestValue_, i);
-        store(lowest.from(), lowT_, lowValue_, i);
-        store(lowest.to(), highT_, highValue_, i);
+        store(lowest.intervalStart(), lowT_, lowValue_, i);
+        store(lowest.intervalEnd(), highT_, highValue_, i);
     }
     looks_ = 2;
     for (int i = 0; i < count_; ++i) {

@@ -23,8 +23,8 @@ struct SegmentMinimum {
 
 class SegmentSearches {
 public:
-    static constexpr int samples = 8, rounds = 4, most = 64;
-    using Looks = std::array<double, samples * most>;
+    static constexpr int samples = 8, rounds = 4, maxSegments = 64;
+    using Looks = std::array<double, samples * maxSegments>;
 
     // `count` must be even.
     void start(int count, Looks& t) {
@@ -45,10 +45,10 @@ public:
     // Takes the prices at `t`, and replaces `t` by the next points. Returns false when the search is complete.
     bool narrow(const Looks& price, Looks& t);
 
-    SegmentMinimum best(int i) const { return {bestT_[i], bestValue_[i]}; }
+    SegmentMinimum minimumOf(int i) const { return {bestT_[i], bestValue_[i]}; }
 
 private:
-    using Numbers = std::array<double, most>;
+    using Numbers = std::array<double, maxSegments>;
 
     int count_ = 0, looks_ = 0, round_ = 0;
     Numbers lowT_, lowValue_, highT_, highValue_;  // ends of the remaining interval

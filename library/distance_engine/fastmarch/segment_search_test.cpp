@@ -23,8 +23,8 @@ SegmentMinimum searchOf(const std::function<double(double)>& price, double& leas
         }
     while (searches.narrow(prices, t));
     EXPECT_EQ(looks, 16);
-    EXPECT_EQ(searches.best(1).t, 1);
-    return searches.best(0);
+    EXPECT_EQ(searches.minimumOf(1).t, 1);
+    return searches.minimumOf(0);
 }
 
 TEST(SegmentSearch, FindsTheCheapestPoint) {

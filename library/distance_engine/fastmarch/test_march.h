@@ -23,8 +23,8 @@ inline DistanceCase marchCase(int width, int height, std::initializer_list<Posit
     DistanceCase request;
     request.settings.raster = {0, 0, width, height};
     MemoryRaster raster = rasterOf(request.settings.raster, [](int, int) { return 1; });
-    raster.valid.assign(raster.values.size(), 0);
-    for (const Position& source : sources) raster.valid[request.settings.raster.at(source.column, source.row)] = 1;
+    raster.validity.assign(raster.values.size(), 0);
+    for (const Position& source : sources) raster.validity[request.settings.raster.at(source.column, source.row)] = 1;
     request.bind(Input::source, std::move(raster));
     return request;
 }
@@ -34,7 +34,7 @@ inline MemoryRaster roughRaster(const Box& raster, unsigned seed, double low, do
     std::mt19937 random(seed);
     MemoryRaster made = rasterOf(raster, [&](int, int) { return low + (high - low) * (random() / 0x1p32); });
     if (holes > 0)
-        for (std::size_t i = 0; i < made.values.size(); ++i) made.valid.push_back(random() % holes != 0);
+        for (std::size_t i = 0; i < made.values.size(); ++i) made.validity.push_back(random() % holes != 0);
     return made;
 }
 

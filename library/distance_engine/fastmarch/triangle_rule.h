@@ -51,52 +51,54 @@ public:
     explicit TriangleRule(const Tiles& tiles) : geometry_(tiles) {}
 
     void settle(FmmRunState&, bool&) const {}
-    void offer(FmmRunState& run, const Taken& taken, bool& warned) const {
+    void offer(FmmRunState& run, const Taken& taken, bool& valueWarning) const {
         const Tiles& tiles = run.tiles;
         // For the eight neighbours: which are open, which belong to the front, and their positions.
         std::array<const Cell*, directions> ring;
         std::array<Vector, directions> point;
-        unsigned open = 0, front = 0;
+        unsigned openNeighbours = 0, frontNeighbours = 0;
         for (Direction d = 0; d < directions; ++d) {
             const CellIndex place = taken.cell + tiles.steps()[d];
             ring[d] = &tiles.cells[place];
             point[d] = geometry_.point(place, columnStep[d], rowStep[d]);
-            open |= static_cast<unsigned>(ring[d]->value > taken.value) << d;
-            front |= static_cast<unsigned>(taken.isFrontWith(*ring[d], place)) << d;
+            openNeighbours |= static_cast<unsigned>(ring[d]->value > taken.value) << d;
+            frontNeighbours |= static_cast<unsigned>(taken.isFrontWith(*ring[d], place)) << d;
         }
-        const Vector here = geometry_.point(taken.cell, 0, 0);
+        const Vector takenPoint = geometry_.point(taken.cell, 0, 0);
 
         for (const Direction d : readingOrder) {
-            if (!(open >> d & 1)) continue;
+            if (!(openNeighbours >> d & 1)) continue;
             const double rate =
-                taken.characteristics.costMultiplier * costOf(*ring[d], warned) * geometry_.lengthScale();
-            const Vector toHere = here - point[d];
-            TriangleArrival best{notReached, 0, 1};
-            Direction second = d;
+                taken.characteristics.costMultiplier * costOf(*ring[d], valueWarning) * geometry_.lengthScale();
+            const Vector toTaken = takenPoint - point[d];
+            TriangleArrival bestArrival{notReached, 0, 1};
+            Direction secondCorner = d;
             const auto isBest = [&](TriangleArrival arrival, bool& raised) {
                 arrival.value = raisedAbove(arrival.start, arrival.value, raised);
-                if (!(arrival.value < best.value)) return false;
-                best = arrival;
+                if (!(arrival.value < bestArrival.value)) return false;
+                bestArrival = arrival;
                 return true;
             };
             // Several cells may legitimately be reached at the same value. Only a straight way without any increase
             // indicates a missing cost, so only that one gives a warning.
             bool isTogether = false, isFree = false;
             for (const Direction n : readingOrder) {
-                if (!(front >> n & 1) || !spansTriangle(ring, d, n)) continue;
-                if (isBest(SolvePlainTriangle(toHere, point[n] - point[d], taken.value, ring[n]->value, rate),
+                if (!(frontNeighbours >> n & 1) || !spansTriangle(ring, d, n)) continue;
+                if (isBest(SolvePlainTriangle(toTaken, point[n] - point[d], taken.value, ring[n]->value, rate),
                            isTogether))
-                    second = n;
+                    secondCorner = n;
             }
-            isBest({taken.value + rate * toHere.length(), taken.value, 1}, isFree);
-            if (!(best.value < ring[d]->value) || !(best.value <= taken.characteristics.capacity)) continue;
-            warned |= isFree;
+            isBest({taken.value + rate * toTaken.length(), taken.value, 1}, isFree);
+            if (!(bestArrival.value < ring[d]->value) || !(bestArrival.value <= taken.characteristics.capacity))
+                continue;
+            valueWarning |= isFree;
             const CellIndex target = taken.cell + tiles.steps()[d];
-            CellIndex from = taken.cell;
-            if (const CellIndex other = from + tiles.steps()[second]; second != d)
-                from = best.t < 0.5 ? ancestor(tiles, target, other, from) : ancestor(tiles, target, from, other);
-            run.improve(target, from, best.value,
-                        {tiles.localDirection ? back(tiles, taken.cell, d, second, best.t) : 0});
+            CellIndex origin = taken.cell;
+            if (const CellIndex other = origin + tiles.steps()[secondCorner]; secondCorner != d)
+                origin = bestArrival.t < 0.5 ? ancestor(tiles, target, other, origin)
+                                             : ancestor(tiles, target, origin, other);
+            run.improve(target, origin, bestArrival.value,
+                        {tiles.localDirection ? directionBack(tiles, taken.cell, d, secondCorner, bestArrival.t) : 0});
         }
     }
 
@@ -111,12 +113,13 @@ private:
         return (turn == 2 || turn == 6) && !isDiagonal(d);
     }
 
-    float back(const Tiles& tiles, CellIndex taken, Direction d, Direction second, double t) const {
+    float directionBack(const Tiles& tiles, CellIndex taken, Direction d, Direction secondCorner, double t) const {
         const Position a = tiles.positionOf(taken);
         const auto neighbour = [&](Direction to) { return Position{a.column + columnStep[to], a.row + rowStep[to]}; };
         const Position c = neighbour(d);
         const MapVector toTaken = geometry_.offset(c, a);
-        return DirectionFromVector(second == d ? toTaken : between(geometry_.offset(c, neighbour(second)), toTaken, t));
+        return DirectionFromVector(
+            secondCorner == d ? toTaken : interpolated(geometry_.offset(c, neighbour(secondCorner)), toTaken, t));
     }
 
     CellGeometry geometry_;

@@ -40,27 +40,27 @@ WaySearch::WaySearch(const Tiles& tiles) : tiles_(tiles), geometry_(tiles) {
             tiles.settings().verticalFactor);
 }
 
-void WaySearch::UpdateFromOnePoint(std::span<const Way> ways, Crossing* found, bool& warned) {
-    prepare(ways, warned);
+void WaySearch::UpdateFromOnePoint(std::span<const Way> ways, Crossing* crossings, bool& valueWarning) {
+    prepare(ways, valueWarning);
     Looks t, prices;
     std::fill_n(t.begin(), stride_, 0.0);
-    price(1, t, prices, warned);
-    for (int i = 0; i < count_; ++i) found[i] = crossing(i, {0, prices[i]});
+    price(1, t, prices, valueWarning);
+    for (int i = 0; i < count_; ++i) crossings[i] = crossing(i, {0, prices[i]});
 }
 
-void WaySearch::UpdateFromTwoPoints(std::span<const Way> ways, Crossing* found, bool& warned) {
-    prepare(ways, warned);
+void WaySearch::UpdateFromTwoPoints(std::span<const Way> ways, Crossing* crossings, bool& valueWarning) {
+    prepare(ways, valueWarning);
     Looks t, prices;
     searches_.start(stride_, t);
-    do price(searches_.looks(), t, prices, warned);
+    do price(searches_.looks(), t, prices, valueWarning);
     while (searches_.narrow(prices, t));
-    for (int i = 0; i < count_; ++i) found[i] = crossing(i, searches_.best(i));
+    for (int i = 0; i < count_; ++i) crossings[i] = crossing(i, searches_.minimumOf(i));
 }
 
 bool WaySearch::isBarred(const Way& way, double t) const {
     if (!angleFactors_ || way.a == way.b) return false;
     const double sign = tiles_.sources[tiles_.cells[way.a].source].characteristics->towardsSource ? 1 : -1;
-    const MapVector back = this->back(way, t);
+    const MapVector back = this->vectorBack(way, t);
     const double azimuth = azimuthOf(sign * back.east, sign * back.north);
     std::array<double, mostLooks> angle{}, factor{};
     int count = 0;
@@ -78,28 +78,28 @@ bool WaySearch::isFree(const Way& way, double t) const {
     return free;
 }
 
-MapVector WaySearch::back(const Way& way, double t) const {
+MapVector WaySearch::vectorBack(const Way& way, double t) const {
     if (!geometry_.geodesic())
-        return between(MapVector{way.toA.columns * geometry_.width(), -way.toA.rows * geometry_.height()},
-                       MapVector{way.toB.columns * geometry_.width(), -way.toB.rows * geometry_.height()}, t);
+        return interpolated(MapVector{way.toA.columns * geometry_.width(), -way.toA.rows * geometry_.height()},
+                            MapVector{way.toB.columns * geometry_.width(), -way.toB.rows * geometry_.height()}, t);
     const Position target = tiles_.positionOf(way.target);
     const auto to = [&](const Offset& offset) {
         return geometry_.offset(target, {target.column + offset.columns, target.row + offset.rows});
     };
-    return between(to(way.toA), to(way.toB), t);
+    return interpolated(to(way.toA), to(way.toB), t);
 }
 
-void WaySearch::prepare(std::span<const Way> ways, bool& warned) {
+void WaySearch::prepare(std::span<const Way> ways, bool& valueWarning) {
     count_ = static_cast<int>(ways.size());
     stride_ = (count_ + 3) & ~3;  // rounded up to whole vectors
-    for (int i = 0; i < count_; ++i) prepareWay(i, ways[i], warned);
+    for (int i = 0; i < count_; ++i) prepareWay(i, ways[i], valueWarning);
 }
 
-void WaySearch::prepareWay(int i, const Way& way, bool& warned) {
+void WaySearch::prepareWay(int i, const Way& way, bool& valueWarning) {
     const SourceCharacteristicsEntry& source = *tiles_.sources[tiles_.cells[way.a].source].characteristics;
     value0_[i] = tiles_.cells[way.a].value;
     value1_[i] = tiles_.cells[way.b].value;
-    rate_[i] = source.costMultiplier * geometry_.lengthScale() * costOf(tiles_.cells[way.target], warned);
+    rate_[i] = source.costMultiplier * geometry_.lengthScale() * costOf(tiles_.cells[way.target], valueWarning);
 
     const Vector here = geometry_.point(way.target, 0, 0);
     const Vector toA = geometry_.point(way.a, way.toA.columns, way.toA.rows) - here;
@@ -108,7 +108,7 @@ void WaySearch::prepareWay(int i, const Way& way, bool& warned) {
 
     const double sign = source.towardsSource ? 1 : -1;  // with `towardsSource`, the move is the way back
     if (angleFactors_) {
-        const MapVector a = back(way, 0), b = back(way, 1);
+        const MapVector a = vectorBack(way, 0), b = vectorBack(way, 1);
         direction_[i] = tiles_.horizontal[way.target];
         east0_[i] = sign * a.east;
         north0_[i] = sign * a.north;
@@ -131,22 +131,22 @@ void WaySearch::prepareWay(int i, const Way& way, bool& warned) {
 }
 
 // The accumulated cost at the target of each way, if it crosses the front at `t`.
-VEXA_WIDE_VECTORS void WaySearch::price(int looks, const Looks& t, Looks& price, bool& warned) {
+VEXA_WIDE_VECTORS void WaySearch::price(int looks, const Looks& t, Looks& price, bool& valueWarning) {
     const int stride = stride_, count = looks * stride;
     const auto forEachLook = [&](auto work) {
         for (int look = 0; look < count; look += stride)
             for (int i = 0; i < stride; ++i) work(look + i, i, t[look + i]);
     };
     Looks length, factor;
-    forEachLook([&](int at, int i, double t) { length[at] = std::sqrt(length_.at(i, t)); });
+    forEachLook([&](int index, int i, double t) { length[index] = std::sqrt(length_.squaredLengthAt(i, t)); });
 
     if (slopeFactors_) {
         Looks rise, run;
         const bool geodesic = geometry_.geodesic();
-        forEachLook([&](int at, int i, double t) { rise[at] = between(rise0_[i], rise1_[i], t); });
+        forEachLook([&](int at, int i, double t) { rise[at] = interpolated(rise0_[i], rise1_[i], t); });
         if (geodesic || tiles_.surface)
             forEachLook([&](int at, int i, double t) {
-                const double chord = run_.at(i, t);
+                const double chord = run_.squaredLengthAt(i, t);
                 run[at] = std::sqrt(geodesic ? std::max(chord - rise[at] * rise[at], 0.0) : chord);
             });
         slopeFactors_(tiles_.settings().verticalFactor, count, rise.data(),
@@ -158,8 +158,8 @@ VEXA_WIDE_VECTORS void WaySearch::price(int looks, const Looks& t, Looks& price,
     if (angleFactors_) {
         Looks byAngle;
         forEachLook([&](int at, int i, double t) {
-            angle_[at] = relativeAngle(direction_[i],
-                                       azimuthOf(between(east0_[i], east1_[i], t), between(north0_[i], north1_[i], t)));
+            angle_[at] = relativeAngle(direction_[i], azimuthOf(interpolated(east0_[i], east1_[i], t),
+                                                                interpolated(north0_[i], north1_[i], t)));
         });
         angleFactors_(tiles_.settings().horizontalFactor, count, angle_.data(), byAngle.data());
         forEachLook([&](int at, int i, double) {
@@ -171,15 +171,16 @@ VEXA_WIDE_VECTORS void WaySearch::price(int looks, const Looks& t, Looks& price,
         });
     }
 
-    int free = 0;
+    int freeWayCount = 0;
     forEachLook([&](int at, int i, double t) {
-        const double start = between(value0_[i], value1_[i], t), way = length[at] * (rate_[i] * factor[at]) + start;
+        const double start = interpolated(value0_[i], value1_[i], t),
+                     way = length[at] * (rate_[i] * factor[at]) + start;
         const bool isFree = !(static_cast<float>(factor[at]) > 0);
         // An infinite cost or factor forbids the way, even if another term is 0.
         price[at] = std::abs(way) < impossible ? (isFree ? start : way) : impossible;
-        free += isFree & (i < count_);
+        freeWayCount += isFree & (i < count_);
     });
-    warned |= free > 0;
+    valueWarning |= freeWayCount > 0;
 }
 
 }  // namespace vexa::fmm

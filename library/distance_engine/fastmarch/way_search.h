@@ -15,18 +15,18 @@ namespace vexa::fmm {
 // The best crossing of a way: the value at its target, and the position `t` on the segment.
 struct Crossing {
     double value, t;
-    bool raised;  // the value was increased to lie above the front
+    bool isRaised;  // the value was increased to lie above the front
 };
 
 class WaySearch {
 public:
-    static constexpr int most = SegmentSearches::most;  // number of ways that are searched at once
+    static constexpr int maxWays = SegmentSearches::maxSegments;  // number of ways that are searched at once
 
     explicit WaySearch(const Tiles& tiles);
 
-    // `warned` is set if a way is free, or so cheap that its value had to be increased to lie above the front.
-    void UpdateFromOnePoint(std::span<const Way> ways, Crossing* found, bool& warned);
-    void UpdateFromTwoPoints(std::span<const Way> ways, Crossing* found, bool& warned);
+    // `valueWarning` is set if a way is free, or so cheap that its value had to be increased to lie above the front.
+    void UpdateFromOnePoint(std::span<const Way> ways, Crossing* crossings, bool& valueWarning);
+    void UpdateFromTwoPoints(std::span<const Way> ways, Crossing* crossings, bool& valueWarning);
 
     // Whether the direction of the way is forbidden in a cell that it crosses before its target. Prices consider the
     // target only. Touching the corner of such a cell is allowed.
@@ -35,10 +35,10 @@ public:
     bool isFree(const Way& way, double t) const;
 
     // The vector on the map that leads from the target back to the point where the way crosses the front.
-    MapVector back(const Way& way, double t) const;
+    MapVector vectorBack(const Way& way, double t) const;
 
 private:
-    using Numbers = std::array<double, most>;
+    using Numbers = std::array<double, maxWays>;
     // Several points on each way: point l of way w is at index l * stride_ + w.
     using Looks = SegmentSearches::Looks;
     using AngleFactors = void (*)(const HorizontalFactor&, int count, const double* __restrict angle,
@@ -55,13 +55,13 @@ private:
             b[way] = 2 * atStart.dot(along);
             c[way] = atStart.dot(atStart);
         }
-        double at(int way, double t) const { return (a[way] * t + b[way]) * t + c[way]; }
+        double squaredLengthAt(int way, double t) const { return (a[way] * t + b[way]) * t + c[way]; }
     };
 
     // Calls use(cell) for points on the way between its segment and its target, several in each cell.
     template<class Use> void forEachCellOn(const Way& way, double t, Use use) const {
-        const double columns = between(way.toA.columns, way.toB.columns, t),
-                     rows = between(way.toA.rows, way.toB.rows, t);
+        const double columns = interpolated(way.toA.columns, way.toB.columns, t),
+                     rows = interpolated(way.toA.rows, way.toB.rows, t);
         const int looks =
             std::min(mostLooks, static_cast<int>(std::ceil(std::max(std::abs(columns), std::abs(rows)) * looksInCell)));
         for (int i = 1; i < looks; ++i) {
@@ -73,12 +73,12 @@ private:
     }
     static constexpr int looksInCell = 4, mostLooks = looksInCell * Surroundings::reach;
 
-    void prepare(std::span<const Way> ways, bool& warned);
-    void prepareWay(int i, const Way& way, bool& warned);
-    void price(int looks, const Looks& t, Looks& price, bool& warned);
+    void prepare(std::span<const Way> ways, bool& valueWarning);
+    void prepareWay(int i, const Way& way, bool& valueWarning);
+    void price(int looks, const Looks& t, Looks& price, bool& valueWarning);
     Crossing crossing(int i, const SegmentMinimum& best) const {
         bool raised = false;
-        const double value = raisedAbove(between(value0_[i], value1_[i], best.t), best.value, raised);
+        const double value = raisedAbove(interpolated(value0_[i], value1_[i], best.t), best.value, raised);
         return {value, best.t, raised};
     }
 

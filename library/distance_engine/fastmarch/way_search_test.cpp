@@ -24,7 +24,7 @@ TEST(WaySearch, FindsTheBestCrossing) {
                 request.bind(Input::vertical, roughRaster(raster, 4, 0, 0.5));
                 request.settings.defaultCharacteristics.towardsSource = towardsSource;
                 request.settings.horizontalFactor = CreateHorizontalFactor(
-                    {.kind = horizontal, .zero = 1, .cut = 100, .side = 2, .coefficient = 0.005});
+                    {.kind = horizontal, .zero = 1, .cutAngle = 100, .side = 2, .coefficient = 0.005});
                 request.settings.verticalFactor = CreateVerticalFactor(
                     {.kind = vertical, .zero = 1, .coefficient = 0.005, .low = -20, .hi = 20, .cosPow = 1, .secPow = 1},
                     1);

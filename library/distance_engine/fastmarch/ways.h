@@ -28,10 +28,10 @@ inline Offset offsetTo(Direction d) { return {columnStep[d & 7], rowStep[d & 7]}
 // A way into an open cell across the segment a-b, or straight from a when both are the same.
 struct Way {
     CellIndex target, a, b;
-    Offset toA, toB;        // relative to the target
-    Direction along;        // from a to b
-    double above;           // value of the cell that opened the way; the target's value must be higher
-    double least = closed;  // lower bound for the value at the target, see LeastPrice
+    Offset toA, toB;             // relative to the target
+    Direction segmentDirection;  // from a to b
+    double openingValue;         // value of the cell that opened the way; the target's value must be higher
+    double lowerBound = closed;  // lower bound for the value at the target, see LeastPrice
 };
 
 class Surroundings {
@@ -40,20 +40,20 @@ public:
     static constexpr int reach = 6;
 
     Surroundings(const Tiles& tiles, const Taken& taken)
-        : cells_(tiles.cells.data()), steps_(tiles.steps()), value_(taken.value), here_(taken.cell) {}
+        : cells_(tiles.cells.data()), steps_(tiles.steps()), value_(taken.value), takenCell_(taken.cell) {}
 
     template<class Use> void forEachStraightWay(Use use) const {
         for (const Direction d : {5, 6, 7, 4, 0, 3, 2, 1})
-            if (const CellIndex target = here_ + steps_[d]; isOpen(target))
-                use(Way{target, here_, here_, -offsetTo(d), -offsetTo(d), 0, value_});
+            if (const CellIndex target = takenCell_ + steps_[d]; isOpen(target))
+                use(Way{target, takenCell_, takenCell_, -offsetTo(d), -offsetTo(d), 0, value_});
     }
 
     template<class Use> void forEachWayAcross(Use use) const {
         for (Direction d = 0; d < directions; ++d)
-            if (isOpen(here_ + steps_[d])) findEarlierSegments(here_ + steps_[d], d, use);
+            if (isOpen(takenCell_ + steps_[d])) findEarlierSegments(takenCell_ + steps_[d], d, use);
         for (Direction d = 0; d < directions; ++d) {
-            const CellIndex neighbour = here_ + steps_[d];
-            if (ofOneFront(neighbour, here_) && isFront(neighbour)) {
+            const CellIndex neighbour = takenCell_ + steps_[d];
+            if (ofOneFront(neighbour, takenCell_) && isFront(neighbour)) {
                 offerAlong(neighbour, d, true, use);
                 offerAlong(neighbour, d, false, use);
             }
@@ -64,7 +64,7 @@ private:
     bool ofOneFront(CellIndex a, CellIndex b) const { return cells_[a].source == cells_[b].source; }
     bool isClosed(CellIndex cell) const { return cells_[cell].value == closed; }
     bool isOpen(CellIndex cell) const {
-        return cells_[cell].value > value_ || (cells_[cell].value == value_ && cell > here_);
+        return cells_[cell].value > value_ || (cells_[cell].value == value_ && cell > takenCell_);
     }
     bool isTaken(CellIndex cell) const { return !isOpen(cell) && !isClosed(cell); }
     // Whether the cell was taken and has an open neighbour.
@@ -84,27 +84,28 @@ private:
     // line. Starts at one end of the segment and proceeds outwards until it meets closed ground.
     template<class Use> void offerAlong(CellIndex neighbour, Direction d, bool beyondNeighbour, Use use) const {
         const Direction outwards = beyondNeighbour ? d : opposite(d);
-        CellIndex along = beyondNeighbour ? neighbour : here_;
-        Offset fromHere = beyondNeighbour ? offsetTo(d) : Offset{};
+        CellIndex lineCell = beyondNeighbour ? neighbour : takenCell_;
+        Offset offsetFromTaken = beyondNeighbour ? offsetTo(d) : Offset{};
         // Beside a diagonal line, the relevant cells are those that share a side with its cells. Two of them lie
         // between the ends of the segment.
         const int turn = isDiagonal(d) ? 3 : 2;
         const bool offeredFromOtherEnd = isDiagonal(d) && !beyondNeighbour;
         bool reachable[2] = {true, true};
-        for (int k = 0; k < 3; ++k, along += steps_[outwards], fromHere = fromHere + offsetTo(outwards)) {
-            const bool ends = isClosed(along);
+        for (int k = 0; k < 3;
+             ++k, lineCell += steps_[outwards], offsetFromTaken = offsetFromTaken + offsetTo(outwards)) {
+            const bool ends = isClosed(lineCell);
             // The cells beside the taken one can still be reached from the segment.
             if (ends && (k != 1 || beyondNeighbour)) break;
             for (int side = 0; side < 2; ++side) {
-                const Direction aside = (outwards + (side == 0 ? turn : -turn)) & 7;
-                const CellIndex target = along + steps_[aside];
+                const Direction sideDirection = (outwards + (side == 0 ? turn : -turn)) & 7;
+                const CellIndex target = lineCell + steps_[sideDirection];
                 reachable[side] = reachable[side] && !isClosed(target);
                 // Open cells that the front hasn't touched yet are considered later.
                 if (!reachable[side] || !isOpen(target) || (k == 0 && offeredFromOtherEnd) ||
-                    !(isTaken(along) || touchesTaken(target)))
+                    !(isTaken(lineCell) || touchesTaken(target)))
                     continue;
-                const Offset toHere = -(fromHere + offsetTo(aside));
-                use(Way{target, here_, neighbour, toHere, toHere + offsetTo(d), d, value_});
+                const Offset toHere = -(offsetFromTaken + offsetTo(sideDirection));
+                use(Way{target, takenCell_, neighbour, toHere, toHere + offsetTo(d), d, value_});
             }
             if (ends) break;
         }
@@ -135,7 +136,7 @@ private:
     const Cell* cells_;
     const std::array<CellIndex, directions>& steps_;
     double value_;
-    CellIndex here_;
+    CellIndex takenCell_;
 };
 
 }  // namespace vexa::fmm

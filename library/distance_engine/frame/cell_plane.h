@@ -48,7 +48,7 @@ public:
     }
 
     // Releases the addresses of a plane until it is used again.
-    void rest() {
+    void releaseAddresses() {
         if (file_ >= 0) unmapCells(std::exchange(data_, nullptr), bytes_);
     }
     void wake() {

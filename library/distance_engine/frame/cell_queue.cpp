@@ -10,23 +10,23 @@ void CellQueue::orderHeap() {
 }
 
 void CellQueue::openNextBin(Row& row) {
-    while (row.bins[row.next].empty()) ++row.next;
-    heap_.swap(row.bins[row.next++]);
+    while (row.bins[row.nextBin].empty()) ++row.nextBin;
+    heap_.swap(row.bins[row.nextBin++]);
     row.entries -= heap_.size();
 
-    std::size_t kept = 0;
+    std::size_t currentCount = 0;
     for (const Entry& entry : heap_) {
-        heap_[kept] = entry;
-        kept += cells_[entry.cell].value == valueOf(entry.rank);
+        heap_[currentCount] = entry;
+        currentCount += cells_[entry.cell].value == valueOf(entry.rank);
     }
-    heap_.resize(kept);
+    heap_.resize(currentCount);
     largeHeap_ = usualHeap;
-    if (kept > largeHeap_) return spread();
+    if (currentCount > largeHeap_) return spread();
     orderHeap();
 
     // The cells of a bin are scattered over the raster. They and their neighbours are prefetched one bin ahead.
-    if (row.next < binCount)
-        for (const Entry& entry : row.bins[row.next])
+    if (row.nextBin < binCount)
+        for (const Entry& entry : row.bins[row.nextBin])
             for (const CellIndex middle : {entry.cell - stride_, entry.cell, entry.cell + stride_}) {
                 __builtin_prefetch(cells_ + middle - 1);
                 __builtin_prefetch(cells_ + middle + 1);
@@ -54,23 +54,23 @@ void CellQueue::spread() {
 // false if bins aren't worthwhile.
 bool CellQueue::chooseBins(const std::vector<Entry>& entries, Row& row) const {
     if (entries.size() < usualHeap) return false;
-    constexpr std::size_t sampled = 256;
-    std::array<std::uint64_t, sampled> sample;
-    for (std::size_t i = 0; i < sampled; ++i) sample[i] = entries[i * (entries.size() - 1) / (sampled - 1)].rank;
+    constexpr std::size_t sampleSize = 256;
+    std::array<std::uint64_t, sampleSize> sample;
+    for (std::size_t i = 0; i < sampleSize; ++i) sample[i] = entries[i * (entries.size() - 1) / (sampleSize - 1)].rank;
     std::sort(sample.begin(), sample.end());
-    const auto least = std::min_element(entries.begin(), entries.end());
+    const auto lowestEntry = std::min_element(entries.begin(), entries.end());
     // The lowest eighth of the entries, or more if their values are all equal.
-    const auto upTo = std::upper_bound(sample.begin() + sampled / 8, sample.end() - 1, least->rank);
+    const auto upTo = std::upper_bound(sample.begin() + sampleSize / 8, sample.end() - 1, lowestEntry->rank);
 
     const auto count = static_cast<double>(entries.size());
-    const double span = valueOf(*upTo) - valueOf(least->rank);
-    const double density = static_cast<double>(upTo - sample.begin()) / sampled * count / span;
+    const double span = valueOf(*upTo) - valueOf(lowestEntry->rank);
+    const double density = static_cast<double>(upTo - sample.begin()) / sampleSize * count / span;
     const double perBin = std::max(32.0, count / (binCount / 2));
     if (!std::isfinite(density))  // all are equal
         return false;
-    row.from = valueOf(least->rank);
-    row.perValue = density / perBin;
-    row.next = 0;
+    row.lowestValue = valueOf(lowestEntry->rank);
+    row.binsPerValue = density / perBin;
+    row.nextBin = 0;
     return true;
 }
 

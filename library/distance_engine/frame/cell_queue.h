@@ -86,13 +86,13 @@ private:
         Entry* const heap = heap_.data();
         const auto lesser = [heap](std::size_t a, std::size_t b) { return heap[b] < heap[a] ? b : a; };
         for (std::size_t child = 4 * hole + 1; child < count; child = 4 * hole + 1) {
-            std::size_t least = child;
-            if (child + 3 < count) least = lesser(lesser(child, child + 1), lesser(child + 2, child + 3));
+            std::size_t lowestChild = child;
+            if (child + 3 < count) lowestChild = lesser(lesser(child, child + 1), lesser(child + 2, child + 3));
             else
-                while (++child < count) least = lesser(least, child);
-            if (!(heap[least] < entry)) break;
-            heap[hole] = heap[least];
-            hole = least;
+                while (++child < count) lowestChild = lesser(lowestChild, child);
+            if (!(heap[lowestChild] < entry)) break;
+            heap[hole] = heap[lowestChild];
+            hole = lowestChild;
         }
         heap[hole] = entry;
     }
@@ -105,23 +105,23 @@ private:
     struct Row {
         std::array<std::vector<Entry>, binCount> bins;
         std::size_t entries = 0;  // in all bins
-        int next = 0;             // the first bin that hasn't been opened yet
-        double from = 0, perValue = 0;
+        int nextBin = 0;          // the first bin that hasn't been opened yet
+        double lowestValue = 0, binsPerValue = 0;
         // The bin of a value. It is monotone even with rounding errors, so later bins never contain lower values.
-        double binOf(double value) const { return (value - from) * perValue; }
+        double binOf(double value) const { return (value - lowestValue) * binsPerValue; }
     };
 
     std::vector<Entry>& listFor(double value) {
         for (int r = 0; r < depth_; ++r) {
             Row& row = rows_[r];
             const double bin = row.binOf(value);
-            if (!(bin >= row.next)) continue;  // belongs to a bin that has been opened: use the finer row
+            if (!(bin >= row.nextBin)) continue;  // belongs to a bin that has been opened: use the finer row
             if (bin < binCount) {
                 ++row.entries;
                 return row.bins[static_cast<int>(bin)];
             }
             if (r == 0) return pile_;
-            if (row.next == binCount) return heap_;
+            if (row.nextBin == binCount) return heap_;
             ++row.entries;
             return row.bins.back();
         }

@@ -14,14 +14,14 @@ SourceTable::SourceTable(const DistanceSettings& settings)
     : settings_(settings), sources_{{0, &settings.defaultCharacteristics}} {}
 
 std::uint32_t SourceTable::numberOf(std::int64_t id) {
-    if (last_ != 0 && sources_[last_].id == id) return last_;
+    if (lastNumber_ != 0 && sources_[lastNumber_].id == id) return lastNumber_;
     const auto [known, isNew] = numbers_.try_emplace(id, static_cast<std::uint32_t>(sources_.size()));
     if (isNew) {
         if (sources_.size() > std::numeric_limits<std::uint32_t>::max())
             throw std::length_error("a block has more sources than can be numbered");
         sources_.push_back({id, &settings_.characteristicsOf(id)});
     }
-    return last_ = known->second;
+    return lastNumber_ = known->second;
 }
 
 // --- layout ----------------------------------------------------------------------------------------------------------
@@ -113,15 +113,15 @@ void Tiles::watchNeighbours() {
 }
 
 void Tiles::countChange(CellIndex cell) {
-    const Sides near = sidesNear(*this, positionOf(cell));
-    changes_[0] += near.west;
-    changes_[1] += near.north;
-    changes_[2] += near.east;
-    changes_[3] += near.south;
-    changes_[4] += near.west && near.north;
-    changes_[5] += near.east && near.north;
-    changes_[6] += near.east && near.south;
-    changes_[7] += near.west && near.south;
+    const Sides nearSides = sidesNear(*this, positionOf(cell));
+    changes_[0] += nearSides.west;
+    changes_[1] += nearSides.north;
+    changes_[2] += nearSides.east;
+    changes_[3] += nearSides.south;
+    changes_[4] += nearSides.west && nearSides.north;
+    changes_[5] += nearSides.east && nearSides.north;
+    changes_[6] += nearSides.east && nearSides.south;
+    changes_[7] += nearSides.west && nearSides.south;
 }
 
 // --- reading ---------------------------------------------------------------------------------------------------------
@@ -147,14 +147,14 @@ void Tiles::readInputs() {
 void Tiles::readTile(const Box& tile) {
     ReadEngineInputs(tile);
     if (settings_.geodesic) placeOnSpheroid(tile);
-    std::int64_t valid = 0, destinations = 0;
+    std::int64_t validCells = 0, destinationCells = 0;
     forEachCell(tile, [&](CellIndex cell, std::int64_t, Position) {
-        valid += cells[cell].value != closed;
-        destinations += destination && destination[cell];
+        validCells += cells[cell].value != closed;
+        destinationCells += destination && destination[cell];
     });
     const std::lock_guard lock(loading_);
-    validCells_ += valid;
-    destinationCells_ += destinations;
+    validCells_ += validCells;
+    destinationCells_ += destinationCells;
 }
 
 StatePixels Tiles::stateFor(std::size_t neighbour) const {

@@ -69,7 +69,7 @@ private:
     const DistanceSettings& settings_;
     std::vector<Source> sources_;  // the first entry means "no source" and has the default characteristics
     std::unordered_map<std::int64_t, std::uint32_t> numbers_;
-    std::uint32_t last_ = 0;
+    std::uint32_t lastNumber_ = 0;
 };
 
 // Geocentric coordinates of a cell's centre, in metres.
@@ -139,8 +139,8 @@ public:
     CellPlane<double> growth;                 // accumulated growth factor of the cost since the source
 
     // Releases the planes' addresses between two runs of the block, see CellPlane.
-    void rest() {
-        forEachPlane([](auto& plane, bool) { plane.rest(); });
+    void releaseAddresses() {
+        forEachPlane([](auto& plane, bool) { plane.releaseAddresses(); });
     }
     void wake() {
         forEachPlane([](auto& plane, bool) { plane.wake(); });
@@ -186,15 +186,15 @@ private:
 
     // Calls `use` with each plane, and whether the settings need it.
     template<class Use> void forEachPlane(Use use) {
-        const BoundInputs& in = settings_.inputs;
+        const BoundInputs& inputs = settings_.inputs;
         const WantedOutputs& out = settings_.outputs;
         use(cells, true);
-        use(surface, in.surface);
-        use(horizontal, in.horizontal);
-        use(vertical, in.vertical);
-        use(destination, in.destinations);
+        use(surface, inputs.surface);
+        use(horizontal, inputs.horizontal);
+        use(vertical, inputs.vertical);
+        use(destination, inputs.destinations);
         use(surfacePoint, settings_.geodesic);
-        use(verticalPoint, settings_.geodesic && in.vertical);
+        use(verticalPoint, settings_.geodesic && inputs.vertical);
         use(sourceLocation, out.anySourceLocation());
         use(localDirection, out.anyLocalDirection());
         use(backLink, out.backlink);
@@ -206,9 +206,9 @@ private:
     void countChange(CellIndex cell);
     void ReadEngineInputs(const Box& tile);
     InputPixels readSources(InputReader& reader) const;
-    void readCosts(InputReader& reader, const Box& tile, const InputPixels& found);
+    void readCosts(InputReader& reader, const Box& tile, const InputPixels& sourcePixels);
     void readTerrain(InputReader& reader, const Box& tile);
-    void startSources(const InputReader& reader, const Box& tile, const InputPixels& found);
+    void startSources(const InputReader& reader, const Box& tile, const InputPixels& sourcePixels);
     void placeOnSpheroid(const Box& tile);
 
     const DistanceSettings& settings_;

@@ -20,17 +20,17 @@ void propagate(FmmRunState& run) {
 
 // The first run of a block with sources that have different characteristics.
 RunReport runInTurns(Tiles& tiles) {
-    RunReport report{.changed = true};
-    std::vector<Arrival> sources = takeArrivals(tiles), best;  // the best values of all previous rounds
+    RunReport report{.hasChanged = true};
+    std::vector<Arrival> sources = takeArrivals(tiles), bestArrivals;  // the best values of all previous rounds
     const auto endRound = [&] {
-        for (const Arrival& arrival : best) putArrival(tiles, arrival);
+        for (const Arrival& arrival : bestArrivals) putArrival(tiles, arrival);
     };
-    std::size_t round = 0, done = 0;
+    std::size_t round = 0, finishedTurns = 0;
     const std::vector<Turn> turns = turnsOf(tiles, sources);
     for (const Turn& turn : turns) {
         if (turn.round != round) {
             endRound();
-            best = takeArrivals(tiles);
+            bestArrivals = takeArrivals(tiles);
             round = turn.round;
         }
         FmmRunState run(tiles, 0, 0);
@@ -38,7 +38,7 @@ RunReport runInTurns(Tiles& tiles) {
             if (putArrival(tiles, source)) run.queue.push(source.value, source.cell);
         propagate(run);
         report.valueWarning |= run.valueWarning;
-        tiles.host().progress(static_cast<double>(++done) / static_cast<double>(turns.size()));
+        tiles.host().progress(static_cast<double>(++finishedTurns) / static_cast<double>(turns.size()));
     }
     endRound();
     report.changes = tiles.takeChanges();
@@ -49,25 +49,26 @@ RunReport runInTurns(Tiles& tiles) {
 
 RunReport runEngineBlock(Tiles& tiles, const RunRequest& request) {
     const DistanceSettings& settings = tiles.settings();
-    if (request.first && request.changedNeighbours.empty() && !settings.sourceCharacteristics.empty())
+    if (request.isFirstRun && request.changedNeighbours.empty() && !settings.sourceCharacteristics.empty())
         return runInTurns(tiles);
     CellQueue seeds(tiles);
-    const std::int64_t imported = SeedSources(tiles, request.changedNeighbours, seeds);
+    const std::int64_t importedCount = SeedSources(tiles, request.changedNeighbours, seeds);
     tiles.takeChanges();  // discards changes that came from the neighbours themselves
-    if (request.first) seedReached(tiles, tiles.box(), seeds);
+    if (request.isFirstRun) seedReached(tiles, tiles.box(), seeds);
     if (seeds.empty()) return {};
 
     // With several blocks, the shortest path to a destination elsewhere may lead through this one, so the run must be
     // complete.
-    const bool stops = request.first && settings.singleBlock;
-    FmmRunState run(tiles, request.first ? tiles.validCells() : 0, stops ? tiles.destinationCells() : 0);
+    const bool stops = request.isFirstRun && settings.singleBlock;
+    FmmRunState run(tiles, request.isFirstRun ? tiles.validCells() : 0, stops ? tiles.destinationCells() : 0);
     run.queue = std::move(seeds);
-    if (!request.first) run.changed = {tiles.size(), tiles.memory()};
+    if (!request.isFirstRun) run.changedCells = {tiles.size(), tiles.memory()};
     propagate(run);
 
     // In the first run, the sources themselves count as a change, except for fast marching with a surface or factors.
     const bool flat = !settings.geodesic && !settings.inputs.surface && !settings.hasFactors();
-    const bool changed = run.stored > 0 || imported > 0 || (request.first && (isNetwork(settings) || flat));
+    const bool changed =
+        run.improvementCount > 0 || importedCount > 0 || (request.isFirstRun && (isNetwork(settings) || flat));
     return {changed, run.valueWarning, tiles.takeChanges()};
 }
 

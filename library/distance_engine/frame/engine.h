@@ -20,12 +20,12 @@ namespace vexa::fmm {
 void CreateEngineBlock(Tiles& tiles);
 
 struct RunRequest {
-    bool first = true;  // the first run of this block, in which its own sources spread
+    bool isFirstRun = true;  // the first run of this block, in which its own sources spread
     std::span<const StatePixels* const> changedNeighbours;  // whose better values are taken over before the run
 };
 
 struct RunReport {
-    bool changed = false;
+    bool hasChanged = false;
     bool valueWarning = false;  // see FmmRunState
     // Number of changed cells that each of `blocksAround` can see, which then gets `Tiles::stateFor` it.
     std::array<std::int64_t, 8> changes{};

@@ -14,7 +14,7 @@ DistanceCase plain(int width, int height) {
     request.settings.networkDistance = true;
     MemoryRaster source{std::vector<double>(request.settings.raster.cells(), 4),
                         std::vector<std::uint8_t>(request.settings.raster.cells())};
-    source.valid[request.settings.raster.at(width / 2, height / 2)] = true;
+    source.validity[request.settings.raster.at(width / 2, height / 2)] = true;
     request.bind(Input::source, source);
     return request;
 }
@@ -56,7 +56,7 @@ TEST(DistanceEngine, CellsThatHaveNoPlaceAreAnError) {
 TEST(DistanceEngine, ThreadsShareReadingAndWriting) {
     DistanceCase request = plain(150, 100);
     for (std::size_t i = 0; i < 15000; i += 37) {
-        request.inputs[Input::source].valid[i] = i % 5 == 0;
+        request.inputs[Input::source].validity[i] = i % 5 == 0;
         request.inputs[Input::source].values[i] = static_cast<double>(i);
     }
     request.settings.tileWidth = request.settings.tileHeight = 16;

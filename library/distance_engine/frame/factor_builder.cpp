@@ -67,10 +67,10 @@ bool parse(const std::string& line, FactorPoint& point) {
 HorizontalFactor CreateHorizontalFactor(const FactorDescription& d) {
     switch (d.kind) {
         case 0: return HfNone{};
-        case 1: return HfBinary{d.zero, d.cut};
+        case 1: return HfBinary{d.zero, d.cutAngle};
         case 2: return HfForward{d.zero, d.side};
-        case 3: return HfLinear{d.zero, d.cut, d.coefficient};
-        case 4: return HfInverseLinear{d.zero, d.cut, d.coefficient};
+        case 3: return HfLinear{d.zero, d.cutAngle, d.coefficient};
+        case 4: return HfInverseLinear{d.zero, d.cutAngle, d.coefficient};
         case 5: {
             const auto same = [](double angle) { return angle; };
             return HfTable{{0, 180, stretchesBetween(ReadFactorTable(d.path, 0, 180), same, same)}};

@@ -24,7 +24,7 @@ public:
 // 7 to 10 cosine and secant, 11 hiking time, 12 hiking time there and back.
 struct FactorDescription {
     int kind = 0;
-    double zero = 0, cut = 0, side = 0, coefficient = 0;
+    double zero = 0, cutAngle = 0, side = 0, coefficient = 0;
     double low = 0, hi = 0;  // in degrees
     double cosPow = 0, secPow = 0;
     std::string path;  // path of the table file

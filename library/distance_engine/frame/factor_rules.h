@@ -96,9 +96,9 @@ struct SlopeCut {
 };
 
 struct VfBinary {
-    SlopeCut cut;
+    SlopeCut slopeCut;
     double zeroFactor;
-    double operator()(double rise, double run) const { return cut.forbids(rise / run) ? impossible : zeroFactor; }
+    double operator()(double rise, double run) const { return slopeCut.forbids(rise / run) ? impossible : zeroFactor; }
 };
 
 // The four laws that are linear in the slope angle (radians). The cut always applies to the signed angle, even if the
@@ -137,23 +137,23 @@ struct VfCosSec {
 
 // Tobler's hiking function (1993): the walking time, with the fastest pace on a descent of 5 %.
 struct VfHikingTime {
-    SlopeCut cut;
+    SlopeCut slopeCut;
     double timeScale;
     double operator()(double rise, double run) const {
         const double slope = rise / run, factor = exponential(3.5 * std::abs(slope + 0.05)) * timeScale;
-        return cut.forbids(slope) ? impossible : factor;
+        return slopeCut.forbids(slope) ? impossible : factor;
     }
 };
 
 // The mean of the walking times in both directions.
 struct VfBidirHikingTime {
-    SlopeCut cut;
+    SlopeCut slopeCut;
     double timeScale;
     double operator()(double rise, double run) const {
         const double slope = rise / run;
         const double factor =
             (exponential(3.5 * std::abs(0.05 - slope)) + exponential(3.5 * std::abs(slope + 0.05))) * timeScale;
-        return cut.forbids(slope) ? impossible : factor;
+        return slopeCut.forbids(slope) ? impossible : factor;
     }
 };
 

@@ -13,17 +13,18 @@ TableFactorFunctionUniform::TableFactorFunctionUniform(double lo, double hi, std
     const auto abscissa = [&](int k) { return k >= samples - 1 ? hi : lo + k * ((hi - lo) / (samples - 1)); };
 
     for (int k = 0; k < samples; ++k) {
-        const double x = abscissa(k), next = abscissa(k + 1);
+        const double x = abscissa(k), nextX = abscissa(k + 1);
         Entry& entry = entries_[k] = {x, infinity, 0, -infinity, infinity};
         for (const Stretch& stretch : stretches) {
-            const double first = std::max(x, stretch.from), last = std::min(next, stretch.to);
-            if (!(first <= last) || (first == next && next != hi)) continue;
+            const double first = std::max(x, stretch.from), last = std::min(nextX, stretch.to);
+            if (!(first <= last) || (first == nextX && nextX != hi)) continue;
             const double value = stretch.factor(first), end = stretch.factor(last);
             if (!std::isfinite(value) || !std::isfinite(end)) break;
-            const double slope = first == last                ? 0
-                                 : first == x && last == next ? (end - value) * scale_
-                                                              : (end - value) / (last - first);
-            entry = {first, value, slope, first > x ? first - slack : -infinity, last < next ? last + slack : infinity};
+            const double slope = first == last                 ? 0
+                                 : first == x && last == nextX ? (end - value) * scale_
+                                                               : (end - value) / (last - first);
+            entry = {first, value, slope, first > x ? first - slack : -infinity,
+                     last < nextX ? last + slack : infinity};
             break;
         }
     }

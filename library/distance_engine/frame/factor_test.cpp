@@ -29,10 +29,10 @@ public:
 };
 
 TEST(HorizontalFactor, FollowsItsLawUpToTheLimits) {
-    const FactorDescription binary{.kind = 1, .zero = 2, .cut = 90}, forward{.kind = 2, .zero = 0.5, .side = 1.5};
-    const FactorDescription falling{.kind = 3, .zero = 1, .cut = 180, .coefficient = -0.01};
-    const FactorDescription inverse{.kind = 4, .zero = 0.5, .cut = 180, .coefficient = 0.01};
-    const FactorDescription inverseFromZero{.kind = 4, .zero = 0, .cut = 180, .coefficient = 0.01};
+    const FactorDescription binary{.kind = 1, .zero = 2, .cutAngle = 90}, forward{.kind = 2, .zero = 0.5, .side = 1.5};
+    const FactorDescription falling{.kind = 3, .zero = 1, .cutAngle = 180, .coefficient = -0.01};
+    const FactorDescription inverse{.kind = 4, .zero = 0.5, .cutAngle = 180, .coefficient = 0.01};
+    const FactorDescription inverseFromZero{.kind = 4, .zero = 0, .cutAngle = 180, .coefficient = 0.01};
     const struct {
         const FactorDescription& factor;
         double direction, azimuth, expected;

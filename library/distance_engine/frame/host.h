@@ -17,7 +17,7 @@ enum class Output { distance, localDirection, allocation, globalDirection, sourc
 // The pixels in a box of an input raster, row by row. Cells with NoData and cells outside of the raster are invalid.
 struct InputPixels {
     std::vector<double> values;
-    std::vector<std::uint8_t> valid;
+    std::vector<std::uint8_t> validity;
 };
 
 // The pixels in a box of a result, row by row. All bands have data in the same cells. Source ids are given in full; a
@@ -26,7 +26,7 @@ struct OutputPixels {
     using Band = std::variant<std::vector<float>, std::vector<std::int64_t>, std::vector<std::int32_t>,
                               std::vector<std::uint16_t>, std::vector<std::int16_t>>;
     std::vector<Band> bands;
-    std::vector<std::uint8_t> valid;
+    std::vector<std::uint8_t> validity;
 };
 
 class Host {

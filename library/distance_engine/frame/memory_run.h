@@ -17,7 +17,7 @@ namespace vexa::fmm {
 // Values row by row. An empty mask means that all are valid.
 struct MemoryRaster {
     std::vector<double> values;
-    std::vector<std::uint8_t> valid;
+    std::vector<std::uint8_t> validity;
 };
 
 // A request with its rasters. The settings tell which of them are used.
@@ -63,17 +63,17 @@ public:
 
     void readInput(Input input, const Box& box, InputPixels& pixels) override {
         const MemoryRaster& raster = request_.inputs.at(input);
-        const Box& all = request_.settings.raster;
+        const Box& fullRaster = request_.settings.raster;
         pixels.values.assign(box.cells(), 0);
-        pixels.valid.assign(box.cells(), 0);
+        pixels.validity.assign(box.cells(), 0);
         std::int64_t i = 0;
         for (int row = box.row; row < box.endRow(); ++row)
             for (int c = box.column; c < box.endColumn(); ++c, ++i) {
-                const int column = request_.settings.wrapAround ? (c + all.width) % all.width : c;
-                if (!all.contains(column, row)) continue;
-                const std::int64_t from = all.at(column, row);
+                const int column = request_.settings.wrapAround ? (c + fullRaster.width) % fullRaster.width : c;
+                if (!fullRaster.contains(column, row)) continue;
+                const std::int64_t from = fullRaster.at(column, row);
                 pixels.values[i] = raster.values[from];
-                pixels.valid[i] = raster.valid.empty() || raster.valid[from];
+                pixels.validity[i] = raster.validity.empty() || raster.validity[from];
             }
     }
 
@@ -85,7 +85,7 @@ public:
                     for (int row = box.row; row < box.endRow(); ++row)
                         for (int column = box.column; column < box.endColumn(); ++column, ++i)
                             results_.bands[output][b][request_.settings.raster.at(column, row)] =
-                                pixels.valid[i] ? static_cast<double>(band[i]) : DistanceResults::noData;
+                                pixels.validity[i] ? static_cast<double>(band[i]) : DistanceResults::noData;
                 },
                 pixels.bands[b]);
     }
@@ -98,17 +98,18 @@ private:
 // Runs the blocks until none of them changes any more, and then writes all results.
 class BlockDriver {
 public:
-    BlockDriver(const DistanceCase& request, const BlockCut& cut) : request_(request), cut_(cut) {
+    BlockDriver(const DistanceCase& request, const BlockCut& cut) : request_(request), blockCut_(cut) {
         DistanceSettings& settings = request_.settings;
         const Box& raster = settings.raster;
-        cut_.width = std::min(cut.width, raster.width);
-        cut_.height = std::min(cut.height, raster.height);
-        columns_ = (raster.width + cut_.width - 1) / cut_.width;
-        rows_ = (raster.height + cut_.height - 1) / cut_.height;
+        blockCut_.width = std::min(cut.width, raster.width);
+        blockCut_.height = std::min(cut.height, raster.height);
+        columns_ = (raster.width + blockCut_.width - 1) / blockCut_.width;
+        rows_ = (raster.height + blockCut_.height - 1) / blockCut_.height;
         settings.singleBlock = columns_ * rows_ == 1;
         for (int r = 0; r < rows_; ++r)
             for (int c = 0; c < columns_; ++c) {
-                const Box core = intersection(raster, {c * cut_.width, r * cut_.height, cut_.width, cut_.height});
+                const Box core = intersection(
+                    raster, {c * blockCut_.width, r * blockCut_.height, blockCut_.width, blockCut_.height});
                 blocks_.push_back(std::make_unique<Block>(core.grown(settings.margin), request_, results_));
             }
         const WantedOutputs& out = settings.outputs;
@@ -181,12 +182,12 @@ private:
             for (std::size_t b = next++; b < blocks_.size(); b = next++) work(static_cast<int>(b));
         };
         std::vector<std::jthread> others;
-        for (int t = 1; t < cut_.threads; ++t) others.emplace_back(worker);
+        for (int t = 1; t < blockCut_.threads; ++t) others.emplace_back(worker);
         worker();
     }
 
     DistanceCase request_;
-    BlockCut cut_;
+    BlockCut blockCut_;
     int columns_, rows_;
     DistanceResults results_;
     std::vector<std::unique_ptr<Block>> blocks_;

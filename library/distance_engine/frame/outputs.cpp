@@ -23,10 +23,10 @@ using Results = std::vector<std::pair<Output, OutputPixels>>;
 // The results in a box. Only cells that were reached have data.
 class ResultBox {
 public:
-    ResultBox(const Tiles& tiles, const Box& box) : tiles_(tiles), box_(box), reached_(box.cells()) {
+    ResultBox(const Tiles& tiles, const Box& box) : tiles_(tiles), box_(box), reachedCells_(box.cells()) {
         tiles_.forEachCell(box_, [&](CellIndex cell, std::int64_t i, Position) {
             const double value = tiles_.cells[cell].value;
-            reached_[i] = value != closed && value != notReached;
+            reachedCells_[i] = value != closed && value != notReached;
         });
     }
 
@@ -39,81 +39,83 @@ public:
     // Calls `use(cell, i, position)` for each cell with data.
     template<class Use> void forEach(Use use) const {
         tiles_.forEachCell(box_, [&](CellIndex cell, std::int64_t i, Position at) {
-            if (reached_[i]) use(cell, i, at);
+            if (reachedCells_[i]) use(cell, i, at);
         });
     }
 
     void add(Output output, std::vector<OutputPixels::Band> bands) {
-        results.push_back({output, {std::move(bands), reached_}});
+        results.push_back({output, {std::move(bands), reachedCells_}});
     }
     Results results;
 
 private:
     const Tiles& tiles_;
     const Box& box_;
-    std::vector<std::uint8_t> reached_;
+    std::vector<std::uint8_t> reachedCells_;
 };
 
 // The direction to the source in whole degrees clockwise from north, 1 to 360. 0 marks the source itself.
 OutputPixels::Band globalDirections(const Tiles& tiles, const Box& box, const ResultBox& results) {
     const DistanceSettings& settings = tiles.settings();
-    std::vector<Position> from, to;
+    std::vector<Position> cellPositions, sourcePositions;
     results.forEach([&](CellIndex cell, std::int64_t, Position at) {
         const Position source = unpackLocation(tiles.sourceLocation[cell]);
         if (!(at == source)) {
-            from.push_back(at);
-            to.push_back(source);
+            cellPositions.push_back(at);
+            sourcePositions.push_back(source);
         }
     });
     std::vector<double> azimuths;
-    if (settings.geodesic) azimuths = mapAzimuths(settings, tiles.host(), from, to);
+    if (settings.geodesic) azimuths = mapAzimuths(settings, tiles.host(), cellPositions, sourcePositions);
     else
-        for (std::size_t i = 0; i < from.size(); ++i) azimuths.push_back(planeAzimuth(settings, from[i], to[i]));
-    std::vector<std::uint16_t> found(box.cells());
-    for (std::size_t i = 0; i < from.size(); ++i) {
+        for (std::size_t i = 0; i < cellPositions.size(); ++i)
+            azimuths.push_back(planeAzimuth(settings, cellPositions[i], sourcePositions[i]));
+    std::vector<std::uint16_t> directions(box.cells());
+    for (std::size_t i = 0; i < cellPositions.size(); ++i) {
         const long rounded = std::lround(azimuths[i]);
-        found[box.at(from[i].column, from[i].row)] = static_cast<std::uint16_t>(rounded == 0 ? 360 : rounded);
+        directions[box.at(cellPositions[i].column, cellPositions[i].row)] =
+            static_cast<std::uint16_t>(rounded == 0 ? 360 : rounded);
     }
-    return found;
+    return directions;
 }
 
 Results resultsOf(const Tiles& tiles, const Box& box) {
-    const WantedOutputs& wanted = tiles.settings().outputs;
-    ResultBox found(tiles, box);
+    const WantedOutputs& wantedOutputs = tiles.settings().outputs;
+    ResultBox results(tiles, box);
     const auto sourceOf = [&](CellIndex cell) { return unpackLocation(tiles.sourceLocation[cell]); };
 
     const auto localDirection = [&] {
-        return found.band<float>([&](CellIndex cell, Position) { return tiles.localDirection[cell]; });
+        return results.band<float>([&](CellIndex cell, Position) { return tiles.localDirection[cell]; });
     };
     const auto sourceRow = [&] {
-        return found.band<std::int32_t>([&](CellIndex cell, Position) { return sourceOf(cell).row; });
+        return results.band<std::int32_t>([&](CellIndex cell, Position) { return sourceOf(cell).row; });
     };
     const auto sourceColumn = [&] {
-        return found.band<std::int32_t>(
+        return results.band<std::int32_t>(
             [&](CellIndex cell, Position) { return tiles.settings().columnOnRaster(sourceOf(cell).column); });
     };
 
-    if (wanted.distance) {
-        std::vector bands{found.band<float>([&](CellIndex cell, Position) { return tiles.cells[cell].value; })};
-        if (wanted.localDirectionAsBand) bands.push_back(localDirection());
-        found.add(Output::distance, std::move(bands));
+    if (wantedOutputs.distance) {
+        std::vector bands{results.band<float>([&](CellIndex cell, Position) { return tiles.cells[cell].value; })};
+        if (wantedOutputs.localDirectionAsBand) bands.push_back(localDirection());
+        results.add(Output::distance, std::move(bands));
     }
-    if (wanted.localDirection) found.add(Output::localDirection, {localDirection()});
-    if (wanted.allocation) {
-        std::vector bands{found.band<std::int64_t>(
+    if (wantedOutputs.localDirection) results.add(Output::localDirection, {localDirection()});
+    if (wantedOutputs.allocation) {
+        std::vector bands{results.band<std::int64_t>(
             [&](CellIndex cell, Position) { return tiles.sources[tiles.cells[cell].source].id; })};
-        if (wanted.sourceLocationAsBand) {
+        if (wantedOutputs.sourceLocationAsBand) {
             bands.push_back(sourceRow());
             bands.push_back(sourceColumn());
         }
-        found.add(Output::allocation, std::move(bands));
+        results.add(Output::allocation, std::move(bands));
     }
-    if (wanted.globalDirection) found.add(Output::globalDirection, {globalDirections(tiles, box, found)});
-    if (wanted.sourceLocation) found.add(Output::sourceLocation, {sourceRow(), sourceColumn()});
-    if (wanted.backlink)
-        found.add(Output::backlink,
-                  {found.band<std::int16_t>([&](CellIndex cell, Position) { return tiles.backLink[cell]; })});
-    return std::move(found.results);
+    if (wantedOutputs.globalDirection) results.add(Output::globalDirection, {globalDirections(tiles, box, results)});
+    if (wantedOutputs.sourceLocation) results.add(Output::sourceLocation, {sourceRow(), sourceColumn()});
+    if (wantedOutputs.backlink)
+        results.add(Output::backlink,
+                    {results.band<std::int16_t>([&](CellIndex cell, Position) { return tiles.backLink[cell]; })});
+    return std::move(results.results);
 }
 
 }  // namespace

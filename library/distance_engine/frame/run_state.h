@@ -49,10 +49,10 @@ public:
     CellIndex cell = -1;  // the cell that was taken last
     // Used in all runs of a block except the first one, as these only process changed cells: marks each changed cell
     // until it is taken.
-    CellPlane<std::uint8_t> changed;
+    CellPlane<std::uint8_t> changedCells;
     // The number of improved values; a cell is counted each time. If it stays 0, the run reports that the block hasn't
     // changed.
-    std::int64_t stored = 0;
+    std::int64_t improvementCount = 0;
     // Set if costs weren't positive, or too small to distinguish a cell from the previous one.
     bool valueWarning = false;
 
@@ -88,9 +88,9 @@ private:
     void write(CellIndex target, CellIndex from, double value, const Trace& trace) {
         tiles.put(target, {value, tiles.cells[from].source, trace.backLink, trace.localDirection,
                            tiles.sourceLocation ? tiles.sourceLocation[from] : 0, trace.growth});
-        if (changed) changed[target] = 1;
+        if (changedCells) changedCells[target] = 1;
         queue.push(value, target);
-        ++stored;
+        ++improvementCount;
     }
 
     std::int64_t destinationsLeft_;  // 0: the run is completed in any case

@@ -7,15 +7,15 @@ namespace vexa::fmm {
 
 std::int64_t SeedSources(Tiles& tiles, std::span<const StatePixels* const> neighbours, CellQueue& queue) {
     std::int64_t count = 0;
-    const auto takeOver = [&](const StatePixels& theirs, int shift) {
-        Box placed = theirs.box;
+    const auto takeOver = [&](const StatePixels& strip, int shift) {
+        Box placed = strip.box;
         placed.column += shift;
         const Box common = intersection(tiles.box(), placed);
         tiles.forEachCell(common, [&](CellIndex cell, std::int64_t, Position at) {
             const std::int64_t i = placed.at(at.column, at.row);
-            CellState offer = theirs.cells[i];
+            CellState offer = strip.cells[i];
             if (offer.source == 0 || !(offer.value < tiles.cells[cell].value)) return;
-            offer.source = tiles.sources.numberOf(theirs.sourceIds[i]);
+            offer.source = tiles.sources.numberOf(strip.sourceIds[i]);
             tiles.put(cell, offer);
             queue.push(offer.value, cell);
             ++count;

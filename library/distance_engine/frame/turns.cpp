@@ -43,10 +43,10 @@ bool putArrival(Tiles& tiles, const Arrival& arrival) {
 
 std::vector<Turn> turnsOf(const Tiles& tiles, std::span<Arrival> sources) {
     std::map<Manner, std::size_t> rounds;
-    std::vector<std::uint8_t> known;  // by number of the source
+    std::vector<std::uint8_t> isKnownSource;  // by number of the source
     for (const Arrival& arrival : sources) {
-        if (arrival.source >= known.size()) known.resize(arrival.source + std::size_t{1});
-        if (!std::exchange(known[arrival.source], 1))
+        if (arrival.source >= isKnownSource.size()) isKnownSource.resize(arrival.source + std::size_t{1});
+        if (!std::exchange(isKnownSource[arrival.source], 1))
             rounds[mannerOf(*tiles.sources[arrival.source].characteristics)] = 0;
     }
     std::vector<Manner> last;  // of each round
@@ -64,10 +64,10 @@ std::vector<Turn> turnsOf(const Tiles& tiles, std::span<Arrival> sources) {
         turn = static_cast<std::uint32_t>(roundOf.size());
         roundOf.push_back(place.first);
     }
-    std::vector<std::uint32_t> turnOf(known.size());
-    for (std::uint32_t source = 0; source < known.size(); ++source) {
+    std::vector<std::uint32_t> turnOf(isKnownSource.size());
+    for (std::uint32_t source = 0; source < isKnownSource.size(); ++source) {
         const Manner manner = mannerOf(*tiles.sources[source].characteristics);
-        if (known[source]) turnOf[source] = order[{rounds[manner], manner}];
+        if (isKnownSource[source]) turnOf[source] = order[{rounds[manner], manner}];
     }
     std::ranges::sort(sources, {}, [&](const Arrival& a) { return std::pair(turnOf[a.source], a.cell); });
     std::vector<Turn> turns;

@@ -23,21 +23,21 @@ TEST(Turns, EveryCellHasTheCheapestOfAllSourcesThatReachIt) {
         MemoryRaster cost{std::vector<double>(cells), std::vector<std::uint8_t>(cells)};
         for (std::size_t i = 0; i < cells; ++i) {
             cost.values[i] = 1 + upTo(3);
-            cost.valid[i] = upTo(9) > 0;
+            cost.validity[i] = upTo(9) > 0;
         }
         request.bind(Input::cost, cost);
         MemoryRaster sources{std::vector<double>(cells), std::vector<std::uint8_t>(cells)};
         for (int source = 1; source <= 5; ++source) {
             const std::size_t at = random() % cells;
             sources.values[at] = source;
-            sources.valid[at] = 1;
+            sources.validity[at] = 1;
             settings.sourceCharacteristics[source] = {
                 .costMultiplier = 1 + upTo(2), .startCost = upTo(4), .capacity = 4 + upTo(40)};
         }
         std::vector<double> least(cells, DistanceResults::noData);
         for (int source = 1; source <= 5; ++source) {
             MemoryRaster alone = sources;
-            for (std::size_t i = 0; i < cells; ++i) alone.valid[i] &= sources.values[i] == source;
+            for (std::size_t i = 0; i < cells; ++i) alone.validity[i] &= sources.values[i] == source;
             request.bind(Input::source, alone);
             const std::vector<double> found = runDistance(request).distance();
             for (std::size_t i = 0; i < cells; ++i)

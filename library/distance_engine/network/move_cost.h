@@ -17,53 +17,53 @@ namespace vexa::fmm {
 
 // A cell and its eight neighbours, as plain numbers, so that rules can be tested without a block.
 struct Moves {
-    unsigned open = 0;           // bit d is set while the move in direction d is possible
-    bool towardsSource = false;  // the move is evaluated as leading from the neighbour to the cell
+    unsigned openDirections = 0;  // bit d is set while the move in direction d is possible
+    bool towardsSource = false;   // the move is evaluated as leading from the neighbour to the cell
     double cost0 = 1, horizontal0 = -1, vertical0 = 0, surface0 = 0;     // of the cell
     std::array<double, directions> cost, horizontal, vertical, surface;  // of its neighbours
     std::array<double, directions> step{};
 
     template<class Use> void forEachOpen(Use use) {
-        for (unsigned left = open; left != 0; left &= left - 1) use(std::countr_zero(left));
+        for (unsigned left = openDirections; left != 0; left &= left - 1) use(std::countr_zero(left));
     }
-    void forbid(Direction d) { open &= ~(1u << d); }
+    void forbid(Direction d) { openDirections &= ~(1u << d); }
 };
 
 inline bool isPositive(double factor) { return !(static_cast<float>(factor) <= 0); }
 
 // The sum of both cells' costs.
-inline void addCosts(Moves& moves, bool& refused) {
+inline void addCosts(Moves& moves, bool& valueWarning) {
     moves.forEachOpen([&](Direction d) {
         moves.step[d] = moves.cost0 + moves.cost[d];
         if (!isPositive(moves.cost0) || !isPositive(moves.cost[d])) {
-            refused = true;
+            valueWarning = true;
             moves.forbid(d);
         }
     });
 }
 
 // Weights the cost of each cell with its horizontal factor. Only for moves that addCosts left open.
-template<AngleLaw Law> void weigh(const Law& law, const MoveTable& table, Moves& moves, bool& refused) {
+template<AngleLaw Law> void weigh(const Law& law, const MoveTable& table, Moves& moves, bool& valueWarning) {
     moves.forEachOpen([&](Direction d) {
         const double azimuth = table.azimuth[moves.towardsSource ? opposite(d) : d];
         const double factor0 = EvaluateHorizontalFactor(law, moves.horizontal0, azimuth);
         const double factor = EvaluateHorizontalFactor(law, moves.horizontal[d], azimuth);
         moves.step[d] = moves.cost0 * factor0 + moves.cost[d] * factor;
         if (!isPositive(factor0) || !isPositive(factor)) {
-            refused = true;
+            valueWarning = true;
             moves.forbid(d);
         }
     });
 }
 
 // Applies the vertical factor. Lengths are in the unit of the heights.
-template<SlopeLaw Law> void slope(const Law& law, const MoveTable& table, Moves& moves, bool& refused) {
+template<SlopeLaw Law> void slope(const Law& law, const MoveTable& table, Moves& moves, bool& valueWarning) {
     moves.forEachOpen([&](Direction d) {
         const double climb = moves.vertical[d] - moves.vertical0;
         const double factor = law(moves.towardsSource ? -climb : climb, table.length[d]);
         moves.step[d] *= factor;
         if (!isPositive(factor)) {
-            refused = true;
+            valueWarning = true;
             moves.forbid(d);
         }
     });

@@ -10,7 +10,7 @@ const MoveTable squares(10, 10);
 // A cell with cost 1, surrounded by cells with cost 3.
 Moves allMoves() {
     Moves moves;
-    moves.open = 0xFF;
+    moves.openDirections = 0xFF;
     moves.cost.fill(3);
     moves.horizontal.fill(-1);
     moves.vertical.fill(0);
@@ -65,7 +65,7 @@ TEST(MoveCost, WhatIsNotPositiveInSinglePrecisionIsRefused) {
         weigh(HfBinary{c.horizontal, 180}, squares, moves, refused);
         slope(VfBinary{{-1, 1}, c.vertical}, squares, moves, refused);
         EXPECT_EQ(refused, c.refused) << c.cost << ' ' << c.horizontal << ' ' << c.vertical;
-        EXPECT_EQ(moves.open, c.refused ? 0u : 0xFFu);
+        EXPECT_EQ(moves.openDirections, c.refused ? 0u : 0xFFu);
     }
 }
 

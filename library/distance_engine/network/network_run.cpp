@@ -14,32 +14,32 @@ public:
         if (tiles.horizontal)
             weigh_ = std::visit(
                 []<class Law>(const Law&) -> Weigh {
-                    return [](const HorizontalFactor& f, const MoveTable& table, Moves& m, bool& refused) {
-                        weigh(std::get<Law>(f), table, m, refused);
+                    return [](const HorizontalFactor& f, const MoveTable& table, Moves& m, bool& valueWarning) {
+                        weigh(std::get<Law>(f), table, m, valueWarning);
                     };
                 },
                 settings_.horizontalFactor);
         if (tiles.vertical)
             slope_ = std::visit(
                 []<class Law>(const Law&) -> Slope {
-                    return [](const VerticalFactor& f, const MoveTable& table, Moves& m, bool& refused) {
-                        slope(std::get<Law>(f), table, m, refused);
+                    return [](const VerticalFactor& f, const MoveTable& table, Moves& m, bool& valueWarning) {
+                        slope(std::get<Law>(f), table, m, valueWarning);
                     };
                 },
                 settings_.verticalFactor);
     }
 
-    void operator()(CellIndex cell, Moves& moves, bool& refused) const {
+    void operator()(CellIndex cell, Moves& moves, bool& valueWarning) const {
         // An offer is never below the cell's own value, so only moves to more expensive cells are computed.
-        moves.open = 0;
+        moves.openDirections = 0;
         for (Direction d = 0; d < directions; ++d) {
             const double there = tiles_.cells[cell + tiles_.steps()[d]].value;
-            moves.open |= static_cast<unsigned>(there > tiles_.cells[cell].value) << d;
+            moves.openDirections |= static_cast<unsigned>(there > tiles_.cells[cell].value) << d;
         }
         gather(cell, moves);
-        addCosts(moves, refused);
-        if (weigh_) weigh_(settings_.horizontalFactor, table_, moves, refused);
-        if (slope_) slope_(settings_.verticalFactor, table_, moves, refused);
+        addCosts(moves, valueWarning);
+        if (weigh_) weigh_(settings_.horizontalFactor, table_, moves, valueWarning);
+        if (slope_) slope_(settings_.verticalFactor, table_, moves, valueWarning);
         if (tiles_.surface) stretch(table_, moves);
         moves.forEachOpen([&](Direction d) { moves.step[d] *= table_.length[d] * 0.5; });
     }
@@ -77,16 +77,16 @@ public:
           steps_(tiles.steps()),
           halfLengths_(MoveTable(tiles.settings().cellWidth / 2, tiles.settings().cellHeight / 2).length) {}
 
-    void operator()(CellIndex cell, Moves& moves, bool& refused) const {
+    void operator()(CellIndex cell, Moves& moves, bool& valueWarning) const {
         const float cost0 = cells_[cell].cost;
-        float least = cost0;
+        float lowestCost = cost0;
         for (Direction d = 0; d < directions; ++d) {
             const float cost = cells_[cell + steps_[d]].cost;
-            least = std::min(least, cost);
+            lowestCost = std::min(lowestCost, cost);
             moves.step[d] = (double{cost0} + double{cost}) * halfLengths_[d];
         }
-        moves.open = 0xFF;
-        if (!(least > 0)) withRefusals_(cell, moves, refused);
+        moves.openDirections = 0xFF;
+        if (!(lowestCost > 0)) withRefusals_(cell, moves, valueWarning);
     }
 
 private:
@@ -106,7 +106,7 @@ template<class Costs> void spread(FmmRunState& run, const Costs& costs) {
     const MoveTable table(tiles.settings().cellWidth, tiles.settings().cellHeight);
     for (Direction d = 0; d < directions; ++d)
         wayBack[d] = d == 2 ? 360 : static_cast<float>(table.azimuth[opposite(d)]);
-    bool warned = false;
+    bool valueWarning = false;
 
     while (run.PopCheapest()) {
         const CellIndex cell = run.cell;
@@ -114,7 +114,7 @@ template<class Costs> void spread(FmmRunState& run, const Costs& costs) {
         const SourceCharacteristicsEntry& source = *tiles.sources[cells[cell].source].characteristics;
         Moves moves;
         moves.towardsSource = source.towardsSource;
-        costs(cell, moves, warned);
+        costs(cell, moves, valueWarning);
 
         // The cost grows with each move by the resistance rate. Seen from the source, later moves weigh more; for a
         // movement towards the source, earlier ones do.
@@ -126,7 +126,7 @@ template<class Costs> void spread(FmmRunState& run, const Costs& costs) {
             offers[d] = source.costMultiplier * moves.step[d] * weightOfMove + value * weightOfWay;
             gains |= static_cast<unsigned>(cells[cell + steps[d]].value > offers[d]) << d;
         }
-        moves.open &= gains;
+        moves.openDirections &= gains;
         moves.forEachOpen([&](Direction d) {
             const CellIndex neighbour = cell + steps[d];
             bool raised = false;
@@ -134,11 +134,11 @@ template<class Costs> void spread(FmmRunState& run, const Costs& costs) {
             if (source.costMultiplier * moves.step[d] == 0 || !(offer <= source.capacity) ||
                 !(cells[neighbour].value > offer))
                 return;
-            warned |= raised;
+            valueWarning |= raised;
             run.improve(neighbour, cell, offer, {wayBack[d], static_cast<std::uint8_t>(backLink(d)), grown * growth});
         });
     }
-    run.valueWarning = warned;
+    run.valueWarning = valueWarning;
 }
 
 }  // namespace

@@ -20,7 +20,7 @@ MemoryRaster sourcesAt(const Box& raster, const std::map<std::pair<int, int>, do
     MemoryRaster sources{std::vector<double>(raster.cells()), std::vector<std::uint8_t>(raster.cells())};
     for (const auto& [cell, id] : ids) {
         sources.values[raster.at(cell.first, cell.second)] = id;
-        sources.valid[raster.at(cell.first, cell.second)] = true;
+        sources.validity[raster.at(cell.first, cell.second)] = true;
     }
     return sources;
 }
@@ -30,7 +30,7 @@ MemoryRaster randomRaster(const Box& raster, std::mt19937& random, double low, d
     MemoryRaster made{std::vector<double>(raster.cells()), std::vector<std::uint8_t>(raster.cells(), 1)};
     for (std::int64_t i = 0; i < raster.cells(); ++i) {
         made.values[i] = low + std::floor((high - low) * 4 * (random() / 0x1p32)) / 4;
-        made.valid[i] = holes == 0 || random() % holes != 0;
+        made.validity[i] = holes == 0 || random() % holes != 0;
     }
     return made;
 }
@@ -86,7 +86,7 @@ std::vector<double> leastCosts(const DistanceCase& request) {
     };
     std::vector<double> least(raster.cells(), notReached);
     for (std::int64_t i = 0; i < raster.cells(); ++i)
-        if (request.inputs.at(Input::source).valid[i] && request.inputs.at(Input::cost).valid[i]) least[i] = 0;
+        if (request.inputs.at(Input::source).validity[i] && request.inputs.at(Input::cost).validity[i]) least[i] = 0;
     for (bool changed = true; changed;) {
         changed = false;
         for (int row = 0; row < raster.height; ++row)
@@ -95,7 +95,7 @@ std::vector<double> leastCosts(const DistanceCase& request) {
                     if (!raster.contains(column + columnStep[d], row + rowStep[d])) continue;
                     const std::int64_t to = raster.at(column + columnStep[d], row + rowStep[d]);
                     const double offer = least[raster.at(column, row)] + price(column, row, d);
-                    if (request.inputs.at(Input::cost).valid[to] && offer < least[to] * (1 - 1e-12)) {
+                    if (request.inputs.at(Input::cost).validity[to] && offer < least[to] * (1 - 1e-12)) {
                         least[to] = offer;
                         changed = true;
                     }
@@ -164,7 +164,7 @@ TEST(NetworkDistance, ReachesUnreadTilesAcrossTheSeam) {
     request.settings.tileHeight = 1;
     request.bind(Input::source, sourcesAt(raster, {{{1, 7}, 1}}));
     MemoryRaster cost{std::vector<double>(raster.cells(), 1), std::vector<std::uint8_t>(raster.cells(), 1)};
-    for (int column = 0; column < 40; ++column) cost.valid[raster.at(column, 3)] = column == 1;
+    for (int column = 0; column < 40; ++column) cost.validity[raster.at(column, 3)] = column == 1;
     request.bind(Input::cost, cost);
     EXPECT_EQ(runDistance(request, {40, 4}).distance(), runDistance(request).distance());
 }
@@ -249,7 +249,7 @@ TEST(NetworkDistance, TurnsWithItsInputs) {
         return result;
     };
     for (auto& [input, raster] : turned.inputs) {
-        raster = {turn(raster.values), turn(raster.valid)};
+        raster = {turn(raster.values), turn(raster.validity)};
         if (input == Input::horizontal)
             for (double& direction : raster.values) direction = std::fmod(direction + 90, 360);
     }

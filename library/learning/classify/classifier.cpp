@@ -46,15 +46,15 @@ struct OutputField {
 std::vector<OutputField> fieldsOf(ITable* table) {
     Ref<IFields> fields;
     check(table->get_Fields(fields.out()));
-    std::vector<OutputField> all;
+    std::vector<OutputField> outputFields;
     for (const Ref<IField>& field : fieldsIn(fields.get())) {
         Ref<IGeometryDef> shapes;
         VARIANT_BOOL hasZ = VARIANT_FALSE;
         check(field->get_GeometryDef(shapes.out()));
         if (shapes) check(shapes->get_HasZ(&hasZ));
-        all.push_back({nameOf(field), typeOf(field), hasZ != VARIANT_FALSE});
+        outputFields.push_back({nameOf(field), typeOf(field), hasZ != VARIANT_FALSE});
     }
-    return all;
+    return outputFields;
 }
 
 std::optional<Variant> valueIn(IRow* row, const std::string& field) {
@@ -69,13 +69,13 @@ std::optional<Variant> valueIn(IRow* row, const std::string& field) {
 }
 
 // Appends a number, or several numbers separated by ";".
-void addNumbers(const Variant& value, std::vector<double>& all) {
+void addNumbers(const Variant& value, std::vector<double>& numbers) {
     if (value.empty()) return;
-    if (value.type() != VT_BSTR) return all.push_back(value.as<double>());
+    if (value.type() != VT_BSTR) return numbers.push_back(value.as<double>());
     const std::string text = value.text();
     for (size_t at = 0; at < text.size();) {
         const size_t end = std::min(text.find(';', at), text.size());
-        all.push_back(Variant(text.substr(at, end - at)).as<double>());
+        numbers.push_back(Variant(text.substr(at, end - at)).as<double>());
         at = end + 1;
     }
 }
@@ -100,7 +100,7 @@ public:
     }
 
     void wholeWindow() {
-        const Box2 tile = asked();
+        const Box2 tile = requestedArea();
         const Ref<IRect> where = placeTile(raster_.get(), tile, args_.number("Width", 0), args_.number("Height", 0));
         classifyWindow(where.get(), raster_.get(), {Candidate{}});
     }
@@ -109,30 +109,31 @@ public:
         GridGeometry grid = gridOf(raster_.get());
         const bool isWhole = isAsTaken() || finder_.processesWholeImage(grid);
         const bool isFixed = finder_.number("CropSizeFixed", 1) == 1;
-        const int32_t wide = finder_.number("tx", 0), high = finder_.number("ty", 0);
-        if (!isWhole && (wide < 1 || high < 1)) fail(E_INVALIDARG, "The function doesn't say how large a chip is.");
+        const int32_t chipWidth = finder_.number("tx", 0), chipHeight = finder_.number("ty", 0);
+        if (!isWhole && (chipWidth < 1 || chipHeight < 1))
+            fail(E_INVALIDARG, "The function doesn't say how large a chip is.");
         const auto batch = static_cast<size_t>(isWhole || !isFixed ? 1 : std::max(1, finder_.number("batch_size", 1)));
         const auto [dx, dy] = coordsOf(args_.object<IPnt>("Cellsize").get());
         if (dx > 0 && dy > 0) grid = GridGeometry::fitted(grid.extent(), dx, dy);
-        const Shape area = polygonOf(args_.has("Extent") ? asked() : grid.extent());
+        const Shape area = polygonOf(args_.has("Extent") ? requestedArea() : grid.extent());
         const SpatialReference system = systemOf(reference_.get());
         // Points get a small polygon around them. The upper limit of 0.1 map units would be far too wide in degrees,
         // and would move the centre of a part that is clipped to the area.
         const double aroundPoint = std::min(0.1, std::min(grid.cellWidth, grid.cellHeight) / 2);
 
-        std::vector<Candidate> waiting;
+        std::vector<Candidate> candidates;
         const auto add = [&](const Ref<IRow>& row, const Ref<IGeometry>& part, const TileFrame& frame,
                              const Shape* outline) {
             if (!isWhole || chips_.empty()) {  // in whole-image mode the chip is the same for all features
                 const Ref<IPixelBlock> chip = readTile(raster_.get(), frame, ResampleBilinear);
                 const std::vector<Plane> planes = planesOf(chip.get());
-                if (!planes.at(0).valid.anyValid()) return;
+                if (!planes.at(0).mask.anyValid()) return;
                 if (outline && finder_.number("BlackenAroundFeature", 0) == 1)
                     blackenAround(frame.inPixels(*outline), planes);
-                show(waiting.size(), planes, grid);
+                show(candidates.size(), planes, grid);
             }
-            waiting.push_back({row, part});
-            if (waiting.size() == batch) classifyBatch(std::exchange(waiting, {}));
+            candidates.push_back({row, part});
+            if (candidates.size() == batch) classifyBatch(std::exchange(candidates, {}));
         };
         for (Ref<IRow> row; check(cursor->NextRow(row.out())) == S_OK; row = nullptr) {
             Ref<IGeometry> shape;
@@ -152,18 +153,18 @@ public:
                                    : static_cast<int32_t>(std::clamp(length / cell + 0.5, 1.0, double(atMost)));
                 };
                 add(row, newGeometry(isTurned ? folded(part, system, -180) : part, reference_.get()),
-                    TileFrame::around(grid, box.centre(), cells(box.width(), grid.cellWidth, wide),
-                                      cells(box.height(), grid.cellHeight, high)),
+                    TileFrame::frameAround(grid, box.centre(), cells(box.width(), grid.cellWidth, chipWidth),
+                                           cells(box.height(), grid.cellHeight, chipHeight)),
                     &part);
             }
         }
-        if (!waiting.empty()) classifyBatch(waiting);
+        if (!candidates.empty()) classifyBatch(candidates);
     }
 
 private:
     // Orthophotos, for example, only have their place on the map, even if the caller asks for images as they were taken.
     bool isAsTaken() const { return args_.flag("ImageSpace") && !systemOf(reference_.get()).isKnown(); }
-    Box2 asked() const {
+    Box2 requestedArea() const {
         const auto extent = args_.object<IEnvelope>("Extent");
         return isAsTaken() ? boxOf(extent.get()) : boxIn(extent.get(), reference_.get());
     }
@@ -183,7 +184,7 @@ private:
                                 cells.cellHeight, planes[0].width, planes[0].height};
         if (place == chips_.size() || !(chips_[place].pixels->shape()->grid == grid)) {
             chips_.resize(place);
-            shown_ = {};
+            shownChips_ = {};
             const auto pixels = std::make_shared<MemorySource>(SourceShape{
                 grid, systemOf(reference_.get()), std::vector<SourceBand>(planes.size(), {planes[0].type})});
             const auto opened = create<IRasterDataset2>(classes::RasterDataset);
@@ -195,7 +196,7 @@ private:
     }
 
     void classifyBatch(const std::vector<Candidate>& batch) {
-        if (shown_.count != batch.size()) {
+        if (shownChips_.count != batch.size()) {
             const auto arguments = create<IRasterFunctionArguments>(classes::RasterFunctionArguments);
             if (finder_.arguments) {
                 Ref<IStringArray> names;
@@ -209,21 +210,21 @@ private:
             check(arguments->PutValue(Bstr("rasters"), Variant(chips)));
             const auto prepared = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
             check(prepared->Init(finder_.function.get(), arguments.get()));
-            shown_ = {batch.size(), rasterOf(prepared.get(), false)};
+            shownChips_ = {batch.size(), rasterOf(prepared.get(), false)};
         }
         const GridGeometry& grid = chips_[0].pixels->shape()->grid;
         const auto where = create<IRect2>(classes::DblRect);
         check(where->SetCoords(0, 0, grid.columns, grid.rows));
-        classifyWindow(where.get(), shown_.first.get(), batch);
+        classifyWindow(where.get(), shownChips_.chipRaster.get(), batch);
     }
 
     void classifyWindow(IRect* where, IRaster* raster, const std::vector<Candidate>& batch) {
         if (status_.IsCancelled()) fail(E_ABORT);  // a command has many features, and a model may be slow
-        Ref<IUnknown> found;
-        check(finder_.function->Classify(where, raster, found.out()));
-        if (!found) return;
+        Ref<IUnknown> answer;
+        check(finder_.function->Classify(where, raster, answer.out()));
+        if (!answer) return;
         std::vector<Ref<IRow>> rows;
-        const Ref<ICursor> cursor = rowsIn(found);
+        const Ref<ICursor> cursor = rowsIn(answer);
         for (Ref<IRow> row; check(cursor->NextRow(row.out())) == S_OK; row = nullptr) rows.push_back(row);
         if (rows.size() < batch.size()) {
             if (!batch.front().feature) return;  // nothing found in this window
@@ -241,43 +242,44 @@ private:
         for (size_t i = 0; i < batch.size(); ++i) {
             Ref<IRow> record;
             check(output_->CreateRowBuffer(record.out()));
-            const std::span<const double> own =
+            const std::span<const double> featureConfidences =
                 classes_.empty() ? std::span<const double>()
                                  : std::span(confidences).subspan(i * classes_.size(), classes_.size());
             for (size_t field = 0; field < fields_.size(); ++field)
                 if (fields_[field].type != FieldOID)
                     check(record->put_Value(static_cast<int32_t>(field),
-                                            valueFor(fields_[field], batch[i], rows[i].get(), own)));
+                                            valueFor(fields_[field], batch[i], rows[i].get(), featureConfidences)));
             check(target->InsertRow(record.get(), nullptr));
         }
         check(target->Flush());
     }
 
-    Variant valueFor(const OutputField& field, const Candidate& of, IRow* answer, std::span<const double> own) const {
+    Variant valueFor(const OutputField& field, const Candidate& of, IRow* answer,
+                     std::span<const double> confidences) const {
         if (field.type == FieldGeometry && of.part) return Variant(shapeFor(of.part.get(), field.hasHeights));
         if (equalNoCase(field.name, label_)) {
-            if (!own.empty()) return Variant(labelsAbove(own));
+            if (!confidences.empty()) return Variant(labelsAbove(confidences));
             const auto label = valueIn(answer, hasCaptions_ ? "Caption" : "Label");
             if (of.feature && (!label || label->empty())) fail(E_FAIL, "The function left a feature without a label.");
             return label.value_or(Variant());
         }
-        if (!hasCaptions_ && own.empty() && equalNoCase(field.name, "confidence")) {
+        if (!hasCaptions_ && confidences.empty() && equalNoCase(field.name, "confidence")) {
             std::vector<double> numbers;
             addNumbers(valueIn(answer, field.name).value_or(Variant()), numbers);
             return numbers.empty() ? Variant() : Variant(numbers[0]);
         }
         if (const auto value = valueIn(of.feature.get(), field.name)) return *value;
-        for (size_t i = 0; i < own.size(); ++i) {
-            if (equalNoCase(field.name, std::string(confidencePrefix) + classes_[i])) return Variant(own[i]);
+        for (size_t i = 0; i < confidences.size(); ++i) {
+            if (equalNoCase(field.name, std::string(confidencePrefix) + classes_[i])) return Variant(confidences[i]);
             if (equalNoCase(field.name, std::string(classPrefix) + classes_[i]))
-                return Variant(int32_t{own[i] > threshold_});
+                return Variant(int32_t{confidences[i] > threshold_});
         }
         return valueIn(answer, field.name).value_or(Variant());
     }
-    std::string labelsAbove(std::span<const double> own) const {
+    std::string labelsAbove(std::span<const double> confidences) const {
         std::string all;
-        for (size_t i = 0; i < own.size(); ++i)
-            if (own[i] > threshold_) all += (all.empty() ? "" : ",") + classes_[i];
+        for (size_t i = 0; i < confidences.size(); ++i)
+            if (confidences[i] > threshold_) all += (all.empty() ? "" : ",") + classes_[i];
         return all;
     }
     Ref<IGeometry> shapeFor(IGeometry* part, bool hasHeights) const {
@@ -310,8 +312,8 @@ private:
     std::vector<Chip> chips_;
     struct {
         size_t count = 0;
-        Ref<IRaster> first;  // shows the function raster that was made for `count` chips
-    } shown_;
+        Ref<IRaster> chipRaster;  // shows the function raster that was made for `count` chips
+    } shownChips_;
 };
 
 class ObjectClassifierHelper final : public Object<ObjectClassifierHelper, IObjectClassifierHelper> {

@@ -160,7 +160,7 @@ TEST_F(LabelsOfFeatures, FeaturesAreWhatTheImageShowsInThem) {
         check(helper_->Generate(finder.get(), nullptr, classes.get(), nullptr));
         std::multiset<std::string> found;
         Cursor cursor = tableBehind(classes.get()).search();
-        for (Row row; cursor.next(row);) {
+        for (Row row; cursor.readNext(row);) {
             found.insert(std::get<std::string>(row.values[0]) + " " + std::get<std::string>(row.values[1]));
             EXPECT_EQ(std::get<double>(row.values[2]), 0.5);
             EXPECT_NEAR(areaOf(row.shape), 1.44, 1e-6);  // the hole is filled
@@ -182,7 +182,7 @@ TEST_F(LabelsOfFeatures, FeaturesAreWhatTheImageShowsInThem) {
     std::set<std::string> labels;
     Cursor cursor = whole.search();
     EXPECT_EQ(cursor.size(), 26);
-    for (Row row; cursor.next(row);) {
+    for (Row row; cursor.readNext(row);) {
         labels.insert(std::get<std::string>(row.values[1]));
         EXPECT_EQ(row.shape.z, std::vector<double>{0});
     }
@@ -216,7 +216,7 @@ TEST_F(LabelsOfFeatures, PointsAreWhatTheImageShowsThereInAnyUnit) {
         check(helper_->Generate(raster.get(), nullptr, newTable(classes).get(), nullptr));
         std::multiset<std::string> found;
         Cursor cursor = classes.search();
-        for (Row row; cursor.next(row);) found.insert(std::get<std::string>(row.values[0]));
+        for (Row row; cursor.readNext(row);) found.insert(std::get<std::string>(row.values[0]));
         EXPECT_EQ(found, (std::multiset<std::string>{"150", "160"})) << name;
     }
 }
@@ -248,7 +248,7 @@ TEST_F(LabelsOfFeatures, FeaturesLieInTheTurnOfTheirImage) {
         check(helper_->Generate(raster.get(), area.get(), newTable(classes).get(), nullptr));
         std::map<std::string, double> found;
         Cursor cursor = classes.search();
-        for (Row row; cursor.next(row);)
+        for (Row row; cursor.readNext(row);)
             found[std::get<std::string>(row.values[0])] = std::round((extentOf(row.shape).xMin - 0.5) * 100) / 100;
         EXPECT_EQ(found, expected) << name;
     }
@@ -269,7 +269,7 @@ TEST_F(LabelsOfFeatures, WindowsMayHaveSeveralClasses) {
     check(helper_->Generate(raster.get(), nullptr, newTable(table).get(), nullptr));
     std::vector<std::vector<Value>> found;
     Cursor cursor = table.search();
-    for (Row row; cursor.next(row);) found.push_back(row.values);
+    for (Row row; cursor.readNext(row);) found.push_back(row.values);
     const std::vector<Value> first{"Wood", int64_t{1}, int64_t{0}, 0.8, 0.3},
         second{"Wood,Lake", int64_t{1}, int64_t{1}, 0.8, 0.6};
     EXPECT_EQ(found, (std::vector{first, second, first, second}));
@@ -316,7 +316,7 @@ TEST_F(LabelsOfFeatures, ImagesOfCatalogsHaveTheirOwnFeatures) {
         check(helper_->Generate(all.get(), nullptr, newTable(table).get(), nullptr));
         std::string found;
         Cursor cursor = table.search();
-        for (Row row; cursor.next(row);) {
+        for (Row row; cursor.readNext(row);) {
             found += textOf(row.values[0]) + " " + textOf(row.values[1]) + " " + textOf(row.values[2]) + ", ";
         }
         return found;

@@ -31,27 +31,27 @@ public:
     FoundRows(const FoundRows&) = delete;
 
     void add(const Ref<IUnknown>& found, const Ref<IPropertySet>& attributes) {
-        waiting_.emplace_back(rowsIn(found), attributes);  // a wrong type of result ends the run here
-        if (std::chrono::steady_clock::now() - written_ > std::chrono::seconds(1)) write();
+        waitingRows_.emplace_back(rowsIn(found), attributes);  // a wrong type of result ends the run here
+        if (std::chrono::steady_clock::now() - lastWriteTime_ > std::chrono::seconds(1)) write();
     }
     void write() {
-        if (waiting_.empty()) return;
-        Together all(table_);
+        if (waitingRows_.empty()) return;
+        Together transaction(table_);
         try {
-            for (const auto& [found, attributes] : std::exchange(waiting_, {}))
+            for (const auto& [found, attributes] : std::exchange(waitingRows_, {}))
                 CopyRows(found.get(), attributes.get(), table_);
         } catch (...) {
-            all.commit();
+            transaction.commit();
             throw;
         }
-        all.commit();
-        written_ = std::chrono::steady_clock::now();
+        transaction.commit();
+        lastWriteTime_ = std::chrono::steady_clock::now();
     }
 
 private:
     ITable* const table_;
-    std::vector<std::pair<Ref<ICursor>, Ref<IPropertySet>>> waiting_;
-    std::chrono::steady_clock::time_point written_;
+    std::vector<std::pair<Ref<ICursor>, Ref<IPropertySet>>> waitingRows_;
+    std::chrono::steady_clock::time_point lastWriteTime_;
 };
 
 class GenerateTableHelper final : public Object<GenerateTableHelper, IGenerateTableHelper, ILogSupport> {
@@ -110,19 +110,19 @@ private:
         const Variant interest = property(options_.get(), "FeaturesOfInterest");
         RasterStatusHelper status(cancel);
         FoundRows rows(table);
-        int32_t told = 0;
+        int32_t reportedCount = 0;
         while (commands->startRun()) {
-            if (told == 0) {
+            if (reportedCount == 0) {
                 const Variant text = property(options_.get(), "ProgressMessage");
-                status.FireStart(commands->expected(), text.type() == VT_BSTR ? text.text() : std::string());
+                status.FireStart(commands->expectedCount(), text.type() == VT_BSTR ? text.text() : std::string());
             }
             CommandOptions terms = workers_.commandOptions(commands->source(), commands->stays, cancel);
             setProperty(terms.finish.get(), "GpuInstance", property(options_.get(), "_GPUInstance_"));
             runCommands(commands.get(), terms, [&](CommandResult& result) {
-                if (commands->count > 1 && told != commands->opened) {
-                    told = commands->opened;
-                    const std::string text =
-                        messageText(message::processingImages, {numberText(told), numberText(commands->count)});
+                if (commands->count > 1 && reportedCount != commands->openedCount) {
+                    reportedCount = commands->openedCount;
+                    const std::string text = messageText(message::processingImages,
+                                                         {numberText(reportedCount), numberText(commands->count)});
                     status.FireMessage(text);
                     if (log_) log_->AddMessage(3, 0, Bstr(text));
                 }
@@ -135,10 +135,10 @@ private:
                 if (const auto found = result.value.object<IUnknown>()) rows.add(found, attributes);
                 status.FireSteps();
             });
-            told = std::max(told, 1);
+            reportedCount = std::max(reportedCount, 1);
         }
         rows.write();
-        if (told > 0) return;
+        if (reportedCount > 0) return;
         if (search.features) fail(E_ABORT, "None of the features lies where there is an image.");
         fail(E_FAIL, "None of the rasters has pixels in this area.");
     }

@@ -221,7 +221,7 @@ TEST_F(RowsFromImages, SpotsLieOnTheMapHoweverTheyAreSeen) {
             EXPECT_EQ(BrightSpots::calls, one.calls);
             std::multiset<std::string> found, expected;
             Cursor cursor = tableBehind(table.get()).search();
-            for (Row row; cursor.next(row);) {
+            for (Row row; cursor.readNext(row);) {
                 const Coord at = row.shape.points.at(0);
                 found.insert(std::to_string(static_cast<int32_t>((at.x - one.east - 500000.1) / 0.1)) + " " +
                              std::to_string(static_cast<int32_t>((5500000.3 - at.y) / 0.1)));

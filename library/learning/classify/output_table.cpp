@@ -28,16 +28,16 @@ void addNew(const Ref<IFieldsEdit>& fields, const char* name, vexaFieldType type
 Ref<ITable> createOutputTable(IDatasetName* name, const PreparedFunction& finder, IPropertySet* options) {
     Ref<IWorkspaceName> place;
     Ref<IFeatureWorkspace> workspace;
-    Bstr path, own;
+    Bstr path, tableName;
     check(name->get_WorkspaceName(place.out()));
     if (!place) fail(E_INVALIDARG, "The name says no workspace.");
     check(place->get_PathName(path.out()));
-    check(name->get_Name(own.out()));
+    check(name->get_Name(tableName.out()));
     check(create<ITableWorkspaceFactory>(classes::TableWorkspaceFactory)->Open(path, VARIANT_FALSE, workspace.out()));
 
-    Ref<IFields> found;
-    check(finder.function->get_OutputFields(found.out()));
-    if (!found) fail(E_INVALIDARG, "The function doesn't tell its fields.");
+    Ref<IFields> functionFields;
+    check(finder.function->get_OutputFields(functionFields.out()));
+    if (!functionFields) fail(E_INVALIDARG, "The function doesn't tell its fields.");
     const auto fields = create<IFieldsEdit>(classes::Fields);  // a copy, as the function keeps its own fields
     if (const auto wanted = property(options, "Fields").object<IFields>()) {
         // Without a workspace, names aren't shortened; the output's workspace does that itself.
@@ -48,13 +48,13 @@ Ref<ITable> createOutputTable(IDatasetName* name, const PreparedFunction& finder
         for (const char* always : {"ImageURI", "IShape"}) {
             int32_t at = -1;
             Ref<IField> field;
-            check(found->FindField(Bstr(always), &at));
+            check(functionFields->FindField(Bstr(always), &at));
             if (at < 0 || has(fields.get(), Bstr(always))) continue;
-            check(found->get_Field(at, field.out()));
+            check(functionFields->get_Field(at, field.out()));
             check(fields->AddField(field.get()));
         }
     } else {
-        for (const auto& field : fieldsIn(found.get())) check(fields->AddField(field.get()));
+        for (const auto& field : fieldsIn(functionFields.get())) check(fields->AddField(field.get()));
     }
     constexpr std::pair<const char*, vexaFieldType> ofImages[]{
         {"ImageID", FieldInteger}, {"Name", FieldString}, {"UriHash", FieldString}};
@@ -62,7 +62,7 @@ Ref<ITable> createOutputTable(IDatasetName* name, const PreparedFunction& finder
         if (!options || property(options, field, false)) addNew(fields, field, type);
     if (finder.isTold("explainability_map")) addNew(fields, "ExpMap", FieldBlob);
     Ref<ITable> table;
-    check(workspace->CreateTable(own, fields.get(), table.out()));
+    check(workspace->CreateTable(tableName, fields.get(), table.out()));
     return table;
 }
 

@@ -19,21 +19,22 @@ namespace vexa {
 namespace {
 
 // The template's own arguments, with its variables replaced by the given values.
-Ref<IRasterFunctionArguments> filled(IRasterFunctionArguments* own, IRasterFunctionArguments* given) {
-    const auto all = create<IRasterFunctionArguments>(classes::RasterFunctionArguments);
+Ref<IRasterFunctionArguments> filledArguments(IRasterFunctionArguments* ownArguments,
+                                              IRasterFunctionArguments* givenArguments) {
+    const auto merged = create<IRasterFunctionArguments>(classes::RasterFunctionArguments);
     Ref<IStringArray> names;
-    if (own) check(own->get_Names(names.out()));
+    if (ownArguments) check(ownArguments->get_Names(names.out()));
     for (const std::string& name : valuesOf(names.get())) {
         Variant value, chosen;
-        check(own->GetValue(Bstr(name), value.out()));
+        check(ownArguments->GetValue(Bstr(name), value.out()));
         if (const auto variable = value.object<IRasterFunctionVariable>()) {
             Bstr called;
             check(variable->get_Name(called.out())), check(variable->get_Value(value.out()));
-            if (given && called && given->GetValue(called, chosen.out()) == S_OK) value = chosen;
+            if (givenArguments && called && givenArguments->GetValue(called, chosen.out()) == S_OK) value = chosen;
         }
-        check(all->PutValue(Bstr(name), value));
+        check(merged->PutValue(Bstr(name), value));
     }
-    return all;
+    return merged;
 }
 
 std::string placeOf(ITable* table) {
@@ -51,21 +52,21 @@ PreparedFunction::PreparedFunction(const Ref<IUnknown>& raster) : dataset(raster
         check(shown->get_RasterDataset(behind.out()));
         dataset = behind.query<IRasterDataset2>();
     }
-    Ref<IUnknown> found;
+    Ref<IUnknown> functionObject;
     const auto chain = dataset.query<IFunctionRasterDataset>();
-    if (chain) check(chain->get_Function(found.out())), check(chain->get_FunctionArguments(arguments.out()));
-    for (auto whole = found.query<IFunctionTemplate>(); whole && !found.query<ITableFunction>();
-         whole = found.query<IFunctionTemplate>()) {
+    if (chain) check(chain->get_Function(functionObject.out())), check(chain->get_FunctionArguments(arguments.out()));
+    for (auto whole = functionObject.query<IFunctionTemplate>(); whole && !functionObject.query<ITableFunction>();
+         whole = functionObject.query<IFunctionTemplate>()) {
         Ref<IRasterFunctionArguments> own;
-        check(whole->get_Function(found.out())), check(whole->get_Arguments(own.out()));
-        arguments = filled(own.get(), arguments.get());
+        check(whole->get_Function(functionObject.out())), check(whole->get_Arguments(own.out()));
+        arguments = filledArguments(own.get(), arguments.get());
     }
-    function = found.query<ITableFunction>();
+    function = functionObject.query<ITableFunction>();
     if (!function) fail(E_INVALIDARG, "Rows are made of function rasters whose function finds something.");
-    rasters = found.query<IRasterIterator>();
-    if (const auto holder = found.query<IFunctionTemplate>(); holder && !rasters) {
-        check(holder->get_Function(found.out()));
-        rasters = found.query<IRasterIterator>();
+    rasters = functionObject.query<IRasterIterator>();
+    if (const auto holder = functionObject.query<IFunctionTemplate>(); holder && !rasters) {
+        check(holder->get_Function(functionObject.out()));
+        rasters = functionObject.query<IRasterIterator>();
     }
     const HRESULT told = function->get_Properties(properties.out());
     if (told != E_NOTIMPL) check(told);
@@ -96,9 +97,9 @@ bool PreparedFunction::processesWholeImage(const GridGeometry& cells) const {
 SearchedImage::SearchedImage(const PreparedFunction& finder, ITable* features) {
     const Variant input = finder.argument("Raster");
     if (input.empty()) return;
-    const Ref<IUnknown> shown = datasetBehind(openedInput(input));
+    const Ref<IUnknown> shownDataset = datasetBehind(openedInput(input));
     // Hosts with their own way to open a catalog's images name the catalog and the row in the function's arguments.
-    const FunctionChain below = functionOf(shown.get());
+    const FunctionChain below = functionOf(shownDataset.get());
     Variant told;
     if (below.arguments && !failed(below.arguments->GetValue(Bstr("Raster"), told.out())))
         if (const auto item = told.object<IPropertySet>(); property(item.get(), "Catalog").object<IName>()) {
@@ -107,7 +108,7 @@ SearchedImage::SearchedImage(const PreparedFunction& finder, ITable* features) {
             return;
         }
     Ref<IName> name;
-    if (const auto dataset = shown.query<IDataset>(); dataset && !failed(dataset->get_FullName(name.out())))
+    if (const auto dataset = shownDataset.query<IDataset>(); dataset && !failed(dataset->get_FullName(name.out())))
         if (const auto item = name.query<IItemName>()) {
             Ref<ITable> rows;
             check(item->get_ID(&id)), check(item->get_Table(rows.out()));
@@ -134,15 +135,15 @@ Ref<IRect> placeTile(IRaster* raster, const Box2& tile, int32_t width, int32_t h
     if (width < 1 || height < 1 || !(tile.width() > 0 && tile.height() > 0))
         fail(E_INVALIDARG, "The tile has no extent, width or height.");
 
-    const Box2 whole = gridOf(raster).extent();
+    const Box2 rasterExtent = gridOf(raster).extent();
     const double cellWidth = tile.width() / width, cellHeight = tile.height() / height;
-    const double columns = std::floor(whole.width() / cellWidth + 0.8),
-                 rows = std::floor(whole.height() / cellHeight + 0.8);
+    const double columns = std::floor(rasterExtent.width() / cellWidth + 0.8),
+                 rows = std::floor(rasterExtent.height() / cellHeight + 0.8);
     if (!(columns >= 1 && rows >= 1 && columns <= INT32_MAX && rows <= INT32_MAX))
         fail(E_INVALIDARG, "The tile's cells don't fit the raster.");
-    setGrid(raster, GridGeometry::divided(whole, static_cast<int32_t>(columns), static_cast<int32_t>(rows)));
-    const double left = std::floor((tile.xMin - whole.xMin) / cellWidth + 0.5),
-                 top = std::floor((whole.yMax - tile.yMax) / cellHeight + 0.5);
+    setGrid(raster, GridGeometry::divided(rasterExtent, static_cast<int32_t>(columns), static_cast<int32_t>(rows)));
+    const double left = std::floor((tile.xMin - rasterExtent.xMin) / cellWidth + 0.5),
+                 top = std::floor((rasterExtent.yMax - tile.yMax) / cellHeight + 0.5);
     const auto where = create<IRect2>(classes::DblRect);
     check(where->SetCoords(left, top, left + width, top + height));
     return where;

@@ -21,13 +21,13 @@ HRESULT generateTable(const Args& args, Variant& result) {
     check(raster.query<IRasterProps>()->get_SpatialReference(reference.out()));
     const Box2 tile = inImageSpace ? boxOf(extent.get()) : boxIn(extent.get(), reference.get());
     const Ref<IRect> where = placeTile(raster.get(), tile, width, height);
-    Ref<IUnknown> found;
-    check(finder.function->Classify(where.get(), raster.get(), found.out()));
-    if (!found) return S_FALSE;
-    if (!table) return result = Variant(found), S_OK;
+    Ref<IUnknown> rows;
+    check(finder.function->Classify(where.get(), raster.get(), rows.out()));
+    if (!rows) return S_FALSE;
+    if (!table) return result = Variant(rows), S_OK;
     const Ref<IPropertySet> attributes = copyOfValues(args.object<IPropertySet>("Attributes").get());
     if (inImageSpace) setProperty(attributes.get(), "RasterInfo", Variant(infoInSpace(finder.dataset, raster.get())));
-    CopyRows(rowsIn(found).get(), attributes.get(), table.get());
+    CopyRows(rowsIn(rows).get(), attributes.get(), table.get());
     return S_OK;
 }
 CommandHandler finding{"GenerateTable", &generateTable,

@@ -67,11 +67,11 @@ HRESULT TableCommands::Next(IRasterCommand** command) {
                                                 : S_FALSE;
         if (ofCaller_ != stays) return S_FALSE;
         attributes_[++id_] = ofRaster_;
-        const size_t at = next_++;
+        const size_t at = nextIndex_++;
         if (!search_.features) return give(command, newTileCommand(run_, windows_[at], id_));
-        const Ref<IPropertySet> argument = copyOfValues(run_.common.get());
-        setProperty(argument.get(), "WhereClause", Variant(chosen_[at].clause));
-        setProperty(argument.get(), "Extent", chosen_[at].extent);
+        const Ref<IPropertySet> argument = copyOfValues(run_.commonArguments.get());
+        setProperty(argument.get(), "WhereClause", Variant(chosenFeatures_[at].clause));
+        setProperty(argument.get(), "Extent", chosenFeatures_[at].extent);
         return give(command, newCommand(run_.command, id_, Variant(argument)));
     });
 }
@@ -82,7 +82,7 @@ std::optional<Ref<IPropertySet>> TableCommands::takeAttributes(int32_t id) {
 }
 
 bool TableCommands::findTiles() {
-    while (next_ == size()) {
+    while (nextIndex_ == size()) {
         Ref<IUnknown> raster = std::exchange(raster_, nullptr);
         ofRaster_ = nullptr;
         if (rasters_) {
@@ -94,7 +94,7 @@ bool TableCommands::findTiles() {
         }
         if (!raster) return false;
         cut(raster);
-        ++opened;
+        ++openedCount;
     }
     return true;
 }
@@ -105,9 +105,9 @@ void TableCommands::cut(const Ref<IUnknown>& object) {
     ofCaller_ = source_->stays;
     const Ref<IRaster> raster = rasterOf(finder.dataset.get(), inImageSpace_);
     run_ = {};
-    next_ = 0;
+    nextIndex_ = 0;
     windows_.clear();
-    chosen_.clear();
+    chosenFeatures_.clear();
     run_.command = search_.classifies() ? "Classify" : "GenerateTable";
     check(raster.query<IRasterProps>()->get_SpatialReference(run_.reference.out()));
     const GridGeometry& cells = run_.tiles.cells = gridOf(raster.get());
@@ -123,11 +123,11 @@ void TableCommands::cut(const Ref<IUnknown>& object) {
     std::vector<CellWindow> parts{{0, 0, cells.columns, cells.rows}};
     if (extent) parts = windowsIn(extent.get(), place.get(), cells, CellRounding::nearest);
     for (const CellWindow& part : parts)
-        for (const TilePlace& at : TileGrid::listed(run_.tiles.window(cells.extentOf(part))))
-            windows_.push_back(run_.tiles.cellsOf(at).common(part));
+        for (const TilePlace& at : TileGrid::placesIn(run_.tiles.window(cells.extentOf(part))))
+            windows_.push_back(run_.tiles.cellsOf(at).intersection(part));
     if (windows_.empty() && !rasters_) fail(E_FAIL, "The raster has no pixels in this area.");
 
-    run_.common = commonArguments();
+    run_.commonArguments = commonArguments();
     if (search_.classifies() && search_.features)
         for (const CellWindow& part : parts) choose(finder, part, place.get());
 }
@@ -156,18 +156,18 @@ void TableCommands::setTileSize(const PreparedFunction& finder) {
 }
 
 Ref<IPropertySet> TableCommands::commonArguments() const {
-    const Ref<IPropertySet> common = newPropertySet();
-    const auto put = [&](const char* name, const Variant& value) { setProperty(common.get(), name, value); };
+    const Ref<IPropertySet> commonSet = newPropertySet();
+    const auto put = [&](const char* name, const Variant& value) { setProperty(commonSet.get(), name, value); };
     put("Raster", source_->value);
     put("ImageSpace", inImageSpace_);
-    passOn(search_.options.get(), common.get());
-    if (!search_.classifies()) return common;
+    passOn(search_.options.get(), commonSet.get());
+    if (!search_.classifies()) return commonSet;
     for (const char* name : {"ClassLabelFieldName", "SingleLabelFieldFound"})
         if (const Variant value = property(search_.options.get(), name); !value.empty()) put(name, value);
     Ref<IFields> fields;
     check(search_.output->get_Fields(fields.out()));
     put("OutRecordsetFields", Variant(fields));
-    return common;
+    return commonSet;
 }
 
 // Selects the features that this part of the raster shows, and divides them among commands.
@@ -176,43 +176,45 @@ void TableCommands::choose(const PreparedFunction& finder, const CellWindow& par
     ofCaller_ = ofCaller_ || features.stays;
     const GridGeometry& cells = run_.tiles.cells;
     const Box2 area = cells.extentOf(part);
-    const auto put = [&](const char* name, const Variant& value) { setProperty(run_.common.get(), name, value); };
+    const auto put = [&](const char* name, const Variant& value) {
+        setProperty(run_.commonArguments.get(), name, value);
+    };
     put("Features", features.value);
     const Variant extent(newEnvelope(area, run_.reference.get()));
     put("DX", cells.cellWidth);
     put("DY", cells.cellHeight);
-    const auto shown = create<ISpatialFilter>(classes::SpatialFilter);
-    check(shown->putref_Geometry(areaInLongitudesOf(search_.features.get(), newEnvelope(area, place)).get()));
-    check(shown->put_SpatialRel(SpatialIntersects));
+    const auto areaFilter = create<ISpatialFilter>(classes::SpatialFilter);
+    check(areaFilter->putref_Geometry(areaInLongitudesOf(search_.features.get(), newEnvelope(area, place)).get()));
+    check(areaFilter->put_SpatialRel(SpatialIntersects));
     const auto wanted = property(search_.options.get(), "FeatureFilter").object<IQueryFilter>();
     ITable* const table = search_.features.get();
     // Two spatial filters can't be combined, so one is resolved to ids.
-    const Ref<IQueryFilter> both = wanted.query<ISpatialFilter>()
-                                       ? filterWithin(shown.get(), idsOf(table, wanted.get()))
-                                       : CombineQueryFilters(shown.get(), wanted.get());
+    const Ref<IQueryFilter> combinedFilter = wanted.query<ISpatialFilter>()
+                                                 ? filterWithin(areaFilter.get(), idsOf(table, wanted.get()))
+                                                 : CombineQueryFilters(areaFilter.get(), wanted.get());
     const SearchedImage image(finder, table);
     if (image.id >= 0) setRasterAttribute("SourceOID", Variant(in32Bits(image.id)));
     put("OutRecordsetFields", Variant(fieldsOfRows()));
 
     Bstr idName;
     Ref<ICursor> rows;
-    check(table->get_OIDFieldName(idName.out())), check(table->Search(both.get(), rows.out()));
-    const size_t first = chosen_.size();
-    const auto most = static_cast<size_t>(5 * std::clamp(finder.number("batch_size", 4), 1, 1000));
-    size_t chips = most;  // number of chips in the last command's clause
+    check(table->get_OIDFieldName(idName.out())), check(table->Search(combinedFilter.get(), rows.out()));
+    const size_t firstNew = chosenFeatures_.size();
+    const auto maxChips = static_cast<size_t>(5 * std::clamp(finder.number("batch_size", 4), 1, 1000));
+    size_t chips = maxChips;  // number of chips in the last command's clause
     for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK; row = nullptr) {
         int64_t id = 0;
         check(row->get_OID(&id));
         if (image.isFeature && id != image.id) continue;
-        const bool isFull = chips >= most;
+        const bool isFull = chips >= maxChips;
         if (isFull) {
-            chosen_.push_back({"", extent});
+            chosenFeatures_.push_back({"", extent});
             chips = 0;
         }
-        chosen_.back().clause += (isFull ? quotedName(idName.str()) + " IN (" : ", ") + std::to_string(id);
+        chosenFeatures_.back().clause += (isFull ? quotedName(idName.str()) + " IN (" : ", ") + std::to_string(id);
         chips += chipsOf(row);
     }
-    for (size_t i = first; i < chosen_.size(); ++i) chosen_[i].clause += ")";
+    for (size_t i = firstNew; i < chosenFeatures_.size(); ++i) chosenFeatures_[i].clause += ")";
 }
 
 // Copies the property set first, as it may belong to the host.
@@ -227,15 +229,15 @@ Ref<IFields> TableCommands::fieldsOfRows() const {
     Ref<IFields> all;
     check(search_.output->get_Fields(all.out()));
     if (!ofRaster_) return all;
-    const auto kept = create<IFieldsEdit>(classes::Fields);
+    const auto keptFields = create<IFieldsEdit>(classes::Fields);
     for (const Ref<IField>& field : fieldsIn(all.get())) {
         const std::string name = nameOf(field);
         const vexaFieldType type = typeOf(field);
         const bool isOfImage =
             equalNoCase(name, "IShape") || equalNoCase(name, "ImageURI") || !property(ofRaster_.get(), name).empty();
-        if (type == FieldGeometry || type == FieldOID || !isOfImage) check(kept->AddField(field.get()));
+        if (type == FieldGeometry || type == FieldOID || !isOfImage) check(keptFields->AddField(field.get()));
     }
-    return kept;
+    return keptFields;
 }
 
 }  // namespace vexa

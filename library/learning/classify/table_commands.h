@@ -35,10 +35,10 @@ public:
 
     // The attributes that the rows of a command get from its raster; nothing for an unknown command.
     std::optional<Ref<IPropertySet>> takeAttributes(int32_t id);
-    int64_t expected() const { return static_cast<int64_t>(size()) * std::max(count, 1); }
+    int64_t expectedCount() const { return static_cast<int64_t>(size()) * std::max(count, 1); }
     const Variant& source() const { return source_->value; }
 
-    int32_t count = 1, opened = 0;  // number of rasters in all, and of those opened so far
+    int32_t count = 1, openedCount = 0;  // number of rasters in all, and of those opened so far
     bool stays = false;
 
 private:
@@ -47,7 +47,7 @@ private:
         Variant extent;
     };
 
-    size_t size() const { return search_.features ? chosen_.size() : windows_.size(); }
+    size_t size() const { return search_.features ? chosenFeatures_.size() : windows_.size(); }
     bool findTiles();
     void cut(const Ref<IUnknown>& object);
     Ref<IEnvelope> applyEnvironment();
@@ -64,10 +64,10 @@ private:
     bool wakes_ = false;  // with a GPU, workers get a final command without work
     std::optional<TileSource> source_;
     TileRun run_;
-    std::vector<CellWindow> windows_;  // tiles, row by row
-    std::vector<Chosen> chosen_;       // features, by command
-    bool ofCaller_ = false;            // whether only the calling thread can read the inputs
-    size_t next_ = 0;
+    std::vector<CellWindow> windows_;     // tiles, row by row
+    std::vector<Chosen> chosenFeatures_;  // features, by command
+    bool ofCaller_ = false;               // whether only the calling thread can read the inputs
+    size_t nextIndex_ = 0;
     int32_t id_ = 0;
     Ref<IPropertySet> ofRaster_;
     std::map<int32_t, Ref<IPropertySet>> attributes_;  // of the raster, by command id

@@ -90,7 +90,7 @@ protected:
         const Table behind = tableBehind(table.get());
         const int name = behind.schema().find("Name");
         Cursor cursor = behind.search();
-        for (Row row; cursor.next(row);) {
+        for (Row row; cursor.readNext(row);) {
             const Coord at = row.shape.points.at(0);
             const Value& text = row.values[static_cast<size_t>(name)];
             all.push_back((isNull(text) ? "" : std::get<std::string>(text)) + " " +

@@ -74,7 +74,7 @@ int64_t nextNumberIn(const std::string& folder, const ChipOptions& options) {
         return labels.write && (isText ? ending : "") == labels.ending &&
                isSorted == (labels.classes == ClassUse::labelFolders);
     };
-    int64_t next = 0;
+    int64_t nextNumber = 0;
     std::string image;
     for (const files::Entry& entry : files::list(folder, true)) {
         constexpr std::string_view known[] = {".xml", ".txt", ".tif", ".png", ".jpg", ".mrf", ".crf"};
@@ -85,15 +85,15 @@ int64_t nextNumberIn(const std::string& folder, const ChipOptions& options) {
         if (!fits(entry.name, ending))
             fail(E_INVALIDARG,
                  folder + " has chips of another kind, such as " + entry.name + ": these need a folder of their own.");
-        next = std::max<int64_t>(next, std::stoll(stem) + 1);
+        nextNumber = std::max<int64_t>(nextNumber, std::stoll(stem) + 1);
         if (entry.name.starts_with("images/")) image = entry.name;
     }
-    if (image.empty() || !options.haveOneSize) return next;
+    if (image.empty() || !options.haveOneSize) return nextNumber;
     const GridGeometry there = RasterSource::open(folder + "/" + image)->info()->grid();
     if (there.columns != options.width || there.rows != options.height)
         fail(E_INVALIDARG, folder + " has chips of " + numberText(there.columns) + " x " + numberText(there.rows) +
                                " pixels: these need a folder of their own.");
-    return next;
+    return nextNumber;
 }
 
 }  // namespace vexa

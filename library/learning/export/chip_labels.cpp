@@ -21,18 +21,18 @@ Shape shownEnough(const Shape& shape, const Shape& area, double share) {
     bool isOne = shape.partCount() < 2;
     for (size_t i = 0; i < shape.partCount() && !isOne; ++i) isOne = isHole(shape.part(i));
     if (isOne) return isShown(shape) ? shape : Shape();
-    Shape shown;
+    Shape shownParts;
     for (size_t i = 0; i < shape.partCount(); ++i) {
         Shape part;
-        part.kind = shown.kind = ShapeKind::polygon;
+        part.kind = shownParts.kind = ShapeKind::polygon;
         part.addPart(shape.part(i));
-        if (isShown(part)) shown.addPart(shape.part(i));
+        if (isShown(part)) shownParts.addPart(shape.part(i));
     }
-    return shown;
+    return shownParts;
 }
 
 // Formats with a decimal point, whatever the host's locale is.
-template<class... Values> std::string printed(const char* form, Values... values) {
+template<class... Values> std::string printedText(const char* form, Values... values) {
     char text[256];
     std::snprintf(text, sizeof text, form, values...);
     std::string line = text;
@@ -40,7 +40,7 @@ template<class... Values> std::string printed(const char* form, Values... values
     return line;
 }
 
-std::string escaped(const std::string& text) {
+std::string escapedText(const std::string& text) {
     std::string safe;
     for (const char c : text)
         if (c == '&') safe += "&amp;";
@@ -54,60 +54,60 @@ std::string escaped(const std::string& text) {
 
 LabelledFeatures::LabelledFeatures(const Args& args, const GridGeometry& raster, const CellWindow& area,
                                    const ChipOptions& chip, const ImagePlace& image, const std::string& prefix)
-    : whole_(raster.extent()), leastShare_(prefix.empty() ? args.number("MinPolygonOverlapRatio", 0.0) : 0) {
+    : rasterExtent_(raster.extent()), leastShare_(prefix.empty() ? args.number("MinPolygonOverlapRatio", 0.0) : 0) {
     const Box2 extent = raster.extentOf(area);
     places_ = GridGeometry::fitted(extent, chip.width * raster.cellWidth, chip.height * raster.cellHeight,
                                    CellRounding::covering);
-    touched_.resize(static_cast<size_t>(places_.cellCount()));
+    featuresByCell_.resize(static_cast<size_t>(places_.cellCount()));
     const auto add = [&](IRow*, int32_t value, Shape shape) {
         if (shape.kind != ShapeKind::polygon) return;
         // Simplify or clip each shape once, and not again for every chip. Clipped shapes are no use if the visible
         // share matters.
         shape = leastShare_ > 0 ? madeSimple(shape) : intersectionOf(shape, polygonOf(extent));
         if (shape.isEmpty()) return;
-        const Box2 around = extentOf(shape);
-        const CellWindow places = places_.window(around).common({0, 0, places_.columns, places_.rows});
+        const Box2 featureExtent = extentOf(shape);
+        const CellWindow places = places_.window(featureExtent).intersection({0, 0, places_.columns, places_.rows});
         for (int64_t y = places.row; y < places.row + places.rows; ++y)
             for (int64_t x = places.column; x < places.column + places.columns; ++x)
-                touched_[static_cast<size_t>(places_.idOf(x, y) - 1)].push_back(
+                featuresByCell_[static_cast<size_t>(places_.idOf(x, y) - 1)].push_back(
                     static_cast<uint32_t>(features_.size()));
-        features_.push_back({value, std::move(shape), around});
+        features_.push_back({value, std::move(shape), featureExtent});
     };
-    FeatureSource(args, args.object<IFeatureClass>(prefix + "FeatureClass"), image, prefix).each(extent, add);
+    FeatureSource(args, args.object<IFeatureClass>(prefix + "FeatureClass"), image, prefix).forEachFeature(extent, add);
 }
 
-std::vector<ChipLabel> LabelledFeatures::on(const TileFrame& chip) const {
-    Shape shown = chip.footprint();
-    const Box2 around = extentOf(shown);
-    if (!whole_.holds(around)) shown = intersectionOf(shown, polygonOf(whole_));
-    std::vector<uint32_t> near;
-    const CellWindow places = places_.window(around).common({0, 0, places_.columns, places_.rows});
+std::vector<ChipLabel> LabelledFeatures::labelsOn(const TileFrame& chip) const {
+    Shape shownArea = chip.footprint();
+    const Box2 shownExtent = extentOf(shownArea);
+    if (!rasterExtent_.holds(shownExtent)) shownArea = intersectionOf(shownArea, polygonOf(rasterExtent_));
+    std::vector<uint32_t> nearFeatures;
+    const CellWindow places = places_.window(shownExtent).intersection({0, 0, places_.columns, places_.rows});
     for (int64_t y = places.row; y < places.row + places.rows; ++y)
         for (int64_t x = places.column; x < places.column + places.columns; ++x) {
-            const auto& some = touched_[static_cast<size_t>(places_.idOf(x, y) - 1)];
-            near.insert(near.end(), some.begin(), some.end());
+            const auto& some = featuresByCell_[static_cast<size_t>(places_.idOf(x, y) - 1)];
+            nearFeatures.insert(nearFeatures.end(), some.begin(), some.end());
         }
-    std::ranges::sort(near);
-    near.erase(std::unique(near.begin(), near.end()), near.end());
+    std::ranges::sort(nearFeatures);
+    nearFeatures.erase(std::unique(nearFeatures.begin(), nearFeatures.end()), nearFeatures.end());
 
     std::vector<ChipLabel> labels;
     const double cell = chip.cells.cellWidth * chip.cells.cellHeight;
-    for (const uint32_t i : near) {
+    for (const uint32_t i : nearFeatures) {
         const Feature& feature = features_[i];
-        if (!feature.extent.touches(around)) continue;
-        const bool isWhole = chip.angle == 0 && whole_.holds(around) && around.holds(feature.extent);
-        Shape seen = feature.shape;
+        if (!feature.extent.touches(shownExtent)) continue;
+        const bool isWhole = chip.angle == 0 && rasterExtent_.holds(shownExtent) && shownExtent.holds(feature.extent);
+        Shape visibleShape = feature.shape;
         if (!isWhole) {
-            if (leastShare_ > 0) seen = shownEnough(seen, shown, leastShare_);
-            if (!seen.isEmpty()) seen = intersectionOf(seen, shown);
+            if (leastShare_ > 0) visibleShape = shownEnough(visibleShape, shownArea, leastShare_);
+            if (!visibleShape.isEmpty()) visibleShape = intersectionOf(visibleShape, shownArea);
         }
-        if (seen.kind != ShapeKind::polygon || seen.isEmpty()) continue;
-        ChipLabel label{feature.value, chip.inPixels(seen), {}, {}, {}};
+        if (visibleShape.kind != ShapeKind::polygon || visibleShape.isEmpty()) continue;
+        ChipLabel label{feature.value, chip.inPixels(visibleShape), {}, {}, {}};
         for (size_t part = 0; part < label.shape.partCount(); ++part) {
-            if (isHole(seen.part(part))) continue;
+            if (isHole(visibleShape.part(part))) continue;
             Box2 box;
             for (const Coord& point : label.shape.part(part)) box.add(point);
-            box = box.common({0, 0, static_cast<double>(chip.width), static_cast<double>(chip.height)});
+            box = box.intersection({0, 0, static_cast<double>(chip.width), static_cast<double>(chip.height)});
             if (!(box.width() > 0 && box.height() > 0)) continue;
             label.boxes.push_back(box);
             label.areas.push_back(std::abs(signedArea(label.shape.part(part))) * cell);
@@ -121,8 +121,8 @@ std::string kittiText(const std::vector<ChipLabel>& labels) {
     std::string text;
     for (const ChipLabel& label : labels)
         for (const Box2& box : label.boxes)
-            text += printed("%3d 0.00 0 0 %7.2f %7.2f %7.2f %7.2f 0 0 0 0 0 0 0\n", label.value, box.xMin, box.yMin,
-                            box.xMax, box.yMax);
+            text += printedText("%3d 0.00 0 0 %7.2f %7.2f %7.2f %7.2f 0 0 0 0 0 0 0\n", label.value, box.xMin, box.yMin,
+                                box.xMax, box.yMax);
     return text;
 }
 
@@ -136,9 +136,9 @@ std::string vocText(const std::vector<ChipLabel>& labels, const std::string& ima
     for (const ChipLabel& label : labels)
         for (const Box2& box : label.boxes)
             text += "    <object>\n        <name>" +
-                    (label.name.empty() ? numberText(label.value) : escaped(label.name)) +
+                    (label.name.empty() ? numberText(label.value) : escapedText(label.name)) +
                     "</name>\n        <bndbox>\n" +
-                    printed(
+                    printedText(
                         "            <xmin>%.2f</xmin>\n            <ymin>%.2f</ymin>\n"
                         "            <xmax>%.2f</xmax>\n            <ymax>%.2f</ymax>\n",
                         box.xMin, box.yMin, box.xMax, box.yMax) +

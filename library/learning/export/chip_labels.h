@@ -24,7 +24,7 @@ public:
     // Reads the features in an area of the raster, given in its cells. `chip` gives the usual size of chips.
     LabelledFeatures(const Args& args, const GridGeometry& raster, const CellWindow& area, const ChipOptions& chip,
                      const ImagePlace& image, const std::string& prefix = {});
-    std::vector<ChipLabel> on(const TileFrame& chip) const;
+    std::vector<ChipLabel> labelsOn(const TileFrame& chip) const;
 
 private:
     struct Feature {
@@ -34,9 +34,9 @@ private:
     };
     std::vector<Feature> features_;
     GridGeometry places_;  // a coarse grid with cells as large as a chip, used as a spatial index
-    std::vector<std::vector<uint32_t>> touched_;  // indices of the features in each of its cells
-    Box2 whole_;                                  // extent of the raster
-    double leastShare_;                           // smallest visible share of a feature that gets a label
+    std::vector<std::vector<uint32_t>> featuresByCell_;  // indices of the features in each of its cells
+    Box2 rasterExtent_;                                  // extent of the raster
+    double leastShare_;                                  // smallest visible share of a feature that gets a label
 };
 
 std::string kittiText(const std::vector<ChipLabel>& labels);

@@ -37,13 +37,13 @@ void checkFolder(const std::string& name) {
 
 LabelClasses::LabelClasses(const Args& args, const std::string& prefix, ClassUse use) {
     const bool haveFolders = use >= ClassUse::labelFolders;
-    const std::string all = prefix + "ClassValuesArray", names = prefix + "ClassNamesArray";
+    const std::string valuesName = prefix + "ClassValuesArray", names = prefix + "ClassNamesArray";
     if (args.number(prefix + "NumClasses", 0) < 1) {
         if (haveFolders) fail(E_INVALIDARG, "The classes have no names, which these labels need.");
         return;
     }
-    values = valuesOf(args.required(all).object<ILongArray>(all).get());
-    if (values.empty()) fail(E_INVALIDARG, "\"" + all + "\" names no class.");
+    values = valuesOf(args.required(valuesName).object<ILongArray>(valuesName).get());
+    if (values.empty()) fail(E_INVALIDARG, "\"" + valuesName + "\" names no class.");
     if (haveFolders) {
         folders = valuesOf(args.required(names).object<IStringArray>(names).get());
         std::ranges::for_each(folders, checkFolder);

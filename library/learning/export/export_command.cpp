@@ -23,9 +23,9 @@ Ref<IRaster> slicesOf(const Args& args, bool inImageSpace) {
 
 HRESULT exportTrainingData(const Args& args, Variant& result) {
     const bool inImageSpace = equalNoCase(args.text("ImageSpaceMode"), "PIXEL_SPACE");
-    const Ref<IPropertySet> opened = copyOfValues(args.set());
+    const Ref<IPropertySet> openedArguments = copyOfValues(args.set());
     const auto put = [&](const char* name, const Ref<IRaster>& raster) {
-        setProperty(opened.get(), name, Variant(raster));
+        setProperty(openedArguments.get(), name, Variant(raster));
     };
     const auto open = [&](const char* name, const char* band) {
         if (!args.has(name)) return;
@@ -47,10 +47,10 @@ HRESULT exportTrainingData(const Args& args, Variant& result) {
         if (!args.has(name)) continue;
         auto table = args.value(name).object<IFeatureClass>();  // a host's own table, which can't be opened by name
         if (!table) table = openInput<IFeatureClass>(args, name, true);
-        setProperty(opened.get(), name, Variant(table));
+        setProperty(openedArguments.get(), name, Variant(table));
     }
     const auto helper = create<IExportTrainingDataHelper>(classes::ExportTrainingDataHelper);
-    check(helper->putref_Parameters(opened.get()));
+    check(helper->putref_Parameters(openedArguments.get()));
     return helper->Export(result.out());
 }
 CommandHandler exporting{

@@ -25,7 +25,8 @@ public:
     // including those skipped.
     virtual bool next(IPropertySet* argument, int32_t& place) = 0;
 
-    double read = 0, given = 0, total = 0;  // numbers of chips; for a sequence `read` and `total` count images
+    double readCount = 0, givenCount = 0,
+           totalCount = 0;  // numbers of chips; for a sequence `readCount` and `totalCount` count images
     bool inParallel = false;
 };
 
@@ -36,39 +37,39 @@ public:
     Blocks(const Args& args, const ChipOptions& options, const ImagePlace& image, const Ref<IFeatureClass>& table,
            int32_t workers)
         : grid_{image.cells, options.width, options.height},
-          tiles_(grid_.all()),
-          each_(static_cast<double>(options.chipsPerCell())) {
-        const auto all = static_cast<double>(tiles_.columns * tiles_.rows);
+          tiles_(grid_.allTiles()),
+          chipsPerTile_(static_cast<double>(options.chipsPerCell())) {
+        const auto tileCount = static_cast<double>(tiles_.columns * tiles_.rows);
         // At most about 500 blocks along each side, or about four for each worker.
         const auto side = [&](int64_t tiles) {
-            if (workers > 1 && workers * 2500.0 > all)
-                return std::max<int64_t>(3, std::lround(std::sqrt(all / (workers * 4.0))));
+            if (workers > 1 && workers * 2500.0 > tileCount)
+                return std::max<int64_t>(3, std::lround(std::sqrt(tileCount / (workers * 4.0))));
             const int64_t usual = std::min<int64_t>(50, tiles);
             return tiles / usual > 500 ? tiles / 500 : usual;
         };
         block_ = {0, 0, side(tiles_.columns), side(tiles_.rows)};
-        total = all * each_;
-        inParallel = total >= 100;
+        totalCount = tileCount * chipsPerTile_;
+        inParallel = totalCount >= 100;
         const bool isOfItem = args.number("ProcessIShapeBlob", 0) > 0 || args.number("ProcessMDItemsSeparately", 0) > 0;
         if (table && options.areLabelled && !options.withoutFeatures && !options.inImageSpace && !isOfItem &&
             !args.has("MaskPolygon"))
             features_.emplace(args, table, image);
     }
     bool next(IPropertySet* argument, int32_t& place) override {
-        for (CellWindow block; !(block = block_.common(tiles_)).isEmpty(); ++place) {
-            const double chips = static_cast<double>(block.columns * block.rows) * each_;
+        for (CellWindow block; !(block = block_.intersection(tiles_)).isEmpty(); ++place) {
+            const double chips = static_cast<double>(block.columns * block.rows) * chipsPerTile_;
             block_.column += block_.columns;
             if (block_.column >= tiles_.columns) {
                 block_.column = 0;
                 block_.row += block_.rows;
             }
-            read += chips;
-            if (features_ && !features_->areNear(around(block))) continue;
+            readCount += chips;
+            if (features_ && !features_->areNear(extentAround(block))) continue;
             put(argument, "nPosX", static_cast<int32_t>(block.column));
             put(argument, "nPosY", static_cast<int32_t>(block.row));
             put(argument, "nTilesXCurr", static_cast<int32_t>(block.columns));
             put(argument, "nTilesYCurr", static_cast<int32_t>(block.rows));
-            given += chips;
+            givenCount += chips;
             return true;
         }
         return false;
@@ -76,13 +77,13 @@ public:
 
 private:
     // A chip may extend one tile beyond the block.
-    Box2 around(const CellWindow& block) const {
+    Box2 extentAround(const CellWindow& block) const {
         return grid_.cells.extentOf({(block.column - 1) * grid_.width, (block.row - 1) * grid_.height,
                                      (block.columns + 2) * grid_.width, (block.rows + 2) * grid_.height});
     }
     const TileGrid grid_;
     const CellWindow tiles_;
-    const double each_;
+    const double chipsPerTile_;
     CellWindow block_;  // the next block
     std::optional<FeatureSource> features_;
 };
@@ -94,28 +95,29 @@ public:
     // all workers.
     Areas(const Args& args, const ChipOptions& options, const ImagePlace& image, const Ref<IFeatureClass>& table,
           int32_t workers)
-        : each_(static_cast<double>(options.angles())) {
-        const Box2 whole = image.cells.extent();
-        areas_.push_back({whole, {}});
-        for (const CentredFeature& one : centredFeatures(args, table, image, whole, whole))
-            areas_[0].features.push_back(one.centre());
-        total = static_cast<double>(areas_[0].features.size()) * each_;
-        inParallel = total >= 100;
+        : chipsPerFeature_(static_cast<double>(options.angles())) {
+        const Box2 imageExtent = image.cells.extent();
+        areas_.push_back({imageExtent, {}});
+        for (const CentredFeature& feature : centredFeatures(args, table, image, imageExtent, imageExtent))
+            areas_[0].features.push_back(feature.centre());
+        totalCount = static_cast<double>(areas_[0].features.size()) * chipsPerFeature_;
+        inParallel = totalCount >= 100;
         while (static_cast<int64_t>(areas_.size()) < int64_t{workers} * 50) {
-            const auto most = std::ranges::max_element(areas_, {}, [](const Area& one) { return one.features.size(); });
-            if (most->features.size() <= 500) break;
-            const Area area = std::move(*most);
+            const auto largestArea =
+                std::ranges::max_element(areas_, {}, [](const Area& one) { return one.features.size(); });
+            if (largestArea->features.size() <= 500) break;
+            const Area area = std::move(*largestArea);
             const Box2& box = area.box;
             const Coord middle = box.centre();
             const Box2 quarters[] = {{box.xMin, middle.y, middle.x, box.yMax},
                                      {middle.x, middle.y, box.xMax, box.yMax},
                                      {box.xMin, box.yMin, middle.x, middle.y},
                                      {middle.x, box.yMin, box.xMax, middle.y}};
-            auto at = areas_.erase(most);
+            auto at = areas_.erase(largestArea);
             for (const Box2& quarter : quarters) {
                 Area part{quarter, {}};
                 for (const Coord& one : area.features)
-                    if (belongsTo(quarter, whole, one)) part.features.push_back(one);
+                    if (belongsTo(quarter, imageExtent, one)) part.features.push_back(one);
                 at = areas_.insert(at, std::move(part)) + 1;
             }
         }
@@ -123,7 +125,7 @@ public:
     bool next(IPropertySet* argument, int32_t& place) override {
         if (static_cast<size_t>(place) == areas_.size()) return false;
         const Area& area = areas_[static_cast<size_t>(place)];
-        given = read += static_cast<double>(area.features.size()) * each_;
+        givenCount = readCount += static_cast<double>(area.features.size()) * chipsPerFeature_;
         const std::vector<double> sides{area.box.xMin, area.box.xMax, area.box.yMin, area.box.yMax};
         put(argument, "SubExtent", Variant(newDoubleArray(sides)));
         return true;
@@ -135,14 +137,14 @@ private:
         std::vector<Coord> features;  // centres of the features
     };
     std::vector<Area> areas_;
-    const double each_;
+    const double chipsPerFeature_;
 };
 
 class Images final : public Parts {
 public:
     Images(std::vector<std::string> images, ChipOptions options, Ref<IFeatureClass> table)
         : images_(std::move(images)), options_(std::move(options)), table_(std::move(table)) {
-        total = static_cast<double>(images_.size());
+        totalCount = static_cast<double>(images_.size());
         inParallel = images_.size() > 1;
     }
     bool next(IPropertySet* argument, int32_t& place) override {
@@ -150,8 +152,8 @@ public:
             put(argument, "CurrentImageInSequence", images_[static_cast<size_t>(place)]);
             const double chips = chipsOf(Args{Variant(Ref(argument))}, images_[static_cast<size_t>(place)]);
             if (chips <= 0) continue;
-            read = place;
-            given += chips;
+            readCount = place;
+            givenCount += chips;
             return true;
         }
         return false;
@@ -163,9 +165,9 @@ private:
         const SequenceImage image(args, options_, raster.get());
         if (image.cells.cellCount() == 0) return 0;
         if (options_.areCentred())
-            return static_cast<double>(centredFeatures(args, table_, image.whole, image.area, image.area).size()) *
+            return static_cast<double>(centredFeatures(args, table_, image.wholeImage, image.area, image.area).size()) *
                    static_cast<double>(options_.angles());
-        const CellWindow tiles = TileGrid{image.cells, options_.width, options_.height}.all();
+        const CellWindow tiles = TileGrid{image.cells, options_.width, options_.height}.allTiles();
         return static_cast<double>(tiles.columns * tiles.rows) * static_cast<double>(options_.chipsPerCell());
     }
     const std::vector<std::string> images_;
@@ -188,7 +190,7 @@ public:
             const auto table = queryAs<IFeatureClass>(features);
             auto images = valuesOf(args.object<IStringArray>("ImageSequenceStringArray").get());
             const ImagePlace image(raster, options.inImageSpace);
-            first_ = args.number("StartTileIndex", 0.0);
+            firstNumber_ = args.number("StartTileIndex", 0.0);
             name_ = bstrToUtf8(name);
             parameters_ = Ref(parameters);
             place_ = 0;
@@ -206,12 +208,12 @@ public:
         if (!parts_) return E_FAIL;
         return guarded([&] {
             const Ref<IPropertySet> argument = copyOfValues(parameters_.get());
-            const double before = first_ + parts_->given;
+            const double before = firstNumber_ + parts_->givenCount;
             if (!parts_->next(argument.get(), place_)) return S_FALSE;
             put(argument.get(), "nStartTileIndexThisBundle", before);
             put(argument.get(), "JumpToFeatureMode", mode_);
-            put(argument.get(), "NumTilesRead", parts_->read);
-            put(argument.get(), "NumTilesTotal", parts_->total);
+            put(argument.get(), "NumTilesRead", parts_->readCount);
+            put(argument.get(), "NumTilesTotal", parts_->totalCount);
             return give(command, newCommand(name_, place_++, Variant(argument)));
         });
     }
@@ -221,9 +223,9 @@ private:
     std::unique_ptr<Parts> parts_;
     std::string name_;
     Ref<IPropertySet> parameters_;
-    double first_ = 0;   // number of the first chip
-    int32_t place_ = 0;  // index of the next part
-    int32_t mode_ = 0;   // 1: chips are centred on features
+    double firstNumber_ = 0;  // number of the first chip
+    int32_t place_ = 0;       // index of the next part
+    int32_t mode_ = 0;        // 1: chips are centred on features
     bool isParallel_ = false;
 };
 REGISTER_CLASS(ExportTrainingDataCommands);

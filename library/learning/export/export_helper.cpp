@@ -50,40 +50,41 @@ public:
                    classified = args.object<IRaster>("ClassifiedRaster");
         if (isOfSequence_) {
             SequenceImage image(args, options_, raster.get(), {second, classified});
-            whole_ = image.whole;
+            wholeImage_ = image.wholeImage;
             cells_ = image.cells;
             area_ = image.area;
         } else {
             const auto extent = args.object<IEnvelope>("Extent");
             const auto width = args.number<int32_t>("Width", 0), height = args.number<int32_t>("Height", 0);
             if (!extent || width < 1 || height < 1) fail(E_INVALIDARG, "The chips have no extent, width or height.");
-            whole_ = ImagePlace(raster.get(), options_.inImageSpace);
-            if (!options_.inImageSpace) check(extent.query<IGeometry>()->get_SpatialReference(whole_.reference.out()));
+            wholeImage_ = ImagePlace(raster.get(), options_.inImageSpace);
+            if (!options_.inImageSpace)
+                check(extent.query<IGeometry>()->get_SpatialReference(wholeImage_.reference.out()));
             cells_ = GridGeometry::divided(boxOf(extent.get()), width, height);
         }
         if (cells_.cellCount() == 0) return;
-        files_.emplace(folder_, options_.format, systemOf(whole_.reference.get()));
-        images_.push_back({inColors(shown(raster)), "images", {}});
-        if (second) images_.push_back({inColors(shown(second)), "images2", {}});
-        if (classified) classified_ = shown(classified);
+        files_.emplace(folder_, options_.format, systemOf(wholeImage_.reference.get()));
+        images_.push_back({inColors(shownInCells(raster)), "images", {}});
+        if (second) images_.push_back({inColors(shownInCells(second)), "images2", {}});
+        if (classified) classifiedRaster_ = shownInCells(classified);
         if (const auto mask = args.object<IGeometry>("MaskPolygon"))
-            mask_ = shapeIn(mask.get(), whole_.reference.get());
+            mask_ = shapeIn(mask.get(), wholeImage_.reference.get());
         for (Image& image : images_) {
             const SourceBands pixels = vexa::pixelsOf(image.raster.get());
-            image.writer =
-                std::make_shared<SmallRasterWriter>(systemOf(whole_.reference.get()), descriptionsOf(*pixels.source));
+            image.writer = std::make_shared<SmallRasterWriter>(systemOf(wholeImage_.reference.get()),
+                                                               descriptionsOf(*pixels.source));
             files_->checkHolds(pixels.count, pixels.shape().type());
         }
     }
 
     Ref<IPropertySet> run() {
         const auto number = [&](const char* name) { return args_.number(name, 0.0); };
-        const double first = number("nStartTileIndexThisBundle");
-        if (!(first >= 0 && first < 1e15)) fail(E_INVALIDARG, "The number of the first chip is below 0.");
-        next_ = static_cast<int64_t>(first);
+        const double firstNumber = number("nStartTileIndexThisBundle");
+        if (!(firstNumber >= 0 && firstNumber < 1e15)) fail(E_INVALIDARG, "The number of the first chip is below 0.");
+        nextNumber_ = static_cast<int64_t>(firstNumber);
         const CellWindow block =
             isOfSequence_
-                ? TileGrid{cells_, options_.width, options_.height}.all()
+                ? TileGrid{cells_, options_.width, options_.height}.allTiles()
                 : CellWindow{args_.number<int32_t>("nPosX", 0), args_.number<int32_t>("nPosY", 0),
                              args_.number<int32_t>("nTilesXCurr", 0), args_.number<int32_t>("nTilesYCurr", 0)};
         if (options_.areCentred() && cells_.cellCount() > 0) exportFeatures();
@@ -92,15 +93,15 @@ public:
 
         const Ref<IPropertySet> result = newPropertySet();
         const auto put = [&](const char* name, const Variant& value) { setProperty(result.get(), name, value); };
-        put("NumTilesWrittenThisBundle", static_cast<double>(next_) - first);
-        put("NextTileIndexThisBundle", static_cast<double>(next_));
+        put("NumTilesWrittenThisBundle", static_cast<double>(nextNumber_) - firstNumber);
+        put("NextTileIndexThisBundle", static_cast<double>(nextNumber_));
         put("NumTilesRead", number("NumTilesRead"));
         put("NumTilesTotal", number("NumTilesTotal"));
         if (lines_.empty()) return result;
         put("MapFileLinesThisBundle", Variant(newStringArray(lines_)));
-        if (features_.images > 0) put("ExportTrainStatsThisBundle", Variant(features_.stored()));
-        if (instances_.images > 0) put("InstanceTrainStatsThisBundle", Variant(instances_.stored()));
-        if (pixels_.images > 0) put("ClassPixelStatsThisBundle", Variant(pixels_.stored()));
+        if (features_.images > 0) put("ExportTrainStatsThisBundle", Variant(features_.storedForm()));
+        if (instances_.images > 0) put("InstanceTrainStatsThisBundle", Variant(instances_.storedForm()));
+        if (pixels_.images > 0) put("ClassPixelStatsThisBundle", Variant(pixels_.storedForm()));
         put("AccuTileStatsThisBundle", images_[0].numbers());
         if (images_.size() > 1) put("AccuTileStats2ThisBundle", images_[1].numbers());
         return result;
@@ -114,22 +115,22 @@ private:
         std::shared_ptr<const SmallRasterWriter> writer = nullptr;
 
         Variant numbers() const {
-            std::vector<double> all;
+            std::vector<double> numberList;
             for (const BandStatistics& band : bands) {
                 const BandStatistics done = band.finished();
                 const Moments& sums = band.running;
-                all.insert(all.end(), {sums.minimum, sums.maximum, done.mean, done.deviation, sums.mean, sums.squares,
-                                       sums.weight});
+                numberList.insert(numberList.end(), {sums.minimum, sums.maximum, done.mean, done.deviation, sums.mean,
+                                                     sums.squares, sums.weight});
             }
-            return Variant(newDoubleArray(all));
+            return Variant(newDoubleArray(numberList));
         }
     };
 
     // Resamples an image to the cells of the export, so that all images of a chip show the same ground.
-    Ref<IRaster> shown(const Ref<IRaster>& given) const {
+    Ref<IRaster> shownInCells(const Ref<IRaster>& given) const {
         const Ref<IRaster> own = copyOf(given);
-        if (whole_.reference && !options_.inImageSpace)
-            check(own.query<IRasterProps>()->put_SpatialReference(whole_.reference.get()));
+        if (wholeImage_.reference && !options_.inImageSpace)
+            check(own.query<IRasterProps>()->put_SpatialReference(wholeImage_.reference.get()));
         setGrid(own.get(), cells_);
         return own;
     }
@@ -142,7 +143,7 @@ private:
 
     void exportBlock(const CellWindow& block) {
         for (const Image& image : images_) files_->makeFolder(image.folder);
-        if (classified_ || options_.areLabelled)
+        if (classifiedRaster_ || options_.areLabelled)
             makeFolders("labels", options_.labels.classes == ClassUse::labelFolders, classes_);
         if (options_.labels.writeEach) makeFolders("labels2", true, instanceClasses_);
         const int32_t width = options_.width, height = options_.height;
@@ -151,7 +152,7 @@ private:
             features.emplace(args_, cells_,
                              CellWindow{(block.column - 1) * width, (block.row - 1) * height,
                                         (block.columns + 2) * width, (block.rows + 2) * height},
-                             options_, whole_, prefix);
+                             options_, wholeImage_, prefix);
         };
         std::optional<LabelledFeatures> features;
         if (options_.areLabelled) readFeatures(features, "");
@@ -170,17 +171,17 @@ private:
     }
 
     void exportFeatures() {
-        Box2 whole = area_;
+        Box2 exportedExtent = area_;
         if (!isOfSequence_) {
             const auto sides = valuesOf(args_.required("SubExtent").object<IDoubleArray>("SubExtent").get());
             if (sides.size() != 4) fail(E_INVALIDARG, "The area of the features doesn't have four sides.");
             area_ = {sides[0], sides[2], sides[1], sides[3]};
-            whole = cells_.extent();
+            exportedExtent = cells_.extent();
         }
         makeFolders("images", options_.labels.classes == ClassUse::imageFolders, classes_);
         if (options_.labels.write) files_->makeFolder("labels");
         const std::vector<CentredFeature> features =
-            centredFeatures(args_, args_.object<IFeatureClass>("FeatureClass"), whole_, whole, area_);
+            centredFeatures(args_, args_.object<IFeatureClass>("FeatureClass"), wholeImage_, exportedExtent, area_);
         RasterStatusHelper status;
         status.FireStart(static_cast<int64_t>(features.size()));
         for (const CentredFeature& feature : features) {
@@ -191,10 +192,10 @@ private:
                            : std::max(3, static_cast<int32_t>(std::min<double>(most, std::floor(cells + 0.5))));
             };
             for (int64_t turn = 0; turn < options_.angles(); ++turn, status.FireSteps(0))
-                exportFeature(feature, TileFrame::around(cells_, feature.centre(),
-                                                         side(options_.width, box.width() / cells_.cellWidth),
-                                                         side(options_.height, box.height() / cells_.cellHeight),
-                                                         static_cast<double>(turn) * options_.strideDegree));
+                exportFeature(feature, TileFrame::frameAround(cells_, feature.centre(),
+                                                              side(options_.width, box.width() / cells_.cellWidth),
+                                                              side(options_.height, box.height() / cells_.cellHeight),
+                                                              static_cast<double>(turn) * options_.strideDegree));
             status.FireSteps();
         }
     }
@@ -204,11 +205,12 @@ private:
         const Ref<IPixelBlock> block = readTile(images_[0].raster.get(), chip, ResampleBilinear);
         const std::vector<Plane> planes = planesOf(block.get());
         const auto middle = static_cast<size_t>(chip.height / 2 * chip.width + chip.width / 2);
-        if (!planes[0].valid.isValid(middle) || !hasContent(planes)) return;
+        if (!planes[0].mask.isValid(middle) || !hasContent(planes)) return;
         const bool isArea = feature.shape.kind == ShapeKind::polygon;
         const Box2 whole{0, 0, static_cast<double>(chip.width), static_cast<double>(chip.height)};
         ChipLabel label{feature.value, chip.inPixels(feature.shape), {whole}, {}, feature.names};
-        if (isArea && (options_.haveOneSize || chip.angle != 0)) label.boxes = {extentOf(label.shape).common(whole)};
+        if (isArea && (options_.haveOneSize || chip.angle != 0))
+            label.boxes = {extentOf(label.shape).intersection(whole)};
         for (const Plane& plane : planes) visitPlane(plane, [&](auto view) { view.fillInvalid(0); });
         if (isArea && args_.number("BlackenAroundFeature", 0) == 1) blackenAround(label.shape, planes);
 
@@ -221,7 +223,7 @@ private:
         else if (options_.labels.write) line += " " + writeLabels(number, chip, labels, planes.size());
         features_.add(labels, classes_);
         lines_.push_back(line);
-        ++next_;
+        ++nextNumber_;
     }
 
     bool isMasked(const Shape& footprint) const {
@@ -229,15 +231,15 @@ private:
     }
     std::string claimNumber() const {
         char number[32];
-        std::snprintf(number, sizeof number, "%012lld", static_cast<long long>(next_));
-        if (static_cast<double>(next_) < args_.number("NextTileIndex", 1e15)) files_->forget(number);
+        std::snprintf(number, sizeof number, "%012lld", static_cast<long long>(nextNumber_));
+        if (static_cast<double>(nextNumber_) < args_.number("NextTileIndex", 1e15)) files_->forget(number);
         return number;
     }
     std::string writeImage(Image& image, const std::string& below, const std::string& number, const TileFrame& chip,
                            std::span<const Plane> planes) const {
         image.bands.resize(planes.size());
         const RealPlanes real(planes);
-        for (size_t band = 0; band < planes.size(); ++band) accumulate(real.all()[band], image.bands[band]);
+        for (size_t band = 0; band < planes.size(); ++band) accumulate(real.planes()[band], image.bands[band]);
         return files_->write(image.folder + below + "/" + number, chip, planes, *image.writer);
     }
     std::string writeLabels(const std::string& number, const TileFrame& chip, const std::vector<ChipLabel>& labels,
@@ -249,10 +251,10 @@ private:
 
     void exportChip(const TileFrame& chip, const LabelledFeatures* features) {
         const Shape footprint = chip.footprint();
-        const Box2 common = extentOf(footprint).common(cells_.extent());
+        const Box2 common = extentOf(footprint).intersection(cells_.extent());
         if (!(common.width() > 0 && common.height() > 0)) return;
         std::vector<ChipLabel> labels;
-        if (features) labels = features->on(chip);
+        if (features) labels = features->labelsOn(chip);
         if (features && labels.empty() && !options_.withoutFeatures) return;
         if (isMasked(footprint)) return;
 
@@ -261,18 +263,18 @@ private:
         };
         std::vector<Ref<IPixelBlock>> blocks;
         for (const Image& image : images_) blocks.push_back(read(image.raster, true));
-        if (classified_) blocks.push_back(read(classified_, false));
+        if (classifiedRaster_) blocks.push_back(read(classifiedRaster_, false));
         if (isOfSequence_ && !cells_.extent().holds(extentOf(footprint)))  // nothing is labelled beyond the image
             for (const auto& block : blocks)
                 hideAround(chip.inPixels(polygonOf(cells_.extent())), planesOf(block.get()));
         const Plane first = planeOf(blocks[0].get(), 0);
-        const OwnedMask valid(first.valid);
-        for (const auto& block : blocks) valid.keepCommon(planeOf(block.get(), 0).valid);
-        if (!valid.anyValid()) return;
+        const OwnedMask commonMask(first.mask);
+        for (const auto& block : blocks) commonMask.keepCommon(planeOf(block.get(), 0).mask);
+        if (!commonMask.anyValid()) return;
         if (features && labels.empty() && !hasContent(planesOf(blocks[0].get()))) return;
         for (const auto& block : blocks)
             for (const Plane& plane : planesOf(block.get())) {
-                if (!features) plane.valid.keepCommon(valid);
+                if (!features) plane.mask.keepCommon(commonMask);
                 visitPlane(plane, [](auto view) { view.fillInvalid(0); });
             }
 
@@ -283,7 +285,7 @@ private:
             line += i == 0 ? path : " " + path + " ";
         }
         std::string label;
-        if (classified_) {
+        if (classifiedRaster_) {
             label = files_->writeLabels("labels/" + number, chip, planesOf(blocks.back().get()), {});
             pixels_.add(planeOf(blocks.back().get(), 0), classes_);
         } else if (features) {
@@ -292,14 +294,14 @@ private:
             else features_.add(labels, classes_);
         }
         if (instanceFeatures_) {
-            const std::vector<ChipLabel> instances = instanceFeatures_->on(chip);
+            const std::vector<ChipLabel> instances = instanceFeatures_->labelsOn(chip);
             const std::string more =
                 options_.labels.writeEach(*files_, {chip, number, {}, 0, instances, instanceClasses_, "labels2"});
             if (!more.empty()) label += (label.empty() ? "" : " ") + more;
             if (!instances.empty()) instances_.add(instances, instanceClasses_);
         }
         lines_.push_back(label.empty() ? line : line + " " + label);
-        ++next_;
+        ++nextNumber_;
     }
 
     const Args& args_;
@@ -308,19 +310,19 @@ private:
     const std::string target_;
     ScratchFileHelper scratch_;
     const std::string folder_;  // a local working folder; cloud stores and remote disks get all files at the end
-    ImagePlace whole_;          // grid and reference of the whole image
+    ImagePlace wholeImage_;     // grid and reference of the whole image
     GridGeometry cells_;        // the cells that are exported
     Box2 area_;                 // area of the features that get centred chips
     std::optional<ChipFiles> files_;
     std::vector<Image> images_;
-    Ref<IRaster> classified_;
+    Ref<IRaster> classifiedRaster_;
     std::optional<Shape> mask_;
     LabelCounts features_, pixels_;
     const LabelClasses instanceClasses_;
     LabelCounts instances_;
     const bool isOfSequence_;
     std::optional<LabelledFeatures> instanceFeatures_;
-    int64_t next_ = 0;
+    int64_t nextNumber_ = 0;
     std::vector<std::string> lines_;  // lines for "map.txt"
 };
 

@@ -132,8 +132,8 @@ TEST_F(Export, ChipsAndClassesAreThoseOfTheWhole) {
     for (const auto& [value, shape] : shapes_) {
         PolygonRasterizer cells(grid_, {0, 0, columns, rows});
         cells.add(shape);
-        for (PolygonRasterizer::Run run; cells.next(run);)
-            for (int32_t x = run.first; x <= run.last; ++x)
+        for (PolygonRasterizer::Run run; cells.nextRun(run);)
+            for (int32_t x = run.firstColumn; x <= run.lastColumn; ++x)
                 classes[static_cast<size_t>(run.row * columns + x)] = static_cast<uint16_t>(value);
     }
     std::string map;
@@ -186,7 +186,7 @@ TEST_F(Export, BoxesSurroundWhatIsSeen) {
         const double left = grid_.left + corner % columns * 0.5, top = grid_.top - corner / columns * 0.5;
         std::multiset<std::string> expected, found;
         for (const auto& [value, shape] : shapes_) {
-            const Box2 chip = Box2{left, top - size * 0.5, left + size * 0.5, top}.common(grid_.extent());
+            const Box2 chip = Box2{left, top - size * 0.5, left + size * 0.5, top}.intersection(grid_.extent());
             const Shape seen = intersectionOf(shape, polygonOf(chip));
             if (seen.isEmpty()) continue;
             const Box2 box = extentOf(seen);
@@ -277,8 +277,9 @@ TEST_F(Export, EachPixelLiesWhereItsChipAndItsLabelsSay) {
                 const Shape seen = intersectionOf(intersectionOf(shape, whole), polygonOf(Box2{0, 0, size, size}));
                 if (!seen.isEmpty()) boxes.push_back(extentOf(seen));
                 PolygonRasterizer cells = pixelsIn(seen, size, size);
-                for (PolygonRasterizer::Run run; cells.next(run);)
-                    std::fill_n(&covered[static_cast<size_t>(run.row * size + run.first)], run.last - run.first + 1, 1);
+                for (PolygonRasterizer::Run run; cells.nextRun(run);)
+                    std::fill_n(&covered[static_cast<size_t>(run.row * size + run.firstColumn)],
+                                run.lastColumn - run.firstColumn + 1, 1);
             }
             for (std::string label; words >> label;) {
                 if (label.ends_with(".xml") || label.ends_with(".txt")) {

@@ -66,17 +66,17 @@ public:
 private:
     void putInOrder() const {
         if (!isOld_) return;
-        const std::string before = readFile(path_);
-        std::unordered_map<std::string_view, size_t> last;
+        const std::string oldText = readFile(path_);
+        std::unordered_map<std::string_view, size_t> lastLines;
         std::vector<std::string_view> lines;
-        for (size_t at = 0; at < before.size(); at += lines.back().size() + 1) {
-            lines.push_back(std::string_view(before).substr(at, before.find('\n', at) - at));
-            last[chipOf(lines.back())] = lines.size();
+        for (size_t at = 0; at < oldText.size(); at += lines.back().size() + 1) {
+            lines.push_back(std::string_view(oldText).substr(at, oldText.find('\n', at) - at));
+            lastLines[chipOf(lines.back())] = lines.size();
         }
         std::string after;
         for (size_t i = 0; i < lines.size(); ++i)
-            if (last[chipOf(lines[i])] == i + 1) after.append(lines[i]) += '\n';
-        if (after != before) replaceFile(path_, after);
+            if (lastLines[chipOf(lines[i])] == i + 1) after.append(lines[i]) += '\n';
+        if (after != oldText) replaceFile(path_, after);
     }
     // The number of the chip in a line, which identifies it even if the image format or the folder of its class has
     // changed.
@@ -99,15 +99,15 @@ struct Totals {
           instances(LabelCounts::features, instanceClasses),
           pixels(LabelCounts::pixels, classes) {}
 
-    double written = 0, next = 0;
+    double writtenCount = 0, nextNumber = 0;
     LabelCounts features, instances, pixels;
     std::vector<Moments> bands, bands2;
 
     void add(IPropertySet* part) {
         const double made = property(part, "NumTilesWrittenThisBundle", 0.0);
         if (made <= 0) return;  // the reserved numbers weren't used
-        written += made;
-        next = std::max(next, property(part, "NextTileIndexThisBundle", 0.0));
+        writtenCount += made;
+        nextNumber = std::max(nextNumber, property(part, "NextTileIndexThisBundle", 0.0));
         const auto counts = [&](const char* name, LabelCounts& all) {
             if (const auto some = property(part, name).object<IPropertySet>())
                 all.merge(LabelCounts(all.of, some.get()));
@@ -119,14 +119,14 @@ struct Totals {
         add(bands2, property(part, "AccuTileStats2ThisBundle"));
     }
 
-    Ref<IPropertySet> stored() const {
+    Ref<IPropertySet> storedForm() const {
         const Ref<IPropertySet> set = newPropertySet();
         const auto put = [&](const char* name, const Variant& value) { setProperty(set.get(), name, value); };
-        put("NumTilesWritten", written);
-        put("NextTileIndex", next);
-        if (features.images > 0) put("ExportTrainStats", Variant(features.stored()));
-        if (instances.images > 0) put("InstanceTrainStats", Variant(instances.stored()));
-        if (pixels.images > 0) put("ClassPixelStats", Variant(pixels.stored()));
+        put("NumTilesWritten", writtenCount);
+        put("NextTileIndex", nextNumber);
+        if (features.images > 0) put("ExportTrainStats", Variant(features.storedForm()));
+        if (instances.images > 0) put("InstanceTrainStats", Variant(instances.storedForm()));
+        if (pixels.images > 0) put("ClassPixelStats", Variant(pixels.storedForm()));
         if (!bands.empty()) put("AccuTileStats", numbersOf(bands));
         if (!bands2.empty()) put("AccuTileStats2", numbersOf(bands2));
         return set;
@@ -140,29 +140,29 @@ private:
             bands[i / 7].merge({numbers[i], numbers[i + 1], numbers[i + 6], numbers[i + 4], numbers[i + 5]});
     }
     static Variant numbersOf(const std::vector<Moments>& bands) {
-        std::vector<double> all;
+        std::vector<double> numbers;
         for (const Moments& sums : bands) {
             BandStatistics band;
             band.running = sums;
             band.finish();
-            all.insert(all.end(),
-                       {sums.minimum, sums.maximum, band.mean, band.deviation, sums.mean, sums.squares, sums.weight});
+            numbers.insert(numbers.end(), {sums.minimum, sums.maximum, band.mean, band.deviation, sums.mean,
+                                           sums.squares, sums.weight});
         }
-        return Variant(newDoubleArray(all));
+        return Variant(newDoubleArray(numbers));
     }
 };
 
 // A text that changes with any parameter or input file of the export; empty if the state of the inputs can't be
 // determined.
-std::string termsOf(const Ref<IRaster>& raster, IUnknown* features, const Ref<IPropertySet>& common) {
-    const Args args{Variant(common)};
+std::string termsOf(const Ref<IRaster>& raster, IUnknown* features, const Ref<IPropertySet>& commonSet) {
+    const Args args{Variant(commonSet)};
     try {
         std::vector<std::string> files = valuesOf(args.object<IStringArray>("ImageSequenceStringArray").get());
         Ref<IRasterDataset> dataset;
         check(raster.query<IRaster2>()->get_RasterDataset(dataset.out()));
         for (const Ref<IRasterDataset>& image : imagesBelow(dataset.get())) files.push_back(completeName(image.get()));
         if (features) files.push_back(tableBehind(features).database().path());
-        const std::vector<uint8_t> packed = PackObject(common.get()).list<uint8_t>();
+        const std::vector<uint8_t> packed = PackObject(commonSet.get()).list<uint8_t>();
         std::string options(packed.begin(), packed.end());
         for (const std::string& file : files) {
             const FileStamp stamp = stampOf(file);
@@ -181,22 +181,23 @@ public:
     static constexpr auto className = "ExportTrainingData";
     static constexpr bool raisesErrors = true;
 
-    HRESULT Export(IUnknown* raster, IUnknown* second, IUnknown* classified, IUnknown* features, IUnknown* instances,
-                   IPropertySet* parameters, ITrackCancel* cancel, IPropertySet** result) override {
+    HRESULT Export(IUnknown* raster, IUnknown* secondRaster, IUnknown* classifiedRaster, IUnknown* features,
+                   IUnknown* instances, IPropertySet* parameters, ITrackCancel* cancel,
+                   IPropertySet** result) override {
         if (!raster || !parameters) return E_INVALIDARG;
         return guarded(result, [&] {
             if (server_) fail(E_NOTIMPL, "Chips are made on this machine alone.");
-            const Ref<IPropertySet> common = copyOfValues(parameters);
+            const Ref<IPropertySet> commonSet = copyOfValues(parameters);
             bool stays = false;  // on the calling thread, if an input can't be opened by others
             for (const auto& [name, given] : {std::pair<const char*, IUnknown*>{"Raster", raster},
-                                              {"Raster2", second},
-                                              {"ClassifiedRaster", classified}})
+                                              {"Raster2", secondRaster},
+                                              {"ClassifiedRaster", classifiedRaster}})
                 if (given) {
                     Ref<IRasterDataset> dataset;
                     check(rasterBehind(Variant(Ref(given))).query<IRaster2>()->get_RasterDataset(dataset.out()));
                     if (!dataset) fail(E_INVALIDARG, "The input is no dataset, so no chips can be made of it.");
                     const TileSource source(dataset);
-                    setProperty(common.get(), name, source.value);
+                    setProperty(commonSet.get(), name, source.value);
                     stays = stays || source.stays;
                 }
             for (const auto& [name, given] :
@@ -205,16 +206,16 @@ public:
                 const auto table = queryAs<IFeatureClass>(given);
                 if (!table) fail(E_INVALIDARG, "The features for the labels are no table of features.");
                 const TableSource source(table);
-                setProperty(common.get(), name, source.value);
+                setProperty(commonSet.get(), name, source.value);
                 stays = stays || source.stays;
             }
             Ref<IRaster> image = rasterBehind(Variant(Ref(raster)));
-            if (equalNoCase(Args(Variant(common)).text("ImageSpaceMode"), "PIXEL_SPACE")) {
+            if (equalNoCase(Args(Variant(commonSet)).text("ImageSpaceMode"), "PIXEL_SPACE")) {
                 Ref<IRasterDataset> dataset;
                 check(image.query<IRaster2>()->get_RasterDataset(dataset.out()));
                 image = rasterOf(dataset.get(), true);
             }
-            return give(result, run(image, features, common, stays ? 0 : workers_, cancel));
+            return give(result, run(image, features, commonSet, stays ? 0 : workers_, cancel));
         });
     }
     PROPERTY(int32_t, NumWorkers, workers_);
@@ -226,15 +227,15 @@ public:
     HRESULT Next(IUnknown** result) override { return result ? (*result = nullptr, S_FALSE) : E_POINTER; }
 
 private:
-    static Ref<IPropertySet> run(const Ref<IRaster>& raster, IUnknown* features, const Ref<IPropertySet>& common,
+    static Ref<IPropertySet> run(const Ref<IRaster>& raster, IUnknown* features, const Ref<IPropertySet>& commonSet,
                                  int32_t workers, ITrackCancel* cancel) {
         const GridGeometry grid = gridOf(raster.get());
         Ref<ISpatialReference> reference;
         check(raster.query<IRasterProps>()->get_SpatialReference(reference.out()));
-        setProperty(common.get(), "Width", grid.columns);
-        setProperty(common.get(), "Height", grid.rows);
-        setProperty(common.get(), "Extent", Variant(newEnvelope(grid.extent(), reference.get())));
-        const Args args{Variant(common)};
+        setProperty(commonSet.get(), "Width", grid.columns);
+        setProperty(commonSet.get(), "Height", grid.rows);
+        setProperty(commonSet.get(), "Extent", Variant(newEnvelope(grid.extent(), reference.get())));
+        const Args args{Variant(commonSet)};
         const ChipOptions chips(args);
         std::string folder = folderFor(args);
         if (isWholeName(folder)) folder = args.text("TempOutputFolder", folder);
@@ -248,23 +249,25 @@ private:
                 std::this_thread::sleep_for(std::chrono::milliseconds(50));
             }
         }
-        const int64_t next = nextNumberIn(folder, chips);
+        const int64_t nextNumber = nextNumberIn(folder, chips);
         const MapFile map(folder);
         std::optional<UnfinishedExport> left;
-        if (const std::string options = termsOf(raster, features, common); turn && !options.empty())
+        if (const std::string options = termsOf(raster, features, commonSet); turn && !options.empty())
             left.emplace(folder, options);
         // Files that no list names may be the user's own, so that they stay.
         if (left && left->wasStopped() && !left->isSame())
-            WriteRasterLog("An export into " + folder + " was stopped. From number " + numberText(left->first()) +
+            WriteRasterLog("An export into " + folder + " was stopped. From number " + numberText(left->firstNumber()) +
                            " on, the folder may have chips that map.txt doesn't list.");
         const bool goesOn = left && left->isSame();
         if (!args.has("StartTileIndex"))
-            setProperty(common.get(), "StartTileIndex", static_cast<double>(goesOn ? left->first() : next));
-        setProperty(common.get(), "NextTileIndex", static_cast<double>(next));  // chips of earlier exports end here
+            setProperty(commonSet.get(), "StartTileIndex",
+                        static_cast<double>(goesOn ? left->firstNumber() : nextNumber));
+        setProperty(commonSet.get(), "NextTileIndex",
+                    static_cast<double>(nextNumber));  // chips of earlier exports end here
         const auto commands = create<IExportTrainingDataCommands>(classes::ExportTrainingDataCommands);
         // A fixed number, as chip numbers depend on the division into parts and must not depend on the machine.
         constexpr int32_t division = 8;
-        check(commands->Init(Bstr("ExportTrainingData"), common.get(), raster.get(), features, division));
+        check(commands->Init(Bstr("ExportTrainingData"), commonSet.get(), raster.get(), features, division));
         VARIANT_BOOL isParallel = VARIANT_FALSE;
         check(commands->get_RunInParallel(&isParallel));
         Totals totals(LabelClasses(args).values.size(), LabelClasses(args, "Instance").values.size());
@@ -298,7 +301,7 @@ private:
         }
         map.finish();
         if (left) left->finish();
-        return totals.stored();
+        return totals.storedForm();
     }
 
     int32_t workers_ = 0;

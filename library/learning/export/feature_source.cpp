@@ -24,7 +24,7 @@
 namespace vexa {
 namespace {
 
-std::string quoted(const std::string& text) {
+std::string quotedText(const std::string& text) {
     std::string safe = "'";
     for (const char c : text) safe += c == '\'' ? "''" : std::string(1, c);
     return safe + "'";
@@ -35,28 +35,29 @@ std::string quoted(const std::string& text) {
 class RowNames {
 public:
     RowNames(const Args& args, const Ref<IFeatureClass>& table)
-        : one_(args.number<int32_t>("ClassNameFieldIndex", -1)) {
+        : singleField_(args.number<int32_t>("ClassNameFieldIndex", -1)) {
         for (const char* name : {"ClassName", "Class_Name", "ClassLabel", "Class_Label", "Caption"})
-            if (one_ < 0) one_ = fieldIndex(table.get(), name);
-        if (one_ >= 0) return;
+            if (singleField_ < 0) singleField_ = fieldIndex(table.get(), name);
+        if (singleField_ >= 0) return;
         constexpr std::string_view start = "MultiLabel_";
         Ref<IFields> fields;
         check(table->get_Fields(fields.out()));
         for (int32_t place = 0; const Ref<IField>& field : fieldsIn(fields.get())) {
             const std::string name = nameOf(field);
-            if (equalNoCase(name.substr(0, start.size()), start)) each_.emplace_back(place, name.substr(start.size()));
+            if (equalNoCase(name.substr(0, start.size()), start))
+                fieldsByName_.emplace_back(place, name.substr(start.size()));
             ++place;
         }
-        if (each_.empty()) fail(E_INVALIDARG, "The features have no field with names of their classes.");
+        if (fieldsByName_.empty()) fail(E_INVALIDARG, "The features have no field with names of their classes.");
     }
     std::string of(IRow* row) const {
         Variant value;
-        if (one_ >= 0) {
-            check(row->get_Value(one_, value.out()));
+        if (singleField_ >= 0) {
+            check(row->get_Value(singleField_, value.out()));
             return value.type() == VT_BSTR ? value.text() : "";
         }
         std::string names;
-        for (const auto& [field, name] : each_) {
+        for (const auto& [field, name] : fieldsByName_) {
             check(row->get_Value(field, value.out()));
             if (!value.empty() && value.as<int32_t>() > 0) names += (names.empty() ? "" : ",") + name;
         }
@@ -64,8 +65,8 @@ public:
     }
 
 private:
-    int32_t one_;
-    std::vector<std::pair<int32_t, std::string>> each_;
+    int32_t singleField_;
+    std::vector<std::pair<int32_t, std::string>> fieldsByName_;
 };
 
 }  // namespace
@@ -87,12 +88,12 @@ FeatureSource::FeatureSource(const Args& args, Ref<IFeatureClass> table, ImagePl
       image_(std::move(image)),
       buffer_(args.number("BufferRadius", 0.0)),
       valueField_(args.number<int32_t>(prefix + "ClassValueFieldIndex", -1)),
-      otherwise_(args.number<int32_t>("DefaultSingleClassValue", 1)) {
+      defaultValue_(args.number<int32_t>("DefaultSingleClassValue", 1)) {
     if (!table_) fail(E_INVALIDARG, "The features for the labels are missing.");
     Ref<IFields> fields;
     check(table_->get_Fields(fields.out()));
     const TableSchema schema = schemaOf(fields.get());
-    own_ = newReference(schema.reference);
+    tableReference_ = newReference(schema.reference);
     if (!prefix.empty()) return;
     filter_ = args.object<IQueryFilter>("FeatureFilter");
     const bool areDrawn = args.number("ProcessIShapeBlob", 0) > 0;
@@ -102,21 +103,22 @@ FeatureSource::FeatureSource(const Args& args, Ref<IFeatureClass> table, ImagePl
     const std::string name = args.text("CurrentImageInSequence", args.text("SingleImageFilename"));
     if (fieldIndex(table_.get(), "ImageURI") < 0) return;
     if (name.empty()) fail(E_INVALIDARG, "Features of one image are chosen by \"SingleImageFilename\".");
-    filter_ = CombineQueryFilters(filter_.get(), newQueryFilter("ImageURI = " + quoted(name)).get());
+    filter_ = CombineQueryFilters(filter_.get(), newQueryFilter("ImageURI = " + quotedText(name)).get());
 }
 
 Ref<ICursor> FeatureSource::search(const Box2& area) const {
     Ref<IQueryFilter> filter = filter_;
     if (drawnField_ < 0) {
         // The longitudes of the table may begin at -180 or at 0. An area that crosses their end becomes two parts.
-        const double half = 180 / systemOf(own_.get()).degreesPerUnit();
-        std::vector<Shape> near;
+        const double half = 180 / systemOf(tableReference_.get()).degreesPerUnit();
+        std::vector<Shape> nearShapes;
         for (const Box2& box :
-             boxesIn(newEnvelope(area, image_.reference.get()).get(), own_.get(), {-half, 0, 2 * half, 0}))
-            near.push_back(polygonOf(box.grown(buffer_, buffer_)));
+             boxesIn(newEnvelope(area, image_.reference.get()).get(), tableReference_.get(), {-half, 0, 2 * half, 0}))
+            nearShapes.push_back(polygonOf(box.grown(buffer_, buffer_)));
         const auto within = create<ISpatialFilter>(classes::SpatialFilter);
-        check(within->putref_Geometry(newGeometry(near.size() == 1 ? near[0] : unionOf(near), own_.get()).get()));
-        check(within->put_SpatialRel(near.size() == 1 ? SpatialEnvelopeIntersects : SpatialIntersects));
+        check(within->putref_Geometry(
+            newGeometry(nearShapes.size() == 1 ? nearShapes[0] : unionOf(nearShapes), tableReference_.get()).get()));
+        check(within->put_SpatialRel(nearShapes.size() == 1 ? SpatialEnvelopeIntersects : SpatialIntersects));
         filter = filter_.query<ISpatialFilter>()  // two spatial filters can't be combined, so one is resolved to ids
                      ? filterWithin(filter_.get(), idsOf(table_.get(), within.get()))
                      : CombineQueryFilters(filter_.get(), within.get());
@@ -137,7 +139,7 @@ std::vector<Shape> FeatureSource::shapesOf(IRow* row) const {
         Ref<IGeometry> geometry;
         check(queryAs<IFeature>(row)->get_Shape(geometry.out()));
         if (!geometry) return {};
-        if (buffer_ > 0) geometry = newGeometry(bufferOf(shapeOf(geometry.get()), buffer_), own_.get());
+        if (buffer_ > 0) geometry = newGeometry(bufferOf(shapeOf(geometry.get()), buffer_), tableReference_.get());
         return {inTurnOf(image_.cells.extent(), shapeIn(geometry.get(), image_.reference.get()),
                          systemOf(image_.reference.get()))};
     }
@@ -164,13 +166,13 @@ std::vector<Shape> FeatureSource::shapesOf(IRow* row) const {
     return shapes;
 }
 
-void FeatureSource::each(const Box2& area,
-                         const std::function<void(IRow* row, int32_t value, Shape shape)>& take) const {
+void FeatureSource::forEachFeature(const Box2& area,
+                                   const std::function<void(IRow* row, int32_t value, Shape shape)>& take) const {
     const Ref<ICursor> rows = search(area);
     for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK; row = nullptr)
         for (Shape& shape : shapesOf(row.get())) {
             if (shape.isEmpty()) continue;
-            Variant value(otherwise_);
+            Variant value(defaultValue_);
             if (valueField_ >= 0) check(row->get_Value(valueField_, value.out()));
             if (value.empty()) fail(E_FAIL, "A feature has no class.");
             take(row.get(), value.as<int32_t>(), std::move(shape));
@@ -184,24 +186,24 @@ bool belongsTo(const Box2& area, const Box2& whole, Coord place) {
 
 std::vector<CentredFeature> centredFeatures(const Args& args, const Ref<IFeatureClass>& table, const ImagePlace& image,
                                             const Box2& whole, const Box2& area) {
-    std::vector<CentredFeature> found;
+    std::vector<CentredFeature> features;
     const FeatureSource source(args, table, image);
     std::optional<RowNames> names;
     const bool areNamed = labelFormatNamed(args.text("MetaDataFormat")).classes == ClassUse::named;
     if (areNamed && args.number("ClassValueFieldIndex", -1) < 0) names.emplace(args, table);
-    source.each(area, [&](IRow* row, int32_t value, const Shape& shape) {
+    source.forEachFeature(area, [&](IRow* row, int32_t value, const Shape& shape) {
         const std::string name = names ? names->of(row) : "";
         if (names && name.empty()) return;
         const auto add = [&](Shape part) {
             CentredFeature one{value, name, std::move(part)};
-            if (belongsTo(area, whole, one.centre())) found.push_back(std::move(one));
+            if (belongsTo(area, whole, one.centre())) features.push_back(std::move(one));
         };
         if (shape.kind == ShapeKind::point || shape.kind == ShapeKind::multipoint)
             for (const Coord& point : shape.points) add(pointShape(point));
         std::vector<Shape> parts = partsOf(shape);
         for (Shape& part : std::views::reverse(parts)) add(std::move(part));
     });
-    return found;
+    return features;
 }
 
 }  // namespace vexa

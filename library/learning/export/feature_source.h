@@ -31,7 +31,7 @@ public:
 
     // Calls `take` for each feature near the area. Throws if the table can't be read, so that no feature is silently
     // missing.
-    void each(const Box2& area, const std::function<void(IRow* row, int32_t value, Shape shape)>& take) const;
+    void forEachFeature(const Box2& area, const std::function<void(IRow* row, int32_t value, Shape shape)>& take) const;
     bool areNear(const Box2& area) const;
 
 private:
@@ -40,10 +40,10 @@ private:
 
     const Ref<IFeatureClass> table_;
     const ImagePlace image_;
-    Ref<ISpatialReference> own_;  // of the table
+    Ref<ISpatialReference> tableReference_;  // of the table
     Ref<IQueryFilter> filter_;
     double buffer_;
-    int32_t valueField_, otherwise_;
+    int32_t valueField_, defaultValue_;
     int32_t drawnField_ = -1;  // index of the field with shapes in pixel coordinates; -1: none
     ShapeKind drawnKind_ = ShapeKind::polygon;
 };

@@ -41,16 +41,16 @@ void Spread::merge(const Spread& other) {
     mean = sum / count;
 }
 
-LabelCounts::LabelCounts(Of of, IPropertySet* stored)
-    : LabelCounts(of, static_cast<size_t>(std::clamp(property(stored, "NumClasses", 0), 0, 1 << 20))) {
-    images = property(stored, "NumImages", 0);
-    labels = property(stored, "NumFeatures", 0);
+LabelCounts::LabelCounts(Of of, IPropertySet* storedSet)
+    : LabelCounts(of, static_cast<size_t>(std::clamp(property(storedSet, "NumClasses", 0), 0, 1 << 20))) {
+    images = property(storedSet, "NumImages", 0);
+    labels = property(storedSet, "NumFeatures", 0);
     const size_t classes = ofClass.size();
-    perImage = spreadAt(numbersIn(stored, names[of].perImage, 5), 0);
+    perImage = spreadAt(numbersIn(storedSet, names[of].perImage, 5), 0);
     if (classes == 0) return;
-    const std::vector<double> images = numbersIn(stored, "NumImagesPerClassArray", classes),
-                              sizes = numbersIn(stored, names[of].sizes, classes * 5);
-    ofClass = numbersIn(stored, names[of].ofClass, classes);
+    const std::vector<double> images = numbersIn(storedSet, "NumImagesPerClassArray", classes),
+                              sizes = numbersIn(storedSet, names[of].sizes, classes * 5);
+    ofClass = numbersIn(storedSet, names[of].ofClass, classes);
     for (size_t i = 0; i < classes; ++i) {
         imagesOfClass[i] = static_cast<int32_t>(images[i]);
         sizesOfClass[i] = spreadAt(sizes, i * 5);
@@ -58,21 +58,21 @@ LabelCounts::LabelCounts(Of of, IPropertySet* stored)
 }
 
 void LabelCounts::add(const std::vector<ChipLabel>& some, const LabelClasses& classes) {
-    std::vector<char> found(classes.values.size());
-    double all = 0;
+    std::vector<char> hasClass(classes.values.size());
+    double partCount = 0;
     for (const ChipLabel& label : some) {
         const auto parts = static_cast<double>(label.boxes.size());
-        all += parts;
-        if (found.empty()) continue;
+        partCount += parts;
+        if (hasClass.empty()) continue;
         const size_t place = classes.placeOf(label.value);
-        found[place] = 1;
+        hasClass[place] = 1;
         ofClass[place] += parts;
         for (const double area : label.areas) sizesOfClass[place].add(area);
     }
     ++images;
-    labels += all;
-    perImage.add(all);
-    for (size_t i = 0; i < found.size(); ++i) imagesOfClass[i] += found[i];
+    labels += partCount;
+    perImage.add(partCount);
+    for (size_t i = 0; i < hasClass.size(); ++i) imagesOfClass[i] += hasClass[i];
 }
 
 void LabelCounts::add(const Plane& classified, const LabelClasses& classes) {
@@ -93,17 +93,17 @@ void LabelCounts::add(const Plane& classified, const LabelClasses& classes) {
             });
         }
     });
-    double present = 0;
+    double presentClasses = 0;
     for (const auto& [value, place] : classes.places) {
         const auto found = counts.find(value);
         const double count = found == counts.end() ? 0 : found->second;
         ofClass[place] += count;
         imagesOfClass[place] += count > 0;
         sizesOfClass[place].add(count);
-        present += count > 0;
+        presentClasses += count > 0;
     }
     ++images;
-    perImage.add(present);
+    perImage.add(presentClasses);
 }
 
 void LabelCounts::merge(const LabelCounts& other) {
@@ -118,7 +118,7 @@ void LabelCounts::merge(const LabelCounts& other) {
     }
 }
 
-Ref<IPropertySet> LabelCounts::stored() const {
+Ref<IPropertySet> LabelCounts::storedForm() const {
     const Ref<IPropertySet> set = newPropertySet();
     const auto put = [&](const char* name, const Variant& value) { setProperty(set.get(), name, value); };
     put("NumClasses", static_cast<int32_t>(ofClass.size()));

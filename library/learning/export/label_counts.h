@@ -18,12 +18,12 @@ struct LabelCounts {
     enum Of { features, pixels };
     explicit LabelCounts(Of of, size_t classes = 0)
         : of(of), imagesOfClass(classes), ofClass(classes), sizesOfClass(classes) {}
-    LabelCounts(Of of, IPropertySet* stored);  // raises E_FAIL for an invalid set
+    LabelCounts(Of of, IPropertySet* storedSet);  // raises E_FAIL for an invalid set
 
     void add(const std::vector<ChipLabel>& labels, const LabelClasses& classes);  // the labels of one chip
     void add(const Plane& classified, const LabelClasses& classes);               // one chip, whose pixels are classes
     void merge(const LabelCounts& other);  // raises E_FAIL if the numbers of classes differ
-    Ref<IPropertySet> stored() const;
+    Ref<IPropertySet> storedForm() const;
 
     Of of;
     int32_t images = 0;

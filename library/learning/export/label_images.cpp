@@ -11,7 +11,7 @@ OwnedPlane canvas(int32_t width, int32_t height, int32_t value) {
     OwnedPlane drawn(width, height, PT_U16);
     const auto view = drawn.plane().as<uint16_t>();
     std::fill_n(view.pixels, view.size(), static_cast<uint16_t>(value));
-    view.valid.setAll();
+    view.mask.setAll();
     return drawn;
 }
 
@@ -19,8 +19,8 @@ OwnedPlane canvas(int32_t width, int32_t height, int32_t value) {
 template<class Work> bool eachRun(PolygonRasterizer& shape, const OwnedPlane& image, Work&& work) {
     const auto view = image.plane().as<uint16_t>();
     shape.restart();
-    for (PolygonRasterizer::Run run; shape.next(run);)
-        if (!work(std::span(view.row(run.row) + run.first, view.row(run.row) + run.last + 1))) return false;
+    for (PolygonRasterizer::Run run; shape.nextRun(run);)
+        if (!work(std::span(view.row(run.row) + run.firstColumn, view.row(run.row) + run.lastColumn + 1))) return false;
     return true;
 }
 void draw(PolygonRasterizer& shape, int32_t value, const OwnedPlane& on) {
@@ -50,19 +50,19 @@ OwnedPlane imageOfClasses(const std::vector<ChipLabel>& labels, bool haveClasses
 }
 
 std::vector<OwnedPlane> imageOfEach(const std::vector<const ChipLabel*>& labels, int32_t width, int32_t height) {
-    constexpr int32_t most = 65535;  // the highest 16-bit number
+    constexpr int32_t maxNumber = 65535;  // the highest 16-bit number
     std::vector<OwnedPlane> bands;
     std::vector<int32_t> numbers;  // last number used in each band
     for (const ChipLabel* label : labels) {
         PolygonRasterizer shape = pixelsIn(label->shape, width, height);
-        if (PolygonRasterizer::Run run; !shape.next(run)) continue;
+        if (PolygonRasterizer::Run run; !shape.nextRun(run)) continue;
         const auto isFree = [&](const OwnedPlane& band) {
             return eachRun(shape, band, [](auto pixels) {
                 return std::ranges::all_of(pixels, [](auto value) { return value == 0; });
             });
         };
         size_t band = 0;
-        while (band < bands.size() && (numbers[band] == most || !isFree(bands[band]))) ++band;
+        while (band < bands.size() && (numbers[band] == maxNumber || !isFree(bands[band]))) ++band;
         if (band == bands.size()) {
             bands.push_back(canvas(width, height, 0));
             numbers.push_back(0);

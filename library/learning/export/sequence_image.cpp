@@ -10,14 +10,14 @@ namespace vexa {
 
 SequenceImage::SequenceImage(const Args& args, const ChipOptions& options, IRaster* image,
                              const std::vector<Ref<IRaster>>& others)
-    : whole(image, options.inImageSpace) {
-    area = whole.cells.extent();
-    double width = whole.cells.cellWidth, height = whole.cells.cellHeight;
+    : wholeImage(image, options.inImageSpace) {
+    area = wholeImage.cells.extent();
+    double width = wholeImage.cells.cellWidth, height = wholeImage.cells.cellHeight;
     if (const auto size = args.object<IPnt>("EnvCellsize")) std::tie(width, height) = coordsOf(size.get());
     if (!(width > 0 && height > 0)) fail(E_INVALIDARG, "\"EnvCellsize\" is no size of cells.");
     if (!options.inImageSpace) {
         const auto keep = [&](const Ref<IEnvelope>& wanted, double x = 0, double y = 0) {
-            if (wanted) area = area.common(boxIn(wanted.get(), whole.reference.get()).grown(x, y));
+            if (wanted) area = area.intersection(boxIn(wanted.get(), wholeImage.reference.get()).grown(x, y));
         };
         keep(args.object<IEnvelope>("EnvExtent"));
         const auto features = args.object<IEnvelope>("ClassDataExtent");
@@ -36,7 +36,7 @@ SequenceImage::SequenceImage(const Args& args, const ChipOptions& options, IRast
     }
     if (!(area.width() > 0 && area.height() > 0)) return;
     const auto snapped = [](double distance, double cell) { return std::floor(distance / cell + 1e-8) * cell; };
-    const Box2 all = whole.cells.extent(), cut = options.areCentred() ? all : area;
+    const Box2 all = wholeImage.cells.extent(), cut = options.areCentred() ? all : area;
     const double left = all.xMin + snapped(cut.xMin - all.xMin, width),
                  top = all.yMax - snapped(all.yMax - cut.yMax, height);
     const auto count = [](double length, double cell) { return static_cast<int32_t>(length / cell + 0.8); };

@@ -14,7 +14,7 @@ struct SequenceImage {
     SequenceImage(const Args& args, const ChipOptions& options, IRaster* image,
                   const std::vector<Ref<IRaster>>& others = {});
 
-    ImagePlace whole;
+    ImagePlace wholeImage;
     GridGeometry cells;  // the grid that is cut into chips; empty if nothing is to be exported
     Box2 area;           // features in this area get centred chips
 };

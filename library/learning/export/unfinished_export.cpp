@@ -29,7 +29,7 @@ UnfinishedExport::UnfinishedExport(const std::string& folder, const std::string&
     text.resize(text.rfind('\n') + 1);
     const std::vector<std::string> lines = splitList(text, "\n");
     if (lines.size() < 2) return;
-    std::istringstream(lines[1]) >> first_;
+    std::istringstream(lines[1]) >> firstNumber_;
     isSame_ = wasStopped() && lines[0] == terms_ && (lines.size() == 2 || fileExists(folder + "/map.txt"));
     for (size_t i = 2; isSame_ && i < lines.size(); ++i) {
         const auto part = UnpackObject(Variant(SafeArray::of(std::span<const uint8_t>(fromBase64(lines[i])))));

@@ -17,9 +17,9 @@ public:
     // `terms` is a text with all parameters and inputs of the export.
     UnfinishedExport(const std::string& folder, const std::string& terms);
 
-    bool wasStopped() const { return first_ >= 0; }
+    bool wasStopped() const { return firstNumber_ >= 0; }
     bool isSame() const { return isSame_; }
-    int64_t first() const { return first_; }  // number of the export's first chip
+    int64_t firstNumber() const { return firstNumber_; }  // number of the export's first chip
     // Results of the finished parts, in order; empty if the stored export had other terms.
     const std::vector<Ref<IPropertySet>>& parts() const { return parts_; }
 
@@ -29,7 +29,7 @@ public:
 
 private:
     const std::string path_, terms_;
-    int64_t first_ = -1;
+    int64_t firstNumber_ = -1;
     bool isSame_ = false;
     std::vector<Ref<IPropertySet>> parts_;
 };

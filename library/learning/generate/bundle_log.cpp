@@ -56,7 +56,7 @@ std::vector<TilePlace> BundleLog::toFill() const {
 void BundleLog::join(const BundleLog& older, std::span<const TilePlace> tried) {
     if (passes.empty()) passes.emplace_back();
     for (const auto& [id, entry] : older.lastFailures())
-        for (const TilePlace& at : TileGrid::listed(tiles.window(older.tiles.extentOf(placeOf(id)))))
+        for (const TilePlace& at : TileGrid::placesIn(tiles.window(older.tiles.extentOf(placeOf(id)))))
             if (!std::ranges::binary_search(tried, rowAfterRow(at), {}, rowAfterRow))
                 record(at, entry.status, entry.message);
 }

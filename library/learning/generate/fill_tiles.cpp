@@ -41,7 +41,7 @@ public:
 
     // Reads the log with the tile size of its own run, whatever the current settings are. Raises `noLog` if there is
     // none, or if it belongs to another raster.
-    BundleLog read() const {
+    BundleLog readLog() const {
         const auto stored = value().object<IJSONObject>();
         if (!stored) fail(noLog, errorMessage(noLog));
         BundleLog log;
@@ -55,7 +55,7 @@ public:
         cells.rows = tiles_.cells.rows;
         if (!(cells == tiles_.cells)) fail(noLog, "The log of failed bundles belongs to another raster.");
         log.tiles.cells = cells;
-        const CellWindow all = log.tiles.all();
+        const CellWindow all = log.tiles.allTiles();
         const std::vector<TilePlace> places = log.toFill();
         if (places.empty() || std::ranges::any_of(places, [&](const TilePlace& at) {
                 return at.column >= all.columns || at.row >= all.rows;
@@ -65,7 +65,7 @@ public:
     }
     std::optional<BundleLog> readAny() const {
         try {
-            return read();
+            return readLog();
         } catch (const Failure& failure) {
             if (failure.code() != noLog) throw;
             return std::nullopt;
@@ -96,7 +96,7 @@ private:
 
 // For an output that workers can't open: the raster into which the calling thread writes. If it has no size yet, it
 // gets the one that the caller describes.
-Ref<IRaster> localOutput(const Ref<IRasterDataset>& output, const Ref<IUnknown>& described) {
+Ref<IRaster> localOutput(const Ref<IRasterDataset>& output, const Ref<IUnknown>& description) {
     const Ref<IRaster> raster = rasterBehind(Variant(output));
     const auto properties = raster.query<IRasterProps>();
     int32_t width = 0, height = 0;
@@ -110,7 +110,7 @@ Ref<IRaster> localOutput(const Ref<IRasterDataset>& output, const Ref<IUnknown>&
         check(create<IEmptyRasterDef>(classes::EmptyRasterDef)->IsEmptyCellSize(x, y, &isEmpty));
     }
     if (!isEmpty) return raster;
-    const auto info = described.query<IRasterInfo>();
+    const auto info = description.query<IRasterInfo>();
     if (!info) fail(E_PENDING, "The output has no cells yet, and nobody describes them.");
     const SourceShape shape = shapeOf(info.get());
     check(properties->put_Width(shape.grid.columns));
@@ -125,15 +125,15 @@ bool hasPixelCoordinates(const SourceShape& raster) {  // without a reference or
 
 // An output with a geometric transformation has no regular grid in the map, so that the source is copied pixel by
 // pixel. The source must have the same transformation, or its tiles would only empty the output.
-void checkLiesLike(const TileFilling& job, const SourceShape& output, const Ref<IGeodataXform>& there) {
-    const Ref<IGeodataXform> own = transformOf(job.input);
-    if (!there) {
-        if (hasPixelCoordinates(output) != (!own && hasPixelCoordinates(shapeOf(job.input))))
+void checkLiesLike(const TileFilling& job, const SourceShape& output, const Ref<IGeodataXform>& outputXform) {
+    const Ref<IGeodataXform> inputXform = transformOf(job.input);
+    if (!outputXform) {
+        if (hasPixelCoordinates(output) != (!inputXform && hasPixelCoordinates(shapeOf(job.input))))
             fail(E_INVALIDARG, "Only one of the source and the output has a place in the map.");
         return;
     }
     VARIANT_BOOL same = VARIANT_FALSE;
-    if (own) check(there.query<IClone>()->IsEqual(own.query<IClone>().get(), &same));
+    if (inputXform) check(outputXform.query<IClone>()->IsEqual(inputXform.query<IClone>().get(), &same));
     if (!same) fail(E_INVALIDARG, "The output doesn't lie upright in the map, and the source doesn't lie like it.");
 }
 
@@ -162,17 +162,17 @@ void write(const Ref<IRaster>& raster, const CommandResult& result) {
     check(raster.query<IRasterProps>()->get_PixelType(&type));
     BlockShape shape = shapeOf(block.get());
     shape.type = type;
-    const Ref<IPixelBlock> stored = newPixelBlock(shape);
+    const Ref<IPixelBlock> storedBlock = newPixelBlock(shape);
     Variant noData;
     const bool hasNoData = !failed(raster.query<IRasterProps>()->get_NoDataValue(noData.out()));
     for (int32_t i = 0; i < shape.planes; ++i) {
-        const Plane plane = planeOf(stored.get(), i);
+        const Plane plane = planeOf(storedBlock.get(), i);
         convertPlane(planeOf(block.get(), i), plane);
         if (const auto value = hasNoData ? noDataOf(noData, i) : std::nullopt) stepAside(plane, *value);
     }
     const Args args = result.args();
     check(raster.query<IRasterEdit>()->Write(newPnt(args.number("Column", 0), args.number("Row", 0)).get(),
-                                             stored.get()));
+                                             storedBlock.get()));
     check(raster.query<IRasterEdit>()->Refresh());
 }
 
@@ -216,7 +216,7 @@ std::vector<TilePlace> placesToFill(const TileSettings& settings, const TileFill
         wanted.push_back(run.tiles.window(box));
     std::erase_if(places, [&](const TilePlace& at) {
         return std::ranges::all_of(wanted, [&](const CellWindow& part) {
-            return part.common({at.column, at.row, 1, 1}).isEmpty();
+            return part.intersection({at.column, at.row, 1, 1}).isEmpty();
         });
     });
     return places;
@@ -224,7 +224,7 @@ std::vector<TilePlace> placesToFill(const TileSettings& settings, const TileFill
 
 bool fillsWholeOutput(const TileRun& run) {
     const auto isUncut = [&](const TilePlace& at) { return run.cellsOf(at) == run.tiles.cellsOf(at); };
-    return static_cast<int64_t>(run.places.size()) == run.tiles.all().columns * run.tiles.all().rows &&
+    return static_cast<int64_t>(run.places.size()) == run.tiles.allTiles().columns * run.tiles.allTiles().rows &&
            std::ranges::all_of(run.places, isUncut);
 }
 
@@ -256,7 +256,7 @@ void describeCommands(TileRun& run, const TileSettings& settings, const TileFill
 class Pass {
 public:
     Pass(const TileSettings& settings, BundleLog& log, size_t tolerated)
-        : settings_(settings), log_(log), tolerated_(tolerated) {
+        : settings_(settings), log_(log), maxFailures_(tolerated) {
         log_.passes.emplace_back();
     }
     template<class Take> void run(const TileRun& run, const CommandOptions& terms, Take&& take) {
@@ -280,14 +280,14 @@ private:
             reason = failure.text();
             log_.record(place, result.status, reason);
             failures.push_back(place);
-            if (failures.size() > tolerated_) fail(tooManyFailed, failure.text());
+            if (failures.size() > maxFailures_) fail(tooManyFailed, failure.text());
             return false;
         }
     }
 
     const TileSettings& settings_;
     BundleLog& log_;
-    const size_t tolerated_;  // number of failures after which the run is aborted
+    const size_t maxFailures_;  // number of failures after which the run is aborted
 };
 
 void checkAllFilled(const TileRun& run, const std::string& reason) {
@@ -312,8 +312,8 @@ public:
         : settings_(settings), job_(job), file_(fileBehind(job.output)) {
         checkSource(job_, file_);
         if (merges_ && !file_) fail(E_INVALIDARG, "The output is no file, so rasters can't be merged into it.");
-        if (!file_) written_ = localOutput(job_.output, settings.shape);
-        shape_ = file_ ? shapeOf(*file_->info()) : pixelsOf(written_.get()).shape();
+        if (!file_) localRaster_ = localOutput(job_.output, settings.shape);
+        shape_ = file_ ? shapeOf(*file_->info()) : pixelsOf(localRaster_.get()).shape();
         if (file_ && shapeOf(job_.input).bands.size() != shape_.bands.size())
             fail(E_INVALIDARG, "The output has another number of bands than the source.");
     }
@@ -324,9 +324,9 @@ public:
         if (job_.extent && !property(settings_.options.get(), "ProcessFullImage", false))
             run_.parts = blocksTouched(job_.extent, run_, shape_);
         log_.tiles = run_.tiles;
-        kept_.emplace(job_.output, run_.tiles);
+        keptLog_.emplace(job_.output, run_.tiles);
         if (fillsRest_) {
-            log_ = kept_->read();
+            log_ = keptLog_->readLog();
             run_.tiles = log_.tiles;
             run_.places = log_.toFill();
         } else {
@@ -347,12 +347,12 @@ public:
         if (terms.renewAfter > 0) put(run_, "_RECYCLE@", terms.renewAfter);  // read by hosts' own workers
 
         const std::vector<TilePlace> tried = merges_ ? std::vector<TilePlace>() : run_.places;
-        const std::optional<BundleLog> older = fillsRest_ || isWhole_ ? std::nullopt : kept_->readAny();
+        const std::optional<BundleLog> older = fillsRest_ || isWhole_ ? std::nullopt : keptLog_->readAny();
         // Deletes the old log. If this run ends early, far more tiles are missing than the log lists.
-        if (isWhole_ && !fillsRest_) kept_->forget();
+        if (isWhole_ && !fillsRest_) keptLog_->forget();
         const std::string reason = tryTiles(terms, statistics);
         if (older) log_.join(*older, tried);
-        if (!log_.passes.empty()) kept_->keep(log_);
+        if (!log_.passes.empty()) keptLog_->keep(log_);
         checkAllFilled(run_, reason);
         updateFacts(statistics, cancel);
     }
@@ -362,20 +362,20 @@ private:
     // failed.
     std::string tryTiles(const CommandOptions& terms, const TileStatistics& statistics) {
         // Tiles that have failed before may all fail again: the log still tells what is missing.
-        const size_t tolerated =
+        const size_t maxFailures =
             fillsRest_ ? run_.places.size() : std::max<size_t>(2, static_cast<size_t>(run_.places.size() * 0.05 + 0.5));
         std::string reason;
         for (int32_t pass = 0; pass <= retries_ && !run_.places.empty(); ++pass) {
             // Tiles that are merged need the old pixels. If the file has lost some of them, holes or zeros would
             // remain.
             if (file_ && (merges_ || option(settings_, "NOFILL") != 0)) file_->checkIsWhole();
-            Pass now(settings_, log_, tolerated);
-            now.run(run_, terms, [&](const CommandResult& result) {
+            Pass currentPass(settings_, log_, maxFailures);
+            currentPass.run(run_, terms, [&](const CommandResult& result) {
                 statistics.add(result);
-                if (written_) write(written_, result);
+                if (localRaster_) write(localRaster_, result);
             });
-            run_.places = std::move(now.failures);
-            reason = std::move(now.reason);
+            run_.places = std::move(currentPass.failures);
+            reason = std::move(currentPass.reason);
         }
         return reason;
     }
@@ -394,13 +394,13 @@ private:
     const TileSettings& settings_;
     TileFilling job_;
     const std::shared_ptr<RasterSource> file_;  // null if workers can't open the output
-    Ref<IRaster> written_;                      // into which the calling thread writes then
+    Ref<IRaster> localRaster_;                  // into which the calling thread writes then
     const int32_t retries_ = std::max(0, option(settings_, "_Retry_"));
     const bool fillsRest_ = option(settings_, "_Fill_") != 0, merges_ = job_.mosaicOperator.has_value();
     SourceShape shape_;
     TileRun run_;
     BundleLog log_;
-    std::optional<KeptLog> kept_;
+    std::optional<KeptLog> keptLog_;
     bool isWhole_ = false;
 };
 

@@ -101,13 +101,13 @@ public:
     }
     HRESULT Mosaic(IUnknown* raster, int32_t mosaicOperator, IUnknown* output, ITrackCancel* cancel) override {
         return guarded([&] {
-            const auto shown = queryAs<IRaster2>(raster);
-            if (!output || !canMosaic(shown))
+            const auto shownRaster = queryAs<IRaster2>(raster);
+            if (!output || !canMosaic(shownRaster))
                 fail(E_INVALIDARG, "Only a dataset's own pixels can be merged into another.");
             Ref<IRasterDataset> dataset;
             Ref<IEnvelope> extent;
-            check(shown->get_RasterDataset(dataset.out()));
-            check(shown.query<IRasterProps>()->get_Extent(extent.out()));
+            check(shownRaster->get_RasterDataset(dataset.out()));
+            check(shownRaster.query<IRasterProps>()->get_Extent(extent.out()));
             fillTiles(settings_, {dataset, datasetOf(output), extent, mosaicOperator}, cancel);
         });
     }
@@ -115,16 +115,16 @@ public:
 private:
     static bool canMosaic(const Ref<IRaster2>& raster) {
         Ref<IRasterDataset> dataset;
-        Ref<IGeodataXform> xform, own;
+        Ref<IGeodataXform> xform, datasetXform;
         if (!raster) return false;
         check(raster->get_RasterDataset(dataset.out()));
         if (!dataset) return false;
         check(raster->get_GeodataXform(xform.out()));
         if (isPlain(xform)) return true;
-        if (const auto placed = dataset.query<IGeoDataset2>()) check(placed->get_GeodataXform(own.out()));
+        if (const auto placed = dataset.query<IGeoDataset2>()) check(placed->get_GeodataXform(datasetXform.out()));
         const auto clone = xform.query<IClone>();
         VARIANT_BOOL same = VARIANT_FALSE;
-        if (own && clone) check(clone->IsEqual(own.query<IClone>().get(), &same));
+        if (datasetXform && clone) check(clone->IsEqual(datasetXform.query<IClone>().get(), &same));
         return same;
     }
     static bool isPlain(const Ref<IGeodataXform>& xform) {  // at most a projection between references

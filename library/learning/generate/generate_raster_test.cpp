@@ -207,7 +207,7 @@ TEST_F(Generation, HowARasterIsCutNeverShows) {
     const CellArea all{0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)};
     pixelsOf(shown.get()).read(all, {&planes[0], 1});
     fileBehind(target)->read(1, all, planes[1]);
-    EXPECT_TRUE(planes[1].valid.allValid()) << "0 is a height, though the file marks holes by it";
+    EXPECT_TRUE(planes[1].mask.allValid()) << "0 is a height, though the file marks holes by it";
     for (size_t i = 0; i < planes[0].size(); ++i) {
         const float wanted = planes[0].as<float>().pixels[i], found = planes[1].as<float>().pixels[i];
         if (wanted == 0) ASSERT_TRUE(found > 0 && found < 1e-5) << i;
@@ -732,7 +732,7 @@ TEST_F(Generation, ARasterAcrossTheDateLineIsMergedOnBothSides) {
         RasterWriter writer(path(name), formatNamed("TIFF"), shape);
         const OwnedPlane pixels(width, 40, PT_U8);
         fillPlane(pixels.plane(), value);
-        pixels.plane().valid.setAll();
+        pixels.plane().mask.setAll();
         writer.write(0, 0, {&pixels.plane(), 1});
         writer.finish();
         return path(name);

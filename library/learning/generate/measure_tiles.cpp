@@ -12,54 +12,54 @@
 #include <map>
 
 namespace vexa {
-TileStatistics::TileStatistics(int32_t bands, bool covariances) : all_(newArray()) {
+TileStatistics::TileStatistics(int32_t bands, bool covariances) : statistics_(newArray()) {
     for (int32_t i = 0; i < bands; ++i) {
         const auto one = create<IStatsHistogram3>(classes::StatsHistogram);
         if (covariances && bands > 1) check(one->SetCovarianceCount(bands));
-        check(all_->Add(one.get()));
+        check(statistics_->Add(one.get()));
     }
 }
 
 void TileStatistics::add(const CommandResult& result, size_t firstBand) const {
-    const auto found = result.value.object<IArray>();
-    if (!found) return;
-    const auto all = objectsOf<IUnknown>(all_.get());
+    const auto tileStatistics = result.value.object<IArray>();
+    if (!tileStatistics) return;
+    const auto all = objectsOf<IUnknown>(statistics_.get());
     const Ref<IArray> own = newArray();
     int32_t count = 0;
-    check(found->get_Count(&count));
+    check(tileStatistics->get_Count(&count));
     for (int32_t i = 0; i < count; ++i) check(own->Add(all.at(firstBand + static_cast<size_t>(i)).get()));
-    check(merger_->MergeStatsHistograms(found.get(), own.get()));
+    check(merger_->MergeStatsHistograms(tileStatistics.get(), own.get()));
 }
 
 bool TileStatistics::keepWith(const Ref<IRasterDataset>& dataset, int32_t skipX, int32_t skipY,
                               const std::vector<double>& ignored) const {
-    const auto bands = objectsOf<IStatsHistogram3>(all_.get());
+    const auto bands = objectsOf<IStatsHistogram3>(statistics_.get());
     for (size_t band = 0; band < bands.size(); ++band) {
-        const Ref<IStatsHistogram3>& one = bands[band];
-        check(one->Finish());
-        check(one->FinishCovariances());
+        const Ref<IStatsHistogram3>& bandStatistics = bands[band];
+        check(bandStatistics->Finish());
+        check(bandStatistics->FinishCovariances());
         double minimum = 0, maximum = 0, mean = 0, deviation = 0;
         Variant values;
-        if (one->get_Covariances(values.out()) != S_OK ||
-            one->GetStatistics(&minimum, &maximum, &mean, &deviation) != S_OK)
+        if (bandStatistics->get_Covariances(values.out()) != S_OK ||
+            bandStatistics->GetStatistics(&minimum, &maximum, &mean, &deviation) != S_OK)
             continue;
         std::vector<double> covariances = values.list<double>();
         // The variance on the diagonal covers all valid pixels of the band, as its deviation does.
         covariances.at(band) = deviation * deviation;
         values = Variant(covariances);
-        check(one->put_Covariances(const_cast<VARIANT*>(&values.get())));
+        check(bandStatistics->put_Covariances(const_cast<VARIANT*>(&values.get())));
     }
-    return keepStatistics(dataset, all_.get(), skipX, skipY, ignored);
+    return keepStatistics(dataset, statistics_.get(), skipX, skipY, ignored);
 }
 
 void measureTiles(const TileSettings& settings, const Ref<IRasterDataset>& dataset, const TileSample& sample,
                   ITrackCancel* cancel) {
     SourceShape shape = shapeOf(dataset);
-    const GridGeometry whole = shape.grid;
-    std::vector<CellWindow> parts{{0, 0, whole.columns, whole.rows}};
+    const GridGeometry wholeGrid = shape.grid;
+    std::vector<CellWindow> parts{{0, 0, wholeGrid.columns, wholeGrid.rows}};
     if (sample.extent) {
         const TileRun all = settings.runOver(dataset, shape);
-        parts = windowsIn(extentOnTiles(sample.extent, all).get(), all.reference.get(), whole);
+        parts = windowsIn(extentOnTiles(sample.extent, all).get(), all.reference.get(), wholeGrid);
     }
     if (parts.empty()) fail(E_INVALIDARG, "The raster has no pixels in this area.");
     const auto coarser = [&](int64_t cells, int32_t skip) {
@@ -69,20 +69,20 @@ void measureTiles(const TileSettings& settings, const Ref<IRasterDataset>& datas
     const TileSource source(dataset);
     const TileStatistics statistics(static_cast<int32_t>(shape.bands.size()), slices.empty());
     for (const CellWindow& part : parts) {
-        shape.grid = GridGeometry::divided(whole.extentOf(part), coarser(part.columns, sample.skipX),
+        shape.grid = GridGeometry::divided(wholeGrid.extentOf(part), coarser(part.columns, sample.skipX),
                                            coarser(part.rows, sample.skipY));
         TileRun run = settings.runOver(dataset, shape, slices.empty() ? 0 : 1);
         run.slices = slices;
-        run.places = sample.everywhere ? TileGrid::listed(run.tiles.all()) : settings.placesOf(dataset, run);
+        run.places = sample.everywhere ? TileGrid::placesIn(run.tiles.allTiles()) : settings.placesOf(dataset, run);
         put(run, "Raster", source.value);
         put(run, "ResamplingType", static_cast<int32_t>(ResampleNearest));
         put(run, "OutputURI", "*");
         put(run, "ComputeStatistics", true);
-        if (!sample.ignored.empty()) put(run, "IgnoreValues", Variant(sample.ignored));
+        if (!sample.ignoredValues.empty()) put(run, "IgnoreValues", Variant(sample.ignoredValues));
         runTiles(run, settings.commandOptions(source, message::computingStatistics, cancel),
                  [&](TilePlace, size_t slice, CommandResult& result) { statistics.add(result, slice); });
     }
-    if (!statistics.keepWith(dataset, sample.skipX, sample.skipY, sample.ignored) && !sample.everywhere)
+    if (!statistics.keepWith(dataset, sample.skipX, sample.skipY, sample.ignoredValues) && !sample.everywhere)
         fail(E_FAIL, "A band has no valid pixels.");
 }
 

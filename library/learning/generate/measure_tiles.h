@@ -20,7 +20,7 @@ public:
                   const std::vector<double>& ignored) const;
 
 private:
-    const Ref<IArray> all_;
+    const Ref<IArray> statistics_;
     const Ref<IRasterCalcStatsHistogramImpl> merger_ =
         create<IRasterCalcStatsHistogramImpl>(classes::RasterCalcStatsHistogram);
 };
@@ -28,7 +28,7 @@ private:
 struct TileSample {
     Ref<IEnvelope> extent;         // null: the whole raster
     int32_t skipX = 1, skipY = 1;  // measures only every n-th column and row
-    std::vector<double> ignored;
+    std::vector<double> ignoredValues;
     bool everywhere = false;  // includes tiles that the settings exclude, and allows bands without valid pixels
 };
 

@@ -25,18 +25,18 @@ public:
     HRESULT Next(IRasterCommand** command) override {
         if (!command) return E_POINTER;
         *command = nullptr;
-        if (next_ == run_.places.size() * std::max<size_t>(1, run_.slices.size())) return S_FALSE;
+        if (nextIndex_ == run_.places.size() * std::max<size_t>(1, run_.slices.size())) return S_FALSE;
         return guarded([&] {
-            const size_t slice = next_ / run_.places.size(), place = next_++ % run_.places.size();
-            WriteRasterLog("GenerateRasterHelper::Next: name = " + run_.command + ", ID = " + numberText(next_));
-            return give(command,
-                        newTileCommand(run_, run_.cellsOf(run_.places[place]), static_cast<int32_t>(next_), slice));
+            const size_t slice = nextIndex_ / run_.places.size(), place = nextIndex_++ % run_.places.size();
+            WriteRasterLog("GenerateRasterHelper::Next: name = " + run_.command + ", ID = " + numberText(nextIndex_));
+            return give(command, newTileCommand(run_, run_.cellsOf(run_.places[place]),
+                                                static_cast<int32_t>(nextIndex_), slice));
         });
     }
 
 private:
     const TileRun& run_;
-    size_t next_ = 0;
+    size_t nextIndex_ = 0;
 };
 
 bool isAsStored(const Ref<IRasterDataset>& dataset) {
@@ -78,11 +78,11 @@ CommandOptions Workers::commandOptions(const Variant& raster, bool stays, ITrack
     return terms;
 }
 
-void passOn(IPropertySet* options, IPropertySet* common) {
+void passOn(IPropertySet* options, IPropertySet* commonArguments) {
     constexpr std::pair<const char*, const char*> names[]{
         {"_GPUInstance_", "GpuInstance"}, {"_nGPU_", "nGpus"}, {"_InferenceFn_", "InferenceFn"}, {"_JobID_", "JobID"}};
     for (const auto& [own, name] : names)
-        if (const Variant value = property(options, own); !value.empty()) setProperty(common, name, value);
+        if (const Variant value = property(options, own); !value.empty()) setProperty(commonArguments, name, value);
 }
 
 TableSource::TableSource(const Ref<ITable>& table) : value(table) {
@@ -100,11 +100,11 @@ std::vector<CellWindow> windowsIn(IEnvelope* area, ISpatialReference* reference,
                                   CellRounding rounding) {
     std::vector<CellWindow> windows;
     for (const Box2& box : boxesIn(area, reference, cells.extent()))
-        windows.push_back(cells.window(box, rounding).common({0, 0, cells.columns, cells.rows}));
+        windows.push_back(cells.window(box, rounding).intersection({0, 0, cells.columns, cells.rows}));
     std::ranges::sort(windows, {}, &CellWindow::column);
     int64_t end = 0;
     for (CellWindow& window : windows) {
-        window = window.common({end, 0, cells.columns, cells.rows});
+        window = window.intersection({end, 0, cells.columns, cells.rows});
         if (!window.isEmpty()) end = window.column + window.columns;
     }
     std::erase_if(windows, &CellWindow::isEmpty);
@@ -115,13 +115,13 @@ CellWindow TileRun::cellsOf(TilePlace place) const {
     const CellWindow all = tiles.cellsOf(place);
     CellWindow wanted;
     for (const CellWindow& part : parts)
-        if (const CellWindow one = part.common(all); !one.isEmpty())
+        if (const CellWindow one = part.intersection(all); !one.isEmpty())
             wanted = wanted.isEmpty() ? one : windowAround(wanted, one);
     return wanted.isEmpty() ? all : wanted;
 }
 
 Ref<IRasterCommand> newTileCommand(const TileRun& run, const CellWindow& cells, int32_t id, size_t slice) {
-    const Ref<IPropertySet> argument = copyOfValues(run.common.get());
+    const Ref<IPropertySet> argument = copyOfValues(run.commonArguments.get());
     const auto put = [&](const char* name, const Variant& value) { setProperty(argument.get(), name, value); };
     put("Extent", Variant(newEnvelope(run.tiles.cells.extentOf(cells), run.reference.get())));
     put("Width", static_cast<int32_t>(cells.columns));
@@ -134,8 +134,8 @@ Ref<IRasterCommand> newTileCommand(const TileRun& run, const CellWindow& cells, 
 
 void runTiles(const TileRun& run, CommandOptions terms,
               const std::function<void(TilePlace, size_t slice, CommandResult&)>& take) {
-    terms.expected = static_cast<int64_t>(run.places.size() * std::max<size_t>(1, run.slices.size()));
-    terms.workers = static_cast<int32_t>(std::min<int64_t>(terms.workers, terms.expected));
+    terms.expectedCount = static_cast<int64_t>(run.places.size() * std::max<size_t>(1, run.slices.size()));
+    terms.workers = static_cast<int32_t>(std::min<int64_t>(terms.workers, terms.expectedCount));
     if (run.places.empty()) return;
     runCommands(make<TileCommands>(run).get(), terms, [&](CommandResult& result) {
         int32_t id = 0;

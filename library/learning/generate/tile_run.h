@@ -22,7 +22,7 @@ struct TileRun {
     Ref<ISpatialReference> reference;  // of the tiles
     // From the tiles' coordinates to the map. Null: they are map coordinates.
     Ref<IGeodataXform> transform;
-    Ref<IPropertySet> common;  // arguments common to all commands
+    Ref<IPropertySet> commonArguments;  // arguments common to all commands
 
     CellWindow cellsOf(TilePlace place) const;  // the part of a tile that covers the requested cells
 };
@@ -52,7 +52,7 @@ struct Workers {
 };
 
 // Copies those options that concern GPUs and inference into the arguments of the commands.
-void passOn(IPropertySet* options, IPropertySet* common);
+void passOn(IPropertySet* options, IPropertySet* commonArguments);
 
 // The cells of a raster in an area. If the area crosses the end of the raster's longitudes, as from 179 to 181 degrees,
 // it has two parts. The returned windows don't overlap.

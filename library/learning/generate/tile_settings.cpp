@@ -25,8 +25,8 @@ int32_t tileSide(int32_t block, int64_t factor, int32_t cells) {
 
 std::vector<TilePlace> touchedBy(const TileRun& run, const Ref<IGeometry>& area) {
     const Shape shape = area ? areaOnTiles(area.get(), run) : Shape();
-    return shape.kind == ShapeKind::polygon && !shape.isEmpty() ? run.tiles.touched(shape)
-                                                                : TileGrid::listed(run.tiles.all());
+    return shape.kind == ShapeKind::polygon && !shape.isEmpty() ? run.tiles.placesTouching(shape)
+                                                                : TileGrid::placesIn(run.tiles.allTiles());
 }
 
 }  // namespace
@@ -58,27 +58,27 @@ Ref<IEnvelope> extentOnTiles(const Ref<IEnvelope>& extent, const TileRun& run) {
 TileRun TileSettings::runOver(const Ref<IRasterDataset>& dataset, const SourceShape& raster, size_t slices) const {
     TileRun run;
     const GridGeometry& grid = raster.grid;
-    int32_t larger = 1;
+    int32_t blockFactor = 1;
     if (slices > 0) {
         const auto type = static_cast<rstPixelType>(std::min<size_t>(slices, 0x7FFF) << 8 | raster.bands.at(0).type);
         const auto isTooLarge = [&](int32_t times) {
             return ExceedsMaxBlockSize(tileSide(raster.blockWidth, int64_t{factor} * times, grid.columns),
                                        tileSide(raster.blockHeight, int64_t{factor} * times, grid.rows), type);
         };
-        for (larger = std::clamp(scale, 1, 1024); larger > 1 && isTooLarge(larger);) --larger;
+        for (blockFactor = std::clamp(scale, 1, 1024); blockFactor > 1 && isTooLarge(blockFactor);) --blockFactor;
     }
-    run.tiles = {grid, tileSide(raster.blockWidth, int64_t{factor} * larger, grid.columns),
-                 tileSide(raster.blockHeight, int64_t{factor} * larger, grid.rows)};
+    run.tiles = {grid, tileSide(raster.blockWidth, int64_t{factor} * blockFactor, grid.columns),
+                 tileSide(raster.blockHeight, int64_t{factor} * blockFactor, grid.rows)};
     if (property(options.get(), "ProcessFullImage", false)) {
         run.tiles.width = grid.columns;
         run.tiles.height = grid.rows;
     }
     if (fileBehind(dataset)) run.transform = transformOf(dataset);
     if (!run.transform) run.reference = newReference(raster.reference);
-    run.common = newPropertySet();
+    run.commonArguments = newPropertySet();
     put(run, "ResamplingType", resampling);
     put(run, "LOD", halvings());
-    passOn(options.get(), run.common.get());
+    passOn(options.get(), run.commonArguments.get());
     put(run, "AllowMaxBundleDownload", property(options.get(), "_allowMaxBundleDownload_", false));
     if (const Variant value = property(options.get(), "xf"); !value.empty()) put(run, "xf", value);
     else if (run.transform) put(run, "xf", "DROP");
@@ -93,13 +93,13 @@ TileRun TileSettings::runOver(const Ref<IRasterDataset>& dataset, const SourceSh
 }
 
 std::vector<Ref<IMultidimensionalDefinition>> slicesIn(const Ref<IRasterDataset>& dataset) {
-    std::vector<Ref<IMultidimensionalDefinition>> all;
+    std::vector<Ref<IMultidimensionalDefinition>> definitions;
     const auto file = fileBehind(dataset);
     const std::optional<Slices> slices = file ? slicesOfBands(*file) : std::nullopt;
-    if (!slices || slices->distinct().size() != slices->size()) return all;
+    if (!slices || slices->distinct().size() != slices->size()) return definitions;
     for (size_t i = 0; i < slices->size(); ++i)
-        all.push_back(newDefinition(slices->placeOf(i), static_cast<int32_t>(i)));
-    return all;
+        definitions.push_back(newDefinition(slices->placeOf(i), static_cast<int32_t>(i)));
+    return definitions;
 }
 
 std::vector<TilePlace> placesUnmasked(const Ref<IRasterDataset>& dataset, const TileRun& run) {

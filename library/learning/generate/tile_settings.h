@@ -32,7 +32,7 @@ struct TileSettings {
 };
 
 inline void put(const TileRun& run, const char* name, const Variant& value) {
-    setProperty(run.common.get(), name, value);
+    setProperty(run.commonArguments.get(), name, value);
 }
 
 SourceShape shapeOf(const Ref<IRasterDataset>& dataset);

@@ -37,16 +37,16 @@ private:
 
         void readInput(fmm::Input input, const Box& box, fmm::InputPixels& pixels) override {
             operation_.readInput(input, box, pixels);
-            if (input == fmm::Input::cost) read_ += box.cells();
+            if (input == fmm::Input::cost) readCount_ += box.cells();
             reportReading();
         }
         void writeOutput(fmm::Output output, const Box& box, const fmm::OutputPixels& pixels) override {
             const_cast<Accumulation&>(operation_).writeOutput(output, box, pixels);
-            written_ += box.cells();
-            reportProgress(static_cast<double>(written_) / cells_ / operation_.outputCount());
+            writtenCount_ += box.cells();
+            reportProgress(static_cast<double>(writtenCount_) / cells_ / operation_.outputCount());
         }
         void progress(double done) override {
-            if (++asked_ % 16 == 0) stopIfCancelled();
+            if (++questionCount_ % 16 == 0) stopIfCancelled();
             if (done < 0) reportReading();
             else reportProgress(reading + (1 - reading) * done);
         }
@@ -61,13 +61,15 @@ private:
             for (size_t i = 0; i < points.size(); ++i) points[i] = {places[i].x, places[i].y};
         }
         static constexpr double reading = 0.2;  // estimated share of reading in a block's first run
-        void reportReading() const { reportProgress(reading * std::min(1.0, static_cast<double>(read_) / cells_)); }
+        void reportReading() const {
+            reportProgress(reading * std::min(1.0, static_cast<double>(readCount_) / cells_));
+        }
 
         const Accumulation& operation_;
         const double cells_;  // number of cells in the block
-        std::atomic<int64_t> read_ = 0;
-        int64_t written_ = 0;
-        uint32_t asked_ = 0;
+        std::atomic<int64_t> readCount_ = 0;
+        int64_t writtenCount_ = 0;
+        uint32_t questionCount_ = 0;
     };
 
     struct BlockCells {
@@ -99,7 +101,7 @@ private:
         for (const auto& [name, found] : inputs())
             if (!isReal(found.info().type)) fail(E_NOTIMPL, "The cells of \"" + name + "\" have to be real numbers.");
         const SourceCharacteristics found = readSourceCharacteristics(*this, source);
-        settings_.defaultCharacteristics = found.all;
+        settings_.defaultCharacteristics = found.defaults;
         settings_.sourceCharacteristics = found.bySource;
         if (!values) settings_.sourceIds = readSourceIds(source, argument("ValueField"), {});
         choosePlaces(source, {}, values, inputs_[fmm::Input::cost]);
@@ -158,20 +160,21 @@ private:
     }
 
     void bindOutputs(const OperationInput& values) {
-        fmm::WantedOutputs& wanted = settings_.outputs;
-        wanted.localDirectionAsBand = isThere("LocalDirectionAsBand");
-        wanted.sourceLocationAsBand = isThere("SourceLocationAsBand");
-        const double nothing = rangeOf(PT_F32).least;
-        wanted.distance =
-            output("Distance", {.type = PT_F32, .noData = nothing, .bands = wanted.localDirectionAsBand ? 2 : 1});
-        wanted.localDirection = output("LocalDirection", {.type = PT_F32, .noData = nothing});
-        const rstPixelType numbers = argument("Allocation").empty()
-                                         ? PT_S32
-                                         : typeForNumbers(values, settings_.sourceIds, wanted.sourceLocationAsBand);
-        wanted.allocation =
-            output("Allocation", ofSources(values, settings_.sourceIds, numbers, wanted.sourceLocationAsBand ? 3 : 1));
-        wanted.globalDirection = output("GlobalDirection", {.type = PT_U16, .noData = rangeOf(PT_U16).greatest});
-        wanted.sourceLocation =
+        fmm::WantedOutputs& wantedOutputs = settings_.outputs;
+        wantedOutputs.localDirectionAsBand = isThere("LocalDirectionAsBand");
+        wantedOutputs.sourceLocationAsBand = isThere("SourceLocationAsBand");
+        const double nothing = rangeOf(PT_F32).minimum;
+        wantedOutputs.distance = output(
+            "Distance", {.type = PT_F32, .noData = nothing, .bands = wantedOutputs.localDirectionAsBand ? 2 : 1});
+        wantedOutputs.localDirection = output("LocalDirection", {.type = PT_F32, .noData = nothing});
+        const rstPixelType numbers =
+            argument("Allocation").empty()
+                ? PT_S32
+                : typeForNumbers(values, settings_.sourceIds, wantedOutputs.sourceLocationAsBand);
+        wantedOutputs.allocation = output(
+            "Allocation", ofSources(values, settings_.sourceIds, numbers, wantedOutputs.sourceLocationAsBand ? 3 : 1));
+        wantedOutputs.globalDirection = output("GlobalDirection", {.type = PT_U16, .noData = rangeOf(PT_U16).maximum});
+        wantedOutputs.sourceLocation =
             output("SourceLocation", {.type = PT_S32, .noData = -1, .bands = 2, .bandNames = {"row", "col"}});
         // Backlinks exist only if paths run from cell to cell. Other paths may cross cells in any direction.
         hasLinks_ = settings_.networkDistance || argument("Backlink").empty();
@@ -179,7 +182,7 @@ private:
             fail(withoutResult,
                  "\"Backlink\" needs UseNetworkDistance=true, and DistanceMethod=PLANAR: else no way leads "
                  "from cell to cell.");
-        wanted.backlink = output("Backlink", {.type = PT_S16, .noData = -1}, hasLinks_);
+        wantedOutputs.backlink = output("Backlink", {.type = PT_S16, .noData = -1}, hasLinks_);
     }
 
     // Blocks are the unit of parallel work, but each one delays the spreading of the result a little: about four along
@@ -187,8 +190,8 @@ private:
     // narrower than the margin.
     BlockGrid grid(const Box2* extent) const override {
         BlockGrid grid = Operation::grid(extent);
-        const BlockGrid whole{grid.area, std::max(1, grid.area.width), std::max(1, grid.area.height)};
-        if (isWhole_ || !settings_.canBeCut()) return whole;
+        const BlockGrid singleBlock{grid.area, std::max(1, grid.area.width), std::max(1, grid.area.height)};
+        if (isWhole_ || !settings_.canBeCut()) return singleBlock;
         const auto fit = [&](int32_t size, int32_t all) {
             const int32_t least = 2 * settings_.margin, quarter = (all / 4 / 256 + 1) * 256;
             size = std::max(std::min(size, std::max(quarter, usualBlock)), least);
@@ -197,19 +200,19 @@ private:
         };
         grid.blockWidth = fit(grid.blockWidth, grid.area.width);
         grid.blockHeight = fit(grid.blockHeight, grid.area.height);
-        return grid.count() > 1 && !settings_.networkDistance && hasSeveralSources() ? whole : grid;
+        return grid.count() > 1 && !settings_.networkDistance && hasSeveralSources() ? singleBlock : grid;
     }
     bool hasSeveralSources() const {
         if (severalSources_) return *severalSources_;
         const OperationInput& ids = *inputs_.at(fmm::Input::source);
-        std::optional<double> first;
+        std::optional<double> firstId;
         bool several = false;
         readTiles(*ids.source, 1024, 1024, [&](const CellWindow&, std::span<const Plane> bands) {
             visitPlane(bands[static_cast<size_t>(ids.band - 1)], [&](const auto& cells) {
                 for (size_t i = 0; i < cells.size() && !several; ++i) {
-                    if (!cells.valid.isValid(i)) continue;
+                    if (!cells.mask.isValid(i)) continue;
                     const double id = std::trunc(static_cast<double>(cells.pixels[i]));
-                    if (!std::isnan(id)) several = id != *(first ? first : first = id);
+                    if (!std::isnan(id)) several = id != *(firstId ? firstId : firstId = id);
                 }
             });
             return !several;
@@ -233,8 +236,8 @@ private:
         cells_ = decltype(cells_)(count);
         inbox_.assign(count, {});
         news_.assign(count, {});
-        raised_ = false;
-        dropped_ = 0;
+        hasRaisedCosts_ = false;
+        ignoredSources_ = 0;
         fillSeams();
         if (!settings_.geodesic && !shape().reference.isProjected()) warn(message::notProjected);
         if (isTorn_) warn(message::pathsEndAtEdges);
@@ -245,24 +248,24 @@ private:
     int32_t stages() const override { return blocks().count() == 1 ? 1 : 0; }
 
     std::vector<int32_t> run(int32_t index, bool) override {
-        const auto at = static_cast<size_t>(index);
-        const bool first = !cells_[at];
-        if (first) {
-            cells_[at] = std::make_unique<BlockCells>(*this, blocks().block(index).grown(settings_.margin));
-            fmm::CreateEngineBlock(cells_[at]->tiles);
-            dropped_ += cells_[at]->tiles.sourcesDropped();
-        } else if (inbox_[at].empty()) {
+        const auto position = static_cast<size_t>(index);
+        const bool isFirst = !cells_[position];
+        if (isFirst) {
+            cells_[position] = std::make_unique<BlockCells>(*this, blocks().block(index).grown(settings_.margin));
+            fmm::CreateEngineBlock(cells_[position]->tiles);
+            ignoredSources_ += cells_[position]->tiles.sourcesDropped();
+        } else if (inbox_[position].empty()) {
             return {};
         }
-        cells_[at]->tiles.wake();
+        cells_[position]->tiles.wake();
         std::vector<const fmm::StatePixels*> strips;
-        for (const auto& [from, parts] : inbox_[at])
+        for (const auto& [from, parts] : inbox_[position])
             for (const fmm::StatePixels& part : parts) strips.push_back(&part);
-        const fmm::RunReport report = fmm::runEngineBlock(cells_[at]->tiles, {first, strips});
-        if (report.valueWarning) raised_ = true;
+        const fmm::RunReport report = fmm::runEngineBlock(cells_[position]->tiles, {isFirst, strips});
+        if (report.valueWarning) hasRaisedCosts_ = true;
         for (size_t side = 0; side < 8; ++side)
             if (report.changes[side] > 0) sendState(index, side);
-        cells_[at]->tiles.rest();
+        cells_[position]->tiles.releaseAddresses();
         return {};
     }
 
@@ -289,10 +292,10 @@ private:
     }
 
     void finish() override {
-        if (raised_) warn(message::costsNotPositive);
-        if (dropped_ > 0) {
+        if (hasRaisedCosts_) warn(message::costsNotPositive);
+        if (ignoredSources_ > 0) {
             warn(message::sourcesWithoutCost);
-            notice("Cells of sources that were left out: " + std::to_string(dropped_));
+            notice("Cells of sources that were left out: " + std::to_string(ignoredSources_));
         }
         Operation::finish();
     }
@@ -303,7 +306,7 @@ private:
         const Box& raster = settings_.raster;
         if (!settings_.wrapAround || raster.width < 4) return;
         const auto columns = [&](fmm::Input which, int32_t first) {
-            return read(*inputs_.at(which), {first, raster.row, 2, raster.height});
+            return readCells(*inputs_.at(which), {first, raster.row, 2, raster.height});
         };
         for (const fmm::Input which :
              {fmm::Input::cost, fmm::Input::surface, fmm::Input::horizontal, fmm::Input::vertical}) {
@@ -315,24 +318,24 @@ private:
     }
 
     // In a raster that covers all longitudes, columns beyond one side are read from the other side.
-    void readInput(fmm::Input which, const Box& box, fmm::InputPixels& pixels) const {
+    void readInput(fmm::Input input, const Box& box, fmm::InputPixels& pixels) const {
         stopIfCancelled();
         pixels.values.assign(static_cast<size_t>(box.cells()), 0);
-        pixels.valid.assign(static_cast<size_t>(box.cells()), 0);
+        pixels.validity.assign(static_cast<size_t>(box.cells()), 0);
         const Box& raster = settings_.raster;
         for (int32_t turn = settings_.wrapAround ? -1 : 0; turn <= (settings_.wrapAround ? 1 : 0); ++turn) {
-            Box there = box;
-            there.column += turn * raster.width;
-            const Box part = fmm::intersection(there, raster);
+            Box shiftedBox = box;
+            shiftedBox.column += turn * raster.width;
+            const Box part = fmm::intersection(shiftedBox, raster);
             if (part.empty()) continue;
-            const OwnedPlane plane = read(*inputs_.at(which), part);
+            const OwnedPlane plane = readCells(*inputs_.at(input), part);
             const PlaneView<double> cells = plane.plane().as<double>();
-            if (const auto seam = seams_.find(which); seam != seams_.end()) seam->second.fill(part, raster, cells);
+            if (const auto seam = seams_.find(input); seam != seams_.end()) seam->second.fill(part, raster, cells);
             for (int32_t y = 0; y < part.height; ++y)
                 for (int32_t x = 0; x < part.width; ++x) {
-                    const auto to = static_cast<size_t>(there.at(part.column + x, part.row + y));
+                    const auto to = static_cast<size_t>(shiftedBox.at(part.column + x, part.row + y));
                     pixels.values[to] = cells.at(x, y);
-                    pixels.valid[to] = cells.isValid(x, y);
+                    pixels.validity[to] = cells.isValid(x, y);
                 }
         }
     }
@@ -345,7 +348,7 @@ private:
         for (size_t band = 0; band < pixels.bands.size(); ++band) {
             const PlaneView<double> cells = bands[band].as<double>();
             std::visit([&](const auto& values) { std::ranges::copy(values, cells.pixels); }, pixels.bands[band]);
-            for (size_t i = 0; i < cells.size(); ++i) cells.valid.put(i, pixels.valid[i]);
+            for (size_t i = 0; i < cells.size(); ++i) cells.mask.put(i, pixels.validity[i]);
         }
         write(names[static_cast<size_t>(output)], box, box, bands);
     }
@@ -363,8 +366,8 @@ private:
     std::vector<News> inbox_, news_;  // by block: received for this round, and for the next
     std::mutex mutex_;
     std::map<fmm::Input, WrapSeam> seams_;
-    std::atomic<bool> raised_ = false;
-    std::atomic<int64_t> dropped_ = 0;  // number of source cells that were ignored
+    std::atomic<bool> hasRaisedCosts_ = false;
+    std::atomic<int64_t> ignoredSources_ = 0;  // number of source cells that were ignored
 };
 
 struct ZhaoDistanceOperation final : OperationObject<ZhaoDistanceOperation, Accumulation> {

@@ -26,12 +26,12 @@ class Distance final : public NearestSourceOperation {
         const OperationInput& values = values_ ? *values_ : *sources_;
         if (!isReal(values.info().type)) fail(E_NOTIMPL, "The values of the sources aren't real numbers.");
         // The tolerance allows for rounding differences between equally long paths.
-        most_ = readSourceCharacteristics(*this, *sources_).all.capacity * (1 + 1e-12);
+        maxDistance_ = readSourceCharacteristics(*this, *sources_).defaults.capacity * (1 + 1e-12);
         ids_ = values_ ? std::nullopt : readSourceIds(*sources_, argument("ValueField"), {});
         choosePlaces(*sources_, chosenBy(*sources_, argument("Source.QueryFilter")), values_);
         defineFrom(values);
         cellLength = cellHeight() / cellWidth();
-        reach = most_ / cellWidth();
+        reach = maxDistance_ / cellWidth();
 
         // The method's name is case-sensitive for hosts. Any unknown value means planar.
         const std::string method = word("DistanceMethod", {"PLANAR", "GEODESIC"});
@@ -51,7 +51,7 @@ class Distance final : public NearestSourceOperation {
         const bool directionAsBand = isThere("LocalDirectionAsBand"), placeAsBand = isThere("SourceLocationAsBand");
         const rstPixelType type = ids_ ? typeOf(*ids_, values.info().type) : values.info().type;
         if (ids_ && !isInteger(type)) fail(E_FAIL, "The numbers of the sources need more than 32 bits.");
-        const double nothing = rangeOf(PT_F32).least;
+        const double nothing = rangeOf(PT_F32).minimum;
         result("Distance", {.type = PT_F32, .noData = nothing},
                directionAsBand ? std::vector{distance, direction} : std::vector{distance});
         result("LocalDirection", {.type = PT_F32, .noData = nothing}, {direction});
@@ -68,17 +68,17 @@ class Distance final : public NearestSourceOperation {
     }
 
     void findSources(const OperationBlock& block, const std::function<void(size_t, double)>& addSource) override {
-        const OwnedPlane sources = read(*sources_, block.box);
+        const OwnedPlane sources = readCells(*sources_, block.box);
         block.forEachOwn([&](size_t i) {
-            if (!sources.plane().valid.isValid(i)) return;
-            double found = std::trunc(static_cast<const double*>(sources.plane().pixels)[i]);
+            if (!sources.plane().mask.isValid(i)) return;
+            double sourceId = std::trunc(static_cast<const double*>(sources.plane().pixels)[i]);
             if (ids_) {  // sources whose value isn't in the table get id 0
-                const auto id = ids_->find(static_cast<int64_t>(found));
-                found = id == ids_->end() ? 0 : static_cast<double>(id->second);
+                const auto id = ids_->find(static_cast<int64_t>(sourceId));
+                sourceId = id == ids_->end() ? 0 : static_cast<double>(id->second);
             }
-            if (wants("Allocation") && !rangeOf(allocationType_).holds(found))
+            if (wants("Allocation") && !rangeOf(allocationType_).holds(sourceId))
                 fail(E_FAIL, "The values of the sources don't fit into \"Allocation\".");
-            addSource(i, found);
+            addSource(i, sourceId);
         });
     }
 
@@ -88,17 +88,17 @@ class Distance final : public NearestSourceOperation {
         if (!ground_) return NearestSourceOperation::run(index, first);
         const OperationBlock block = sourcesOf(index);
         const int32_t* const rows = block.cells<int32_t>(rowsBelow);
-        std::vector<GroundSearch::Source> outer;
-        for (int32_t row = block.own.row; row < block.own.endRow(); ++row)
-            for (int32_t column = block.own.column; column < block.own.endColumn(); ++column) {
-                const size_t i = block.at(column, row);
+        std::vector<GroundSearch::Source> outerSources;
+        for (int32_t row = block.ownCells.row; row < block.ownCells.endRow(); ++row)
+            for (int32_t column = block.ownCells.column; column < block.ownCells.endColumn(); ++column) {
+                const size_t i = block.indexOf(column, row);
                 if (rows[i] != 0) continue;
-                bool open = row == block.own.row || row + 1 == block.own.endRow() || column == block.own.column ||
-                            column + 1 == block.own.endColumn();
+                bool open = row == block.ownCells.row || row + 1 == block.ownCells.endRow() ||
+                            column == block.ownCells.column || column + 1 == block.ownCells.endColumn();
                 for (int k = 0; k < 8 && !open; ++k) open = rows[i + static_cast<size_t>(block.step(k))] != 0;
-                if (open) outer.push_back({column, row, block.cells<double>(sourceValue)[i]});
+                if (open) outerSources.push_back({column, row, block.cells<double>(sourceValue)[i]});
             }
-        ground_->add(outer);
+        ground_->add(outerSources);
         return {};
     }
     bool nextStage() override {
@@ -109,29 +109,29 @@ class Distance final : public NearestSourceOperation {
 
     void findOnGround(const OperationBlock& block, int32_t row, bool directed,
                       std::span<GroundSearch::Found> found) const {
-        ground_->find(block.own.column, row, directed, found);
-        const size_t first = block.at(block.own.column, row);
+        ground_->find(block.ownCells.column, row, directed, found);
+        const size_t first = block.indexOf(block.ownCells.column, row);
         for (size_t i = 0; i < found.size(); ++i) {
             if (block.cells<int32_t>(rowsBelow)[first + i] == 0)
                 found[i] = {
-                    {block.own.column + static_cast<int32_t>(i), row, block.cells<double>(sourceValue)[first + i]},
+                    {block.ownCells.column + static_cast<int32_t>(i), row, block.cells<double>(sourceValue)[first + i]},
                     0,
                     0};
-            if (found[i].distance > most_) found[i].distance = -1;
+            if (found[i].distance > maxDistance_) found[i].distance = -1;
         }
     }
-    void findInPlane(const OperationBlock& block, int32_t row, bool directed,
+    void findInPlane(const OperationBlock& block, int32_t row, bool withDirections,
                      std::span<GroundSearch::Found> found) const {
         std::vector<Source> nearest(found.size());
         findNearest(block, row, nearest);
         for (size_t i = 0; i < found.size(); ++i) {
             const Source& source = nearest[i];
             found[i] = {};
-            if (source.rows == unreached) continue;
-            const double east = (source.column - block.own.column - static_cast<int32_t>(i)) * cellWidth(),
+            if (source.rows == rowsIfMissing) continue;
+            const double east = (source.column - block.ownCells.column - static_cast<int32_t>(i)) * cellWidth(),
                          south = source.rows * cellHeight();
             found[i] = {{source.column, row + source.rows, source.value}, std::sqrt(east * east + south * south), 0};
-            if (directed) found[i].direction = bearing(east, south);
+            if (withDirections) found[i].direction = bearing(east, south);
         }
     }
 
@@ -140,34 +140,34 @@ class Distance final : public NearestSourceOperation {
         for (const Result& result : results_)
             for (const Fact fact : result.bands)
                 if (!planes[fact]) {
-                    planes[fact].emplace(block.own.width, block.own.height, PT_F64);
-                    planes[fact]->plane().valid.clearAll();
+                    planes[fact].emplace(block.ownCells.width, block.ownCells.height, PT_F64);
+                    planes[fact]->plane().mask.clearAll();
                 }
         size_t cell = 0;
         const auto put = [&](Fact fact, double what) {
             if (!planes[fact]) return;
             static_cast<double*>(planes[fact]->plane().pixels)[cell] = what;
-            planes[fact]->plane().valid.set(cell);
+            planes[fact]->plane().mask.set(cell);
         };
-        const bool directed = planes[direction] || planes[wholeDirection];
-        std::vector<GroundSearch::Found> row(static_cast<size_t>(block.own.width));
-        for (int32_t r = block.own.row; r < block.own.endRow(); ++r) {
+        const bool withDirections = planes[direction] || planes[wholeDirection];
+        std::vector<GroundSearch::Found> row(static_cast<size_t>(block.ownCells.width));
+        for (int32_t r = block.ownCells.row; r < block.ownCells.endRow(); ++r) {
             if (ground_) {  // a block may take half a minute
                 stopIfCancelled();
-                reportProgress(static_cast<double>(r - block.own.row) / block.own.height);
+                reportProgress(static_cast<double>(r - block.ownCells.row) / block.ownCells.height);
             }
-            if (ground_) findOnGround(block, r, directed, row);
-            else findInPlane(block, r, directed, row);
-            for (const GroundSearch::Found& found : row) {
-                if (found.distance >= 0) {
-                    put(distance, found.distance);
-                    put(direction, found.direction);
+            if (ground_) findOnGround(block, r, withDirections, row);
+            else findInPlane(block, r, withDirections, row);
+            for (const GroundSearch::Found& nearest : row) {
+                if (nearest.distance >= 0) {
+                    put(distance, nearest.distance);
+                    put(direction, nearest.direction);
                     // 0 is reserved for the sources themselves.
                     put(wholeDirection,
-                        found.distance > 0 && found.direction < 0.5 ? 360 : std::round(found.direction));
-                    put(value, found.source.value);
-                    put(sourceRow, found.source.row);
-                    put(sourceColumn, found.source.column);
+                        nearest.distance > 0 && nearest.direction < 0.5 ? 360 : std::round(nearest.direction));
+                    put(value, nearest.source.value);
+                    put(sourceRow, nearest.source.row);
+                    put(sourceColumn, nearest.source.column);
                 }
                 ++cell;
             }
@@ -175,7 +175,7 @@ class Distance final : public NearestSourceOperation {
         for (const Result& result : results_) {
             std::vector<Plane> bands;
             for (const Fact fact : result.bands) bands.push_back(planes[fact]->plane());
-            Operation::write(result.name, block.own, block.own, bands);
+            Operation::write(result.name, block.ownCells, block.ownCells, bands);
         }
     }
     // Degrees clockwise from north, where north is 360: 0 marks the sources.
@@ -193,7 +193,7 @@ class Distance final : public NearestSourceOperation {
     std::optional<SourceIds> ids_;  // ids of the sources, by value
     rstPixelType allocationType_ = PT_S32;
     std::vector<Result> results_;
-    double most_ = 0;                       // the maximum distance from a source, in map units
+    double maxDistance_ = 0;                // the maximum distance from a source, in map units
     std::unique_ptr<GroundSearch> ground_;  // null in planar mode
 };
 

@@ -21,10 +21,10 @@ class SourceTable : public testing::Test {
 protected:
     SourceTable() {
         const OwnedPlane cells(30, 1, PT_U8);
-        cells.plane().valid.clearAll();
+        cells.plane().mask.clearAll();
         for (const auto& [column, value] : {std::pair{2, 1}, {10, 2}, {20, 3}}) {
             static_cast<uint8_t*>(cells.plane().pixels)[column] = static_cast<uint8_t>(value);
-            cells.plane().valid.set(static_cast<size_t>(column));
+            cells.plane().mask.set(static_cast<size_t>(column));
         }
         NewRaster shape{.columns = 30, .rows = 1, .type = PT_U8};
         shape.transform = {0, 1, 0, 1, 0, -1};
@@ -270,7 +270,7 @@ TEST(AccumulatedDistance, ResultsKeepTheirPlacesAndTellWhatIsMissing) {
     // There are no backlinks, as the paths don't run from cell to cell.
     EXPECT_EQ(names, "Distance.tif;;;;SourceLocation.tif;;");
     EXPECT_FALSE(std::filesystem::exists(folder + "/Backlink.tif"));
-    EXPECT_EQ(RasterSource::open(folder + "/Distance.tif")->info()->bands[0].noData, rangeOf(PT_F32).least);
+    EXPECT_EQ(RasterSource::open(folder + "/Distance.tif")->info()->bands[0].noData, rangeOf(PT_F32).minimum);
     EXPECT_EQ(RasterSource::open(folder + "/Distance.tif")->info()->bands[0].pyramids,
               (std::vector<std::pair<int32_t, int32_t>>{{3, 3}}));
     EXPECT_EQ(read(folder + "/Distance.tif").at(4, 8), none);
@@ -443,7 +443,7 @@ TEST(WrapSeam, LiesBetweenTheNearestColumns) {
         const PlaneView<double> cells = plane.plane().as<double>();
         cells.at(0, 0) = first;
         cells.at(1, 0) = second;
-        for (size_t i = 0; i < 2; ++i) cells.valid.put(i, cells.pixels[i] != none);
+        for (size_t i = 0; i < 2; ++i) cells.mask.put(i, cells.pixels[i] != none);
         return plane;
     };
     const struct {
@@ -462,7 +462,7 @@ TEST(WrapSeam, LiesBetweenTheNearestColumns) {
         const PlaneView<double> cells = row.plane().as<double>();
         cells.at(0, 0) = c.west[0];
         cells.at(5, 0) = c.east[1];
-        for (size_t i = 0; i < 6; ++i) cells.valid.put(i, cells.pixels[i] != none);
+        for (size_t i = 0; i < 6; ++i) cells.mask.put(i, cells.pixels[i] != none);
         seam.fill({0, 7, 6, 1}, {0, 7, 6, 1}, cells);
         EXPECT_NEAR(cells.isValid(0, 0) ? cells.at(0, 0) : none, c.first, 1e-12);
         EXPECT_NEAR(cells.at(5, 0), c.last, 1e-12);

@@ -9,7 +9,7 @@ using Names = std::span<const std::string_view>;
 using fmm::FactorDescription;
 
 constexpr std::pair<std::string_view, double FactorDescription::*> numbers[] = {
-    {"Zero", &FactorDescription::zero},     {"Cut", &FactorDescription::cut},
+    {"Zero", &FactorDescription::zero},     {"Cut", &FactorDescription::cutAngle},
     {"Side", &FactorDescription::side},     {"Coefficient", &FactorDescription::coefficient},
     {"Low", &FactorDescription::low},       {"Hi", &FactorDescription::hi},
     {"CosPow", &FactorDescription::cosPow}, {"SecPow", &FactorDescription::secPow}};

@@ -80,19 +80,19 @@ double GroundSearch::directionOf(Coord place, double azimuth) const {
     return degrees <= 0 ? degrees + 360 : degrees;
 }
 
-void GroundSearch::find(int32_t column, int32_t row, bool directed, std::span<Found> found) const {
+void GroundSearch::find(int32_t column, int32_t row, bool withDirections, std::span<Found> results) const {
     const Ellipsoid ellipsoid = reference_.ellipsoid();
     const double unitsPerMetre = reference_.isProjected() ? 1 / reference_.unitFactor() : 1;
     std::vector<fmm::Position> cells;
-    for (size_t i = 0; i < found.size(); ++i) cells.push_back({column + static_cast<int32_t>(i), row});
+    for (size_t i = 0; i < results.size(); ++i) cells.push_back({column + static_cast<int32_t>(i), row});
     const std::vector<Coord> places = placesOf(cells);
-    std::vector<Entry> near;
-    for (size_t i = 0; i < found.size(); ++i) {
-        found[i] = {};
+    std::vector<Entry> candidates;
+    for (size_t i = 0; i < results.size(); ++i) {
+        results[i] = {};
         if (tree_->points.empty() || !std::isfinite(places[i].x) || !std::isfinite(places[i].y)) continue;
-        const Point here = inSpace(places[i], ellipsoid);
+        const Point cellPoint = inSpace(places[i], ellipsoid);
         // Ties go to the source with the lowest value, then to the upper and the left one.
-        std::tuple<double, double, int32_t, int32_t> best{std::numeric_limits<double>::infinity(), 0, 0, 0};
+        std::tuple<double, double, int32_t, int32_t> bestRank{std::numeric_limits<double>::infinity(), 0, 0, 0};
         double azimuth = 0;
         const auto search = [&](double widest) {
             const auto counts = [&](const Entry& entry) {
@@ -100,32 +100,32 @@ void GroundSearch::find(int32_t column, int32_t row, bool directed, std::span<Fo
             };
             // Fetches several candidates at once, and more only while another one could still be nearer. An incremental
             // query would sort all sources in the vicinity for every cell.
-            for (unsigned wanted = 4;; wanted *= 4) {
-                near.clear();
-                tree_->points.query(bg::index::nearest(here, wanted) && bg::index::satisfies(counts),
-                                    std::back_inserter(near));
-                const auto far = [&](const Entry& entry) { return bg::distance(here, entry.first); };
-                std::ranges::sort(near, {}, far);
-                for (const Entry& entry : near) {
-                    if (leastGeodesicLength(far(entry), ellipsoid) > std::get<0>(best)) return;
+            for (unsigned candidateCount = 4;; candidateCount *= 4) {
+                candidates.clear();
+                tree_->points.query(bg::index::nearest(cellPoint, candidateCount) && bg::index::satisfies(counts),
+                                    std::back_inserter(candidates));
+                const auto far = [&](const Entry& entry) { return bg::distance(cellPoint, entry.first); };
+                std::ranges::sort(candidates, {}, far);
+                for (const Entry& entry : candidates) {
+                    if (leastGeodesicLength(far(entry), ellipsoid) > std::get<0>(bestRank)) return;
                     const Source& source = sources_[entry.second];
-                    const bool same = source.column == cells[i].column && source.row == row;
+                    const bool isSameCell = source.column == cells[i].column && source.row == row;
                     const GeodesicLine line =
-                        same ? GeodesicLine{} : geodesicBetween(places[i], places_[entry.second], ellipsoid);
+                        isSameCell ? GeodesicLine{} : geodesicBetween(places[i], places_[entry.second], ellipsoid);
                     const std::tuple rank(line.distance, source.value, source.row, source.column);
-                    if (!(rank < best)) continue;
-                    best = rank;
+                    if (!(rank < bestRank)) continue;
+                    bestRank = rank;
                     azimuth = line.azimuth;
-                    found[i].source = source;
-                    if (same) return;
+                    results[i].source = source;
+                    if (isSameCell) return;
                 }
-                if (near.size() < wanted) return;
+                if (candidates.size() < candidateCount) return;
             }
         };
         search(widest_);
-        if (std::isinf(std::get<0>(best))) search(std::numeric_limits<double>::infinity());
-        found[i].distance = std::get<0>(best) * unitsPerMetre;
-        if (directed && found[i].distance > 0) found[i].direction = directionOf(places[i], azimuth);
+        if (std::isinf(std::get<0>(bestRank))) search(std::numeric_limits<double>::infinity());
+        results[i].distance = std::get<0>(bestRank) * unitsPerMetre;
+        if (withDirections && results[i].distance > 0) results[i].direction = directionOf(places[i], azimuth);
     }
 }
 

@@ -33,7 +33,7 @@ public:
     void add(std::span<const Source> sources);  // thread-safe
     void prepare();                             // builds the index; call after the last add
     // Finds the nearest sources for a row of cells, beginning at `column`. Thread-safe.
-    void find(int32_t column, int32_t row, bool directed, std::span<Found> found) const;
+    void find(int32_t column, int32_t row, bool withDirections, std::span<Found> results) const;
 
 private:
     struct Tree;

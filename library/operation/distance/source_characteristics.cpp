@@ -47,16 +47,16 @@ constexpr std::array characteristics{
 SourceCharacteristics readSourceCharacteristics(const Operation& operation, const OperationInput& source) {
     const Variant maximumDistance = operation.argument("MaximumDistance"),
                   valueField = operation.argument("ValueField");
-    SourceCharacteristics found;
+    SourceCharacteristics result;
     if (!maximumDistance.empty()) {
         const std::optional<double> most = numberIn(maximumDistance);
         if (!most || !(*most >= 0)) fail(E_INVALIDARG, "\"MaximumDistance\" has to be a number from 0 on.");
-        found.all.capacity = *most;
+        result.defaults.capacity = *most;
     }
     std::array<std::string_view, characteristics.size()> names;
     std::ranges::transform(characteristics, names.begin(), &Characteristic::name);
     const Ref<IPropertySet> set = operation.namedValues("SourceCharacteristics", names);
-    if (!set) return found;
+    if (!set) return result;
 
     const std::optional<Table> table = attributeTable(source);
     std::vector<std::pair<size_t, const Characteristic*>> fields;
@@ -64,8 +64,8 @@ SourceCharacteristics readSourceCharacteristics(const Operation& operation, cons
         const Variant value = property(set.get(), characteristic.name);
         if (value.empty()) continue;
         if (const auto truth = truthIn(value, operation.isWritten()); truth && characteristic.name == motion)
-            found.all.towardsSource = !*truth;
-        else if (const std::optional<double> number = numberIn(value)) characteristic.put(found.all, *number);
+            result.defaults.towardsSource = !*truth;
+        else if (const std::optional<double> number = numberIn(value)) characteristic.put(result.defaults, *number);
         else if (const int field = table ? table->schema().find(nameOf(value)) : -1; field >= 0)
             fields.push_back({static_cast<size_t>(field), &characteristic});
         else if (operation.isWritten())  // other callers may name fields that only some of their rasters have
@@ -73,17 +73,17 @@ SourceCharacteristics readSourceCharacteristics(const Operation& operation, cons
                                    "\" is a number, or a field in the table of \"" + source.name +
                                    "\", which has no \"" + nameOf(value) + "\".");
     }
-    if (fields.empty()) return found;
+    if (fields.empty()) return result;
     const size_t ids = fieldOf(*table, source, valueField.empty() ? Variant("Value") : valueField);
     Cursor rows = table->search();
-    for (Row row; rows.next(row);) {
-        Entry entry = found.all;
+    for (Row row; rows.readNext(row);) {
+        Entry entry = result.defaults;
         for (const auto& [field, characteristic] : fields)
             if (isNumber(row.values[field])) characteristic->put(entry, numberOf(row.values[field]));
         const Value& id = row.values[ids];
-        found.bySource[isNumber(id) ? static_cast<int64_t>(numberOf(id)) : row.id] = entry;
+        result.bySource[isNumber(id) ? static_cast<int64_t>(numberOf(id)) : row.id] = entry;
     }
-    return found;
+    return result;
 }
 
 }  // namespace vexa

@@ -8,7 +8,7 @@
 namespace vexa {
 
 struct SourceCharacteristics {
-    fmm::SourceCharacteristicsEntry all;  // for sources without a row of their own
+    fmm::SourceCharacteristicsEntry defaults;  // for sources without a row of their own
     std::map<int64_t, fmm::SourceCharacteristicsEntry> bySource;
 };
 

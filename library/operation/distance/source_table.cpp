@@ -45,7 +45,7 @@ std::optional<SourceIds> readSourceIds(const OperationInput& source, const Varia
     SourceIds ids;
     Cursor rows = table->search(query);
     bool hasRows = false;
-    for (Row row; rows.next(row); hasRows = true)
+    for (Row row; rows.readNext(row); hasRows = true)
         if (isNumber(row.values[values]) && isNumber(row.values[numbers]))
             ids[static_cast<int64_t>(numberOf(row.values[values]))] =
                 static_cast<int64_t>(numberOf(row.values[numbers]));
@@ -64,13 +64,13 @@ std::function<bool(double)> chosenBy(const OperationInput& places, const Variant
     return [values = std::move(*chosen)](double value) { return values.contains(static_cast<int64_t>(value)); };
 }
 
-void readChosen(const Operation& operation, const OperationInput& input, const std::optional<SourceIds>& chosen,
+void readChosen(const Operation& operation, const OperationInput& input, const std::optional<SourceIds>& chosenIds,
                 const Box& box, const Plane& target) {
-    operation.read(input, box, target);
-    if (!chosen) return;
+    operation.readCells(input, box, target);
+    if (!chosenIds) return;
     const PlaneView<double> cells = target.as<double>();
     for (size_t i = 0; i < cells.size(); ++i)
-        if (cells.valid.isValid(i) && !chosen->contains(static_cast<int64_t>(cells.pixels[i]))) cells.valid.clear(i);
+        if (cells.mask.isValid(i) && !chosenIds->contains(static_cast<int64_t>(cells.pixels[i]))) cells.mask.clear(i);
 }
 
 std::optional<IntegerBins> binsLike(const OperationInput& values, const std::optional<SourceIds>& ids) {
@@ -83,7 +83,7 @@ std::optional<IntegerBins> binsLike(const OperationInput& values, const std::opt
 OperationOutput ofSources(const OperationInput& values, const std::optional<SourceIds>& ids, rstPixelType type,
                           int32_t bands) {
     const std::optional<double>& theirs = values.info().noData;
-    const double own = rangeOf(type).least < 0 ? rangeOf(type).least : rangeOf(type).greatest;
+    const double own = rangeOf(type).minimum < 0 ? rangeOf(type).minimum : rangeOf(type).maximum;
     return {.type = type,
             .noData = theirs && rangeOf(type).holds(*theirs) ? *theirs : own,
             .noDataMayGo = true,
@@ -111,7 +111,7 @@ bool fitInto32Bits(const OperationInput& values) {
         });
         return fit;
     };
-    readTiles(*values.source, 1024, 1024, look, {.first = values.band, .count = 1});
+    readTiles(*values.source, 1024, 1024, look, {.firstBand = values.band, .count = 1});
     return fit;
 }
 

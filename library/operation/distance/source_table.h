@@ -28,8 +28,8 @@ std::optional<SourceIds> readSourceIds(const OperationInput& source, const Varia
 std::optional<SourceIds> chosenValues(const OperationInput& input, const Variant& queryFilter);
 // The cell values that the filter selects, as a predicate.
 std::function<bool(double)> chosenBy(const OperationInput& places, const Variant& queryFilter);
-// Reads an input's cells as PT_F64. Cells with values outside of `chosen` become invalid.
-void readChosen(const Operation& operation, const OperationInput& input, const std::optional<SourceIds>& chosen,
+// Reads an input's cells as PT_F64. Cells with values outside of `chosenIds` become invalid.
+void readChosen(const Operation& operation, const OperationInput& input, const std::optional<SourceIds>& chosenIds,
                 const Box& box, const Plane& target);
 
 // Histogram bins for a result with these ids, or with the input's values if there are no ids.

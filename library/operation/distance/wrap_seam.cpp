@@ -13,7 +13,7 @@ WrapSeam::WrapSeam(const PlaneView<double>& west, const PlaneView<double>& east,
     const bool firstEmpty = isEmpty(west, 0), lastEmpty = isEmpty(east, 1);
     if (!firstEmpty && !lastEmpty) return;
     const int32_t fromEast = lastEmpty ? 0 : 1, fromWest = firstEmpty ? 1 : 0;
-    const double toLast = 1 - fromEast, toFirst = toLast + 1 + gap, all = toFirst + fromWest;
+    const double toLast = 1 - fromEast, toFirst = toLast + 1 + gap, fullGap = toFirst + fromWest;
     const auto at = [&](double part) {
         std::vector<double> column;
         for (int32_t row = 0; row < west.height; ++row) {
@@ -29,8 +29,8 @@ WrapSeam::WrapSeam(const PlaneView<double>& west, const PlaneView<double>& east,
         }
         return column;
     };
-    if (firstEmpty) first_ = at(toFirst / all);
-    if (lastEmpty) last_ = at(toLast / all);
+    if (firstEmpty) firstColumn_ = at(toFirst / fullGap);
+    if (lastEmpty) lastColumn_ = at(toLast / fullGap);
 }
 
 void WrapSeam::fill(const fmm::Box& box, const fmm::Box& raster, const PlaneView<double>& cells) const {
@@ -39,11 +39,11 @@ void WrapSeam::fill(const fmm::Box& box, const fmm::Box& raster, const PlaneView
         for (int32_t row = 0; row < box.height; ++row) {
             const double value = column[static_cast<size_t>(box.row - raster.row + row)];
             cells.at(at - box.column, row) = value;
-            cells.valid.put(static_cast<size_t>(box.at(at, box.row + row)), !std::isnan(value));
+            cells.mask.put(static_cast<size_t>(box.at(at, box.row + row)), !std::isnan(value));
         }
     };
-    put(first_, raster.column);
-    put(last_, raster.endColumn() - 1);
+    put(firstColumn_, raster.column);
+    put(lastColumn_, raster.endColumn() - 1);
 }
 
 }  // namespace vexa

@@ -20,7 +20,8 @@ public:
     void fill(const fmm::Box& box, const fmm::Box& raster, const PlaneView<double>& cells) const;
 
 private:
-    std::vector<double> first_, last_;  // by row; not-a-number without data; empty if the column has data itself
+    std::vector<double> firstColumn_,
+        lastColumn_;  // by row; not-a-number without data; empty if the column has data itself
 };
 
 }  // namespace vexa

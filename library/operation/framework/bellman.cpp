@@ -69,7 +69,7 @@ Ref<IPropertySet> runTask(IOperationWork& operation, IPropertySet* task, int32_t
     for (const Operation::Notice& notice : work.notices()) check(messages->Add(Variant(messageOf(notice))));
     setProperty(result.get(), "URI",
                 (*std::ranges::find_if(work.results(), [](const auto& result) { return result != nullptr; }))->path());
-    setProperty(result.get(), "cWorkerSeconds", static_cast<int64_t>(work.effort.working));
+    setProperty(result.get(), "cWorkerSeconds", static_cast<int64_t>(work.effort.workingSeconds));
     setProperty(result.get(), "BellmanMessages", Variant(messages));
     return result;
 }

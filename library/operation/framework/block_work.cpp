@@ -28,10 +28,10 @@ struct BlockTask {
     BlockWork* work = nullptr;
     int32_t block = 0;
     Pass pass = Pass::run;
-    bool first = false;
+    bool isFirst = false;
     std::atomic<double>* share = nullptr;
     std::vector<int32_t> news;  // blocks that have to run as a consequence
-    Clock::time_point sent = Clock::now();
+    Clock::time_point sendTime = Clock::now();
     double seconds = 0;
 };
 
@@ -56,7 +56,7 @@ public:
         const Clock::time_point start = Clock::now();
         const HRESULT result = guarded([&] {
             if (task.pass == Pass::save) task.work->save(task.block);
-            else task.news = task.work->run(task.block, task.first);
+            else task.news = task.work->run(task.block, task.isFirst);
         });
         task.seconds = secondsSince(start);
         currentCancel = nullptr;
@@ -92,8 +92,8 @@ public:
             const int32_t index = queue_.front();
             queue_.pop_front();
             Block& block = blocks_[static_cast<size_t>(index)];
-            block.queued = false;
-            block.running = true;
+            block.isQueued = false;
+            block.isRunning = true;
             ++inFlight_;
             if (++block.runs > mostRuns_)
                 fail(E_FAIL, "The operation doesn't come to an end: its values grow round and round.");
@@ -102,15 +102,15 @@ public:
         });
     }
 
-    void done(const BlockTask& task) {
+    void finishTask(const BlockTask& task) {
         --inFlight_;
-        ++finished_;
-        work_.effort.working += task.seconds;
-        work_.effort.waiting += secondsSince(task.sent);
+        ++finishedBlocks_;
+        work_.effort.workingSeconds += task.seconds;
+        work_.effort.waitingSeconds += secondsSince(task.sendTime);
         Block& block = blocks_[static_cast<size_t>(task.block)];
-        block.running = false;
+        block.isRunning = false;
         shares_[static_cast<size_t>(task.block)] = 0;
-        if (std::exchange(block.again, false)) add(task.block);
+        if (std::exchange(block.runsAgain, false)) add(task.block);
         for (const int32_t index : task.news) add(index);
     }
 
@@ -119,29 +119,29 @@ public:
     // The position of the progress bar, which never decreases. Only the first run of each block counts, as the number
     // of repeated runs is unknown.
     int64_t position() {
-        double done = static_cast<double>(finished_);
-        for (const std::atomic<double>& share : shares_) done += share;
-        done /= static_cast<double>(blocks_.size());
+        double finishedShare = static_cast<double>(finishedBlocks_);
+        for (const std::atomic<double>& share : shares_) finishedShare += share;
+        finishedShare /= static_cast<double>(blocks_.size());
         if (pass_ == Pass::save) {
-            done = (1 + std::min(done, 1.0)) / 2;
+            finishedShare = (1 + std::min(finishedShare, 1.0)) / 2;
         } else {
             const int32_t stages = work_.stages();
             const double left = stages > 0 ? 1 - static_cast<double>(stage_) / stages : std::ldexp(1, -stage_),
                          own = stages > 0 ? 1.0 / stages : left / 2;
-            done = (1 - left + std::min(done, 0.98) * own) / 2;
+            finishedShare = (1 - left + std::min(finishedShare, 0.98) * own) / 2;
         }
-        reached_ = std::max(reached_, static_cast<int64_t>(done * positions));
-        return reached_;
+        highestPosition_ = std::max(highestPosition_, static_cast<int64_t>(finishedShare * positions));
+        return highestPosition_;
     }
 
 private:
     struct Block {
         int64_t runs = 0;  // in this stage
-        bool queued = false, running = false, again = false;
+        bool isQueued = false, isRunning = false, runsAgain = false;
     };
 
     void startStage() {
-        finished_ = 0;
+        finishedBlocks_ = 0;
         for (size_t i = 0; i < blocks_.size(); ++i) {
             blocks_[i] = {};
             add(static_cast<int32_t>(i));
@@ -149,8 +149,8 @@ private:
     }
     void add(int32_t index) {
         Block& block = blocks_[static_cast<size_t>(index)];
-        if (block.running) block.again = true;
-        else if (!std::exchange(block.queued, true)) queue_.push_back(index);
+        if (block.isRunning) block.runsAgain = true;
+        else if (!std::exchange(block.isQueued, true)) queue_.push_back(index);
     }
 
     BlockWork& work_;
@@ -159,7 +159,7 @@ private:
     const int64_t mostRuns_;
     std::deque<int32_t> queue_;
     size_t inFlight_ = 0;
-    int64_t finished_ = 0, reached_ = 0;  // finished blocks of this stage; the highest position so far
+    int64_t finishedBlocks_ = 0, highestPosition_ = 0;  // finished blocks of this stage; the highest position so far
     int32_t stage_ = 0;
     Pass pass_ = Pass::run;
 };
@@ -209,7 +209,7 @@ void runBlocks(BlockWork& work, const BlockGrid& grid, ICommandExecution* worker
                 check(result->get_Status(&code));
                 check(code);
                 check(result->get_Command(command.out()));
-                schedule->done(static_cast<BlockCommand*>(command.get())->task);
+                schedule->finishTask(static_cast<BlockCommand*>(command.get())->task);
             }
             status.FirePosition(schedule->position());
             if (work.stageText() == text) continue;

@@ -38,7 +38,7 @@ public:
     // Times of the last run in seconds, summed over all blocks: the work itself, and the work including the transport
     // to workers.
     struct Effort {
-        double working = 0, waiting = 0;
+        double workingSeconds = 0, waitingSeconds = 0;
     };
     Effort effort;
 };

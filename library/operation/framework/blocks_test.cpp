@@ -20,7 +20,7 @@ TEST(Operations, Blocks_hand_over_their_cells_and_keep_them_in_files) {
     check(block->get_PixelBlock(pixels.out()));
     const Plane plane = planeOf(pixels.get(), 0);
     for (int16_t i = 0; i < 20; ++i) static_cast<int16_t*>(plane.pixels)[i] = i;
-    plane.valid.setAll();
+    plane.mask.setAll();
     const std::pair<int32_t, int32_t> positions[] = {{10, 22}, {12, 20}, {15, 22}, {12, 24},
                                                      {10, 20}, {15, 20}, {15, 24}, {10, 24}};
     for (int32_t side = 0; side < 9; ++side) {
@@ -43,8 +43,8 @@ TEST(Operations, Blocks_hand_over_their_cells_and_keep_them_in_files) {
     check(part->get_PixelBlock(pixels.out()));
     const Plane cells = planeOf(pixels.get(), 0);
     EXPECT_EQ(static_cast<int16_t*>(cells.pixels)[5], 19);
-    EXPECT_TRUE(cells.valid.isValid(5));
-    EXPECT_FALSE(cells.valid.isValid(6));
+    EXPECT_TRUE(cells.mask.isValid(5));
+    EXPECT_FALSE(cells.mask.isValid(6));
 
     // Creating a block discards its saved pixels.
     check(block->Create(0, 0, 5, 4, 0, PT_S16));
@@ -116,7 +116,7 @@ TEST(Operations, Tasks_travel_with_their_operation) {
     SaveObject(newCommand("Bellman", 0, Variant(task), classes::BellmanCommand).get(), request->body.get());
     const ServerEnvironment serving(site.get());
     check(create<IDCMessageHandler>(classes::BellmanHandler)->Handle(request.get(), response.get(), nullptr));
-    EXPECT_EQ(response->succeeded, 1);
+    EXPECT_EQ(response->successCount, 1);
     EXPECT_EQ(read(folder + "/of_site.tif"), read(output));
 
     const auto empty = newCommand("Bellman", 0, Variant(newPropertySet()), classes::BellmanCommand);

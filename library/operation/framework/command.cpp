@@ -53,15 +53,15 @@ public:
 private:
     std::string name() const override { return className; }
     Variant run(IRasterCommand& command, ITrackCancel* cancel) override {
-        const auto own = queryAs<IRasterCommand3>(&command);
-        if (!own) fail(E_FAIL, "The request's command can't run itself.");
-        check(own->putref_TrackCancel(cancel));
+        const auto runnableCommand = queryAs<IRasterCommand3>(&command);
+        if (!runnableCommand) fail(E_FAIL, "The request's command can't run itself.");
+        check(runnableCommand->putref_TrackCancel(cancel));
         Variant argument, result;
         check(command.get_Argument(argument.out()));
         Ref<IPropertySet> arguments;
         check(operationOf(argument)->get_Arguments(arguments.out()));
         refreshStoresFor(property(arguments.get(), "PX.JobID"));
-        check(own->Execute(result.out()));
+        check(runnableCommand->Execute(result.out()));
         return result;
     }
 };

@@ -19,7 +19,7 @@ public:
         cells.resize(static_cast<size_t>(2 * own.width + 2 * own.height));
         forEach(own, [&](int32_t column, int32_t row) { cells[place(own, column, row)] = value(column, row); });
     }
-    T& at(int32_t column, int32_t row) {
+    T& cellAt(int32_t column, int32_t row) {
         const int32_t block = grid_.blockOf(column, row);
         return cells_[static_cast<size_t>(block)][place(grid_.block(block), column, row)];
     }
@@ -31,19 +31,19 @@ public:
                 for (size_t k = 0; k < 8; ++k) {
                     const int32_t c = column + fmm::columnStep[k], r = row + fmm::rowStep[k];
                     if (own.contains(c, r) || !grid_.area.contains(c, r) || grid_.blockOf(c, r) < block) continue;
-                    work(at(column, row), at(c, r));
+                    work(cellAt(column, row), cellAt(c, r));
                 }
             });
         }
     }
-    template<class Work> static void forEach(const Box& own, Work&& work) {
-        for (int32_t column = own.column; column < own.endColumn(); ++column) {
-            work(column, own.row);
-            if (own.height > 1) work(column, own.endRow() - 1);
+    template<class Work> static void forEach(const Box& ownCells, Work&& work) {
+        for (int32_t column = ownCells.column; column < ownCells.endColumn(); ++column) {
+            work(column, ownCells.row);
+            if (ownCells.height > 1) work(column, ownCells.endRow() - 1);
         }
-        for (int32_t row = own.row + 1; row < own.endRow() - 1; ++row) {
-            work(own.column, row);
-            if (own.width > 1) work(own.endColumn() - 1, row);
+        for (int32_t row = ownCells.row + 1; row < ownCells.endRow() - 1; ++row) {
+            work(ownCells.column, row);
+            if (ownCells.width > 1) work(ownCells.endColumn() - 1, row);
         }
     }
 

@@ -45,17 +45,17 @@ Box coveredBy(IPixelBlock* pixels, const Box& box) {
 
 // Copies the pixels that lie in both boxes.
 void copyOverlap(IPixelBlock* from, const Box& fromBox, IPixelBlock* to, const Box& toBox) {
-    const Box common = fmm::intersection(coveredBy(from, fromBox), coveredBy(to, toBox));
-    if (common.empty()) return;
+    const Box commonBox = fmm::intersection(coveredBy(from, fromBox), coveredBy(to, toBox));
+    if (commonBox.empty()) return;
     const std::vector<Plane> source = planesOf(from), target = planesOf(to);
     for (size_t i = 0; i < std::min(source.size(), target.size()); ++i) {
-        const OwnedPlane part(common.width, common.height, source[i].type);
-        copyPart(source[i], common.column - fromBox.column, common.row - fromBox.row, part.plane(), 0, 0, common.width,
-                 common.height);
-        const OwnedPlane converted(common.width, common.height, target[i].type);
+        const OwnedPlane part(commonBox.width, commonBox.height, source[i].type);
+        copyPart(source[i], commonBox.column - fromBox.column, commonBox.row - fromBox.row, part.plane(), 0, 0,
+                 commonBox.width, commonBox.height);
+        const OwnedPlane converted(commonBox.width, commonBox.height, target[i].type);
         convertPlane(part.plane(), converted.plane());
-        copyPart(converted.plane(), 0, 0, target[i], common.column - toBox.column, common.row - toBox.row, common.width,
-                 common.height);
+        copyPart(converted.plane(), 0, 0, target[i], commonBox.column - toBox.column, commonBox.row - toBox.row,
+                 commonBox.width, commonBox.height);
     }
 }
 
@@ -253,15 +253,15 @@ public:
                 2 * int64_t{marginHeight} > box.height)
                 fail(E_INVALIDARG, "The edges of a block don't fit into it.");
         }
-        Box inside() const { return Box(box).grown(-marginWidth, -marginHeight); }
+        Box innerBox() const { return Box(box).grown(-marginWidth, -marginHeight); }
         Box strip(size_t side) const {
-            const Box in = inside();
-            const int32_t right = in.endColumn(), bottom = in.endRow();
+            const Box inner = innerBox();
+            const int32_t right = inner.endColumn(), bottom = inner.endRow();
             switch (side) {
-                case 0: return {box.column, in.row, marginWidth, in.height};
-                case 1: return {in.column, box.row, in.width, marginHeight};
-                case 2: return {right, in.row, marginWidth, in.height};
-                case 3: return {in.column, bottom, in.width, marginHeight};
+                case 0: return {box.column, inner.row, marginWidth, inner.height};
+                case 1: return {inner.column, box.row, inner.width, marginHeight};
+                case 2: return {right, inner.row, marginWidth, inner.height};
+                case 3: return {inner.column, bottom, inner.width, marginHeight};
                 case 4: return {box.column, box.row, marginWidth, marginHeight};
                 case 5: return {right, box.row, marginWidth, marginHeight};
                 case 6: return {right, bottom, marginWidth, marginHeight};
@@ -284,13 +284,13 @@ public:
                    int32_t marginWidth, int32_t marginHeight) override {
         return guarded([&] {
             ExchangeBlock::Clear();
-            State made{{column, row, width, height}, marginWidth, marginHeight, 0, {}};
-            made.check();
+            State newState{{column, row, width, height}, marginWidth, marginHeight, 0, {}};
+            newState.check();
             if (planes >= 1 && static_cast<int32_t>(type) != -1)
                 for (size_t i = 0; i < sides; ++i)
-                    if (const Box strip = made.strip(i); !strip.empty())
-                        made.strips[i] = emptyPixels(planes, strip, type);
-            state = std::move(made);
+                    if (const Box strip = newState.strip(i); !strip.empty())
+                        newState.strips[i] = emptyPixels(planes, strip, type);
+            state = std::move(newState);
         });
     }
     HRESULT get_Extent(int32_t* column, int32_t* row, int32_t* width, int32_t* height, int32_t* marginWidth,
@@ -331,16 +331,16 @@ public:
             const Box box = boxFor(column, row, width, height, pixels);
             for (size_t i = 0; i < sides; ++i)
                 if (state.strips[i]) copyOverlap(state.strips[i].get(), state.strip(i), pixels, box);
-            const Box inside = fmm::intersection(state.inside(), box);
-            if (inside.empty()) return;
+            const Box sharedPart = fmm::intersection(state.innerBox(), box);
+            if (sharedPart.empty()) return;
             if (!shared) fail(E_POINTER, "The cells inside of the block are in a raster that wasn't given.");
-            if (inside == box) {
-                check(shared->Read(newPnt(inside.column, inside.row).get(), pixels));
+            if (sharedPart == box) {
+                check(shared->Read(newPnt(sharedPart.column, sharedPart.row).get(), pixels));
                 return;
             }
-            const Ref<IPixelBlock> part = partOf(*shared, inside);
-            check(shared->Read(newPnt(inside.column, inside.row).get(), part.get()));
-            copyOverlap(part.get(), inside, pixels, box);
+            const Ref<IPixelBlock> part = partOf(*shared, sharedPart);
+            check(shared->Read(newPnt(sharedPart.column, sharedPart.row).get(), part.get()));
+            copyOverlap(part.get(), sharedPart, pixels, box);
         });
     }
     HRESULT Write(int32_t column, int32_t row, int32_t width, int32_t height, IPixelBlock* pixels,
@@ -349,16 +349,16 @@ public:
             const Box box = boxFor(column, row, width, height, pixels);
             for (size_t i = 0; i < sides; ++i)
                 if (state.strips[i]) copyOverlap(pixels, box, state.strips[i].get(), state.strip(i));
-            const Box inside = fmm::intersection(state.inside(), box);
-            if (inside.empty()) return;
+            const Box sharedPart = fmm::intersection(state.innerBox(), box);
+            if (sharedPart.empty()) return;
             const auto edit = queryAs<IRasterEdit>(shared);
             if (!edit) fail(E_INVALIDARG, "The raster with the cells inside of the block can't be written.");
             Ref<IPixelBlock> part(pixels);
-            if (inside != box) {
-                part = partOf(*shared, inside);
-                copyOverlap(pixels, box, part.get(), inside);
+            if (sharedPart != box) {
+                part = partOf(*shared, sharedPart);
+                copyOverlap(pixels, box, part.get(), sharedPart);
             }
-            check(edit->Write(newPnt(inside.column, inside.row).get(), part.get()));
+            check(edit->Write(newPnt(sharedPart.column, sharedPart.row).get(), part.get()));
             if (const auto blocks = queryAs<IRawBlocks>(shared)) check(blocks->Flush());
         });
     }

@@ -61,14 +61,14 @@ public:
 class WithoutStatusEvents {
 public:
     WithoutStatusEvents() : status_(create<IRasterStatus3>(classes::RasterStatus)) {
-        check(status_->get_Suppressed(&before_));
+        check(status_->get_Suppressed(&wasSuppressed_));
         check(status_->put_Suppressed(VARIANT_TRUE));
     }
-    ~WithoutStatusEvents() { status_->put_Suppressed(before_); }
+    ~WithoutStatusEvents() { status_->put_Suppressed(wasSuppressed_); }
 
 private:
     const Ref<IRasterStatus3> status_;
-    VARIANT_BOOL before_ = VARIANT_FALSE;
+    VARIANT_BOOL wasSuppressed_ = VARIANT_FALSE;
 };
 
 // Runs on the caller's thread; only the tasks themselves are executed elsewhere.
@@ -103,11 +103,11 @@ public:
 
     HRESULT Next(IRasterCommand** command) override {
         return vexa::guarded([&]() -> HRESULT {
-            if (ready_.empty() || areTooSmall()) return running_.empty() ? S_FALSE : E_COMMANDS_IN_FLIGHT;
-            const int32_t index = ready_.begin()->second;
-            ready_.erase(ready_.begin());
+            if (readyBlocks_.empty() || areTooSmall()) return running_.empty() ? S_FALSE : E_COMMANDS_IN_FLIGHT;
+            const int32_t index = readyBlocks_.begin()->second;
+            readyBlocks_.erase(readyBlocks_.begin());
             running_.insert(index);
-            ++given_;
+            ++startedTasks_;
             return give(command, taskFor(index));
         });
     }
@@ -122,7 +122,7 @@ private:
         bool isFirst = true;                                // the next task is the first of this stage
         bool isDue = false;                                 // has to run even without messages
         int64_t turn = 0;                                   // position in the waiting order; 0: not waiting
-        std::chrono::steady_clock::time_point sent{};
+        std::chrono::steady_clock::time_point sendTime{};
     };
     static constexpr int64_t steps = 1000;
 
@@ -147,7 +147,7 @@ private:
 
     void pass(Pass pass) {
         pass_ = pass;
-        given_ = 0;
+        startedTasks_ = 0;
         queueAll();
         if (options_.log) check(options_.log->AddMessage(3, 0, Bstr(messageText(message::phase, {nameOf(pass)}))));
         start(options_.cancel);
@@ -203,15 +203,16 @@ private:
     // unknown.
     int64_t position() {
         const auto all = static_cast<int64_t>(blocks_.size());
-        if (pass_ == Pass::completion) reached_ = steps + steps * given_ / all;
-        else if (pass_ != Pass::done) reached_ = std::max(reached_, std::min(steps * given_ / all, steps * 98 / 100));
-        return reached_;
+        if (pass_ == Pass::completion) highestPosition_ = steps + steps * startedTasks_ / all;
+        else if (pass_ != Pass::done)
+            highestPosition_ = std::max(highestPosition_, std::min(steps * startedTasks_ / all, steps * 98 / 100));
+        return highestPosition_;
     }
 
     // ---- tasks
 
     void queueAll() {
-        ready_.clear();
+        readyBlocks_.clear();
         for (Block& block : blocks_) block.turn = 0;
         for (size_t i = 0; i < blocks_.size(); ++i) add(static_cast<int32_t>(i));
     }
@@ -233,7 +234,7 @@ private:
                 const int64_t before = blocks_[static_cast<size_t>(other)].turn;
                 isReady &= !running_.contains(other) && (before == 0 || before > turn);
             });
-        if (isReady) ready_.emplace(turn, index);
+        if (isReady) readyBlocks_.emplace(turn, index);
     }
     template<class Work> void forEachBeside(int32_t index, Work&& work) const {
         const int32_t columns = grid_.columns(), column = index % columns;
@@ -271,14 +272,14 @@ private:
             const Ref<IArray> news = newArray();
             for (const auto& one : std::exchange(block.news, {})) check(news->Add(one.get()));
             set("Blocks", Variant(news));
-            --waiting_;
+            --waitingBlocks_;
         }
         if (threadsOfTask_ > 1) set("ThreadsPerOperation", threadsOfTask_);
         if (!stores_.empty()) set(dataStoreInfos, stores_);
         const auto command = newCommand("Bellman", index, Variant(task), classes::BellmanCommand);
         check(command.query<IRasterCommand2>()->put_MachineName(Bstr(block.machine)));
         block.turn = 0;
-        block.sent = std::chrono::steady_clock::now();
+        block.sendTime = std::chrono::steady_clock::now();
         return command;
     }
     bool takesNews() const {
@@ -303,8 +304,8 @@ private:
         result.checkStatus();
         const Ref<IPropertySet> answer = answerOf(result);
         Block& block = blocks_[static_cast<size_t>(index)];
-        waited_ += std::chrono::duration<double>(std::chrono::steady_clock::now() - block.sent).count();
-        worked_ += property(answer.get(), "cWorkerSeconds", int64_t{0});
+        waitedSeconds_ += std::chrono::duration<double>(std::chrono::steady_clock::now() - block.sendTime).count();
+        workerSeconds_ += property(answer.get(), "cWorkerSeconds", int64_t{0});
         if (pass_ == Pass::done) block.uri.clear();
         else keepPlace(result);
         post(answer.get());
@@ -313,7 +314,7 @@ private:
         block.labels = property(answer.get(), "Label", block.labels);
         block.result = property(answer.get(), "CallResult");
         if (pass_ == Pass::completion) {
-            if (property(answer.get(), "BlockSaved", false)) saved_ += grid_.block(index).cells();
+            if (property(answer.get(), "BlockSaved", false)) savedCells_ += grid_.block(index).cells();
             addStatistics(index, property(answer.get(), "StatsHistograms").object<IArray>());
         }
         deliver(index, answer.get());
@@ -333,18 +334,18 @@ private:
     // The cell that determines which block receives a message. If the message contains cells of its sender, it is for
     // the adjoining block, which may be narrower than the message's cells.
     static std::pair<int32_t, int32_t> addressOf(IBellmanBlock& news, const Box& sender) {
-        static constexpr std::array across{-1, 0, 1, 0, -1, 1, 1, -1}, down{0, -1, 0, 1, -1, -1, 1, 1};
+        static constexpr std::array columnSteps{-1, 0, 1, 0, -1, 1, 1, -1}, rowSteps{0, -1, 0, 1, -1, -1, 1, 1};
         int32_t column = 0, row = 0, direction = 0;
         Box box;
         check(news.get_Position(&column, &row));
         check(news.get_Direction(&direction));
         check(news.get_Extent(&box.column, &box.row, &box.width, &box.height));
         const auto side = static_cast<size_t>(direction);
-        if (side >= across.size() || fmm::intersection(box, sender).empty()) return {column, row};
-        if (across[side] < 0 && box.column <= sender.column) column = sender.column - 1;
-        if (across[side] > 0 && box.endColumn() >= sender.endColumn()) column = sender.endColumn();
-        if (down[side] < 0 && box.row <= sender.row) row = sender.row - 1;
-        if (down[side] > 0 && box.endRow() >= sender.endRow()) row = sender.endRow();
+        if (side >= columnSteps.size() || fmm::intersection(box, sender).empty()) return {column, row};
+        if (columnSteps[side] < 0 && box.column <= sender.column) column = sender.column - 1;
+        if (columnSteps[side] > 0 && box.endColumn() >= sender.endColumn()) column = sender.endColumn();
+        if (rowSteps[side] < 0 && box.row <= sender.row) row = sender.row - 1;
+        if (rowSteps[side] > 0 && box.endRow() >= sender.endRow()) row = sender.endRow();
         return {column, row};
     }
     void deliver(int32_t from, IPropertySet* answer) {
@@ -360,8 +361,8 @@ private:
             if (!grid_.area.contains(column, row)) continue;  // outside of the processed area
             const int32_t index = grid_.blockOf(column, row);
             Block& block = blocks_[static_cast<size_t>(index)];
-            if (block.news.empty()) ++waiting_;
-            if (waiting_ > mostInMemory) {
+            if (block.news.empty()) ++waitingBlocks_;
+            if (waitingBlocks_ > mostInMemory) {
                 if (folder_.empty()) folder_ = scratch_.makeFolder("news_");
                 check(news->SaveToFile(Bstr(folder_)));
             }
@@ -440,25 +441,25 @@ private:
     // Blocks that still wait for their first task of a stage would lose it when they are joined.
     bool areTooSmall() const {
         return type_ == 4 && pass_ == Pass::iteration && blocks_.size() > 1 &&
-               given_ > 2 * static_cast<int64_t>(blocks_.size()) &&
+               startedTasks_ > 2 * static_cast<int64_t>(blocks_.size()) &&
                std::ranges::none_of(blocks_, [](const Block& block) { return block.isDue && !block.uri.empty(); });
     }
     // Joins each square of four blocks into one, which receives all of their messages.
     void joinBlocks() {
         pass(Pass::done);
-        const BlockGrid whole{grid_.area, std::min(2 * grid_.blockWidth, grid_.area.width),
-                              std::min(2 * grid_.blockHeight, grid_.area.height)};
-        std::vector<Block> joined(static_cast<size_t>(whole.count()));
-        waiting_ = 0;
+        const BlockGrid newGrid{grid_.area, std::min(2 * grid_.blockWidth, grid_.area.width),
+                                std::min(2 * grid_.blockHeight, grid_.area.height)};
+        std::vector<Block> joinedBlocks(static_cast<size_t>(newGrid.count()));
+        waitingBlocks_ = 0;
         for (size_t i = 0; i < blocks_.size(); ++i) {
             const Box box = grid_.block(static_cast<int32_t>(i));
-            Block& into = joined[static_cast<size_t>(whole.blockOf(box.column, box.row))];
+            Block& into = joinedBlocks[static_cast<size_t>(newGrid.blockOf(box.column, box.row))];
             if (!into.middle) into.middle = {box.endColumn(), box.endRow()};
-            if (into.news.empty() && !blocks_[i].news.empty()) ++waiting_;
+            if (into.news.empty() && !blocks_[i].news.empty()) ++waitingBlocks_;
             std::ranges::move(blocks_[i].news, std::back_inserter(into.news));
         }
-        grid_ = whole;
-        blocks_ = std::move(joined);
+        grid_ = newGrid;
+        blocks_ = std::move(joinedBlocks);
         pass(Pass::joining);
     }
 
@@ -488,14 +489,14 @@ private:
             if (const auto file = dataset ? fileBehind(dataset) : nullptr) file->flush();
         if (ending.statistics) keepAllStatistics(datasets);
 
-        const Ref<IPropertySet> last = newPropertySet();
-        setProperty(last.get(), "Pass", "Cumulative");
-        setResults(last.get(), stageResult_);
-        setProperty(last.get(), "cCellsSaved", saved_);
-        setProperty(last.get(), "cWorkerSeconds", worked_);
-        setProperty(last.get(), "cRequestSeconds", static_cast<int64_t>(waited_));
+        const Ref<IPropertySet> finalProperties = newPropertySet();
+        setProperty(finalProperties.get(), "Pass", "Cumulative");
+        setResults(finalProperties.get(), stageResult_);
+        setProperty(finalProperties.get(), "cCellsSaved", savedCells_);
+        setProperty(finalProperties.get(), "cWorkerSeconds", workerSeconds_);
+        setProperty(finalProperties.get(), "cRequestSeconds", static_cast<int64_t>(waitedSeconds_));
         Variant answer;
-        isWritten(operation_->Operate(last.get(), 0, answer.out()));
+        isWritten(operation_->Operate(finalProperties.get(), 0, answer.out()));
         post(answer.object<IPropertySet>().get());
 
         if (ending.pyramids) status_.Reset();  // pyramids report their own progress
@@ -505,13 +506,13 @@ private:
     }
     // Computes the statistics of datasets for which the operation returned none.
     void keepAllStatistics(const std::vector<Ref<IRasterDataset>>& datasets) {
-        const auto found = objectsOf<IStatsHistogram3>(statistics_.get());
+        const auto blockStatistics = objectsOf<IStatsHistogram3>(statistics_.get());
         for (size_t i = 0; i < datasets.size(); ++i) {
             if (!datasets[i] || !fileBehind(datasets[i])) continue;
-            if (i < found.size() && found[i]) {
+            if (i < blockStatistics.size() && blockStatistics[i]) {
                 const Ref<IArray> bands = newArray();
-                check(found[i]->Finish());
-                check(bands->Add(found[i].get()));
+                check(blockStatistics[i]->Finish());
+                check(bands->Add(blockStatistics[i].get()));
                 keepStatistics(datasets[i], bands.get(), 1, 1, {});
                 continue;
             }
@@ -538,20 +539,20 @@ private:
     BlockGrid grid_;
     std::vector<Block> blocks_;
     Pass pass_ = Pass::initialization;
-    std::set<std::pair<int64_t, int32_t>> ready_;  // blocks whose tasks can start, by waiting order
+    std::set<std::pair<int64_t, int32_t>> readyBlocks_;  // blocks whose tasks can start, by waiting order
     int64_t turns_ = 0;
     std::set<int32_t> running_;
     Ref<IRasterCommandResults> results_;
-    int64_t given_ = 0, reached_ = 0;  // tasks started in this pass; highest position so far
+    int64_t startedTasks_ = 0, highestPosition_ = 0;  // tasks started in this pass; highest position so far
 
-    size_t waiting_ = 0;  // number of blocks with pending messages
+    size_t waitingBlocks_ = 0;  // number of blocks with pending messages
     ScratchFileHelper scratch_;
     std::string folder_;
 
     Ref<IArray> statistics_;  // by dataset
     std::map<int32_t, Ref<IArray>> early_;
-    int64_t saved_ = 0, worked_ = 0;
-    double waited_ = 0;
+    int64_t savedCells_ = 0, workerSeconds_ = 0;
+    double waitedSeconds_ = 0;
 };
 
 }  // namespace

@@ -15,8 +15,8 @@ public:
           memory_(static_cast<size_t>(area.cells()) * sizeof(int32_t)),
           cells_(memory_.as<int32_t>().data()) {}
 
-    int32_t& at(int32_t column, int32_t row) const { return cells_[area_.at(column, row)]; }
-    int32_t get(int32_t column, int32_t row) const { return area_.contains(column, row) ? at(column, row) : 0; }
+    int32_t& cellAt(int32_t column, int32_t row) const { return cells_[area_.at(column, row)]; }
+    int32_t get(int32_t column, int32_t row) const { return area_.contains(column, row) ? cellAt(column, row) : 0; }
 
 private:
     const fmm::Box area_;

@@ -57,14 +57,14 @@ public:
             }
             const std::vector<std::string_view> values(texts.begin(), texts.end());
             // A text without arguments may contain any characters, including placeholders.
-            const std::string text = textOf(state.message), whole = values.empty() ? text : filledText(text, values);
+            const std::string text = textOf(state.message), fullText = values.empty() ? text : filledText(text, values);
             if (collection)  // the log looks up texts without arguments by their code
                 return collection->AddMessage(state.type, codeOf(state.message),
-                                              Bstr(codeOf(state.message) && values.empty() ? "" : whole));
+                                              Bstr(codeOf(state.message) && values.empty() ? "" : fullText));
             const int32_t level = state.type == 50                                              ? 2
                                   : state.type == 100 || state.type == 102 || state.type == 200 ? 1
                                                                                                 : 3;
-            return log->AddMessage(level, codeOf(state.message), Bstr(whole));
+            return log->AddMessage(level, codeOf(state.message), Bstr(fullText));
         });
     }
 
@@ -86,7 +86,7 @@ public:
     static constexpr Versions versions = Versions::from(9);
 
     struct Entry {
-        int32_t label, other;
+        int32_t label, otherLabel;
     };
     struct State {
         std::vector<Entry> entries;  // sorted by label
@@ -112,7 +112,7 @@ public:
     HRESULT Add(int32_t label, int32_t other) override {
         return guarded([&]() -> HRESULT {
             const auto at = place(label);
-            if (at != state.entries.end() && at->label == label) return at->other == other ? S_OK : S_FALSE;
+            if (at != state.entries.end() && at->label == label) return at->otherLabel == other ? S_OK : S_FALSE;
             state.entries.insert(at, {label, other});
             return S_OK;
         });
@@ -121,7 +121,7 @@ public:
         if (!other) return E_POINTER;
         const auto at = place(label);
         if (at == state.entries.end() || at->label != label) return S_FALSE;
-        return *other = at->other, S_OK;
+        return *other = at->otherLabel, S_OK;
     }
     HRESULT get_Count(int32_t* count) override { return give(count, static_cast<int32_t>(state.entries.size())); }
     HRESULT Clear() override { return state.entries.clear(), S_OK; }
@@ -132,7 +132,7 @@ public:
                 if (a < b) std::swap(a, b);
                 if (Find(a, &next) != S_OK || next >= a) {
                     const auto at = place(a);
-                    if (at != state.entries.end() && at->label == a) at->other = b;
+                    if (at != state.entries.end() && at->label == a) at->otherLabel = b;
                     else state.entries.insert(at, {a, b});
                     return;
                 }

@@ -130,7 +130,7 @@ BlockGrid Operation::grid(const Box2* extent) const {
 
 void Operation::prepare(const BlockGrid& grid) {
     blocks_ = grid;
-    for (auto& [name, input] : inputs_) input.seen = std::make_shared<std::atomic<OperationInput::Seen>>();
+    for (auto& [name, input] : inputs_) input.validity = std::make_shared<std::atomic<OperationInput::Seen>>();
     notices_.clear();
     results_.clear();
     if (grid.area.empty()) fail(E_INVALIDARG, "There are no cells to work on.");
@@ -138,22 +138,22 @@ void Operation::prepare(const BlockGrid& grid) {
         NewRaster shape;
         shape.columns = shape_.grid.columns;
         shape.rows = shape_.grid.rows;
-        shape.bands = output.what.bands;
-        shape.type = output.what.type;
-        shape.noData = output.what.noData;
-        shape.noDataMayGo = output.what.noDataMayGo;
+        shape.bands = output.description.bands;
+        shape.type = output.description.type;
+        shape.noData = output.description.noData;
+        shape.noDataMayGo = output.description.noDataMayGo;
         shape.transform = transformOf(shape_.grid);
         shape.reference = shape_.reference;
-        if (!output.what.bandNames.empty()) shape.descriptions.emplace_back();
-        for (const std::string& band : output.what.bandNames) shape.descriptions.push_back({.name = band});
-        if (output.what.like) describeLike(*output.what.like, shape, output.table);
+        if (!output.description.bandNames.empty()) shape.descriptions.emplace_back();
+        for (const std::string& band : output.description.bandNames) shape.descriptions.push_back({.name = band});
+        if (output.description.like) describeLike(*output.description.like, shape, output.table);
         try {
             output.writer = std::make_unique<RasterWriter>(output.path, *formatOfPath(output.path), shape);
         } catch (const Failure& failure) {
             abandon();
             fail(E_OUTPUT_RASTER, "\"" + name + "\" can't be made. " + failure.text());
         }
-        const auto bands = static_cast<size_t>(output.what.bands);
+        const auto bands = static_cast<size_t>(output.description.bands);
         output.statistics.assign(bands, {});
         output.moments.assign(static_cast<size_t>(grid.count()), std::vector<Moments>(bands));
     }
@@ -170,14 +170,14 @@ void Operation::describeLike(const OperationInput& input, NewRaster& shape, Attr
     const SourceBands band = describedBand(input.object);
     const std::vector<Description> all = band.source ? descriptionsOf(*band.source) : std::vector<Description>();
     if (all.empty()) return;
-    Description own = all.at(static_cast<size_t>(band.first));
-    own.scale = input.scale.factor;
-    own.offset = input.scale.offset;
-    shape.descriptions = {all[0], own};
+    Description bandDescription = all.at(static_cast<size_t>(band.firstBand));
+    bandDescription.scale = input.scale.factor;
+    bandDescription.offset = input.scale.offset;
+    shape.descriptions = {all[0], bandDescription};
     if (!isInteger(shape.type)) return;
-    shape.classNames = own.classNames;
-    if (shape.type <= PT_U16) shape.colors = colorsOf(*band.source, band.first);
-    table = std::move(own.table);
+    shape.classNames = bandDescription.classNames;
+    if (shape.type <= PT_U16) shape.colors = colorsOf(*band.source, band.firstBand);
+    table = std::move(bandDescription.table);
     std::erase_if(table, [](const AttributeColumn& column) { return isCountColumn(column.name); });
 }
 
@@ -203,7 +203,8 @@ std::optional<IntegerBins> binsLike(const OperationInput& input) {
 
 Ending Operation::ending() const {
     const Ending ending = Ending::of([&](const char* name, auto otherwise) { return argument(name, otherwise); });
-    if (const auto resampling = static_cast<int32_t>(ending.resampling); written_ && (resampling < 0 || resampling > 3))
+    if (const auto resampling = static_cast<int32_t>(ending.resampling);
+        isWritten_ && (resampling < 0 || resampling > 3))
         fail(E_INVALIDARG, "\"PyramidResamplingType\" is 0 (nearest), 1 (bilinear), 2 (cubic) or 3 (majority).");
     return ending;
 }
@@ -220,25 +221,25 @@ void keepTable(RasterSource& made, const AttributeTable& table) {
 }
 
 std::vector<StatisticsOfBand> storedStatistics(std::vector<BandStatistics>& bands, bool hasFractions) {
-    std::vector<StatisticsOfBand> stored;
+    std::vector<StatisticsOfBand> storedBands;
     for (size_t i = 0; i < bands.size(); ++i) {
         BandStatistics& band = bands[i];
         if (!band.isValid()) continue;
         band.hasFractions = hasFractions;
         band.finish();
-        StatisticsOfBand& one = stored.emplace_back();
+        StatisticsOfBand& one = storedBands.emplace_back();
         one.band = static_cast<int32_t>(i) + 1;
         one.statistics = {band.running.minimum, band.running.maximum, band.mean, band.deviation};
         if (band.hasHistogram()) one.histogram = histogramOf(band);
     }
-    return stored;
+    return storedBands;
 }
 
 }  // namespace
 
 // Fails if the format can't store the scale that the result shares with its input.
 void Operation::checkScale(const std::string& name, RasterSource& made) {
-    const OperationInput* const like = outputs_.at(name).what.like;
+    const OperationInput* const like = outputs_.at(name).description.like;
     if (!like || like->scale.isPlain() || descriptionsOf(made).at(1).scale == like->scale.factor) return;
     notice("The format of \"" + name + "\" can't tell that its numbers count by " + numberText(like->scale.factor) +
            " from " + numberText(like->scale.offset) + " on.");
@@ -246,7 +247,7 @@ void Operation::checkScale(const std::string& name, RasterSource& made) {
 
 void Operation::finish() {
     for (const auto& [name, input] : inputs_)
-        if (*input.seen == OperationInput::Seen::none)
+        if (*input.validity == OperationInput::Seen::none)
             notice("No cell of \"" + name + "\" with data lies where the results are.");
     // Cells that no block has written become NoData.
     const Ending ending = this->ending();
@@ -265,7 +266,7 @@ void Operation::finish() {
             checkScale(name, made);
             if (!output.table.empty()) keepTable(made, output.table);
             if (ending.statistics)
-                keepStatistics(made, storedStatistics(output.statistics, !isInteger(output.what.type)));
+                keepStatistics(made, storedStatistics(output.statistics, !isInteger(output.description.type)));
             ending.buildPyramids(made);
         }));
         output.writer = nullptr;
@@ -281,48 +282,48 @@ void leaveOutNaN(const Plane& plane) {
     if (isInteger(plane.type)) return;
     visitPlane(plane, [](const auto& view) {
         for (size_t i = 0; i < view.size(); ++i)
-            if (view.pixels[i] != view.pixels[i]) view.valid.put(i, false);
+            if (view.pixels[i] != view.pixels[i]) view.mask.put(i, false);
     });
 }
 
 // Invalidates the cells of a box that aren't processed.
-void clearOutside(const Box& box, const Box& inside, const BitMask& valid) {
-    if (inside == box) return;
+void clearOutside(const Box& box, const Box& processedBox, const BitMask& mask) {
+    if (processedBox == box) return;
     for (int32_t row = box.row; row < box.endRow(); ++row) {
         const auto start = static_cast<size_t>(box.at(box.column, row)), width = static_cast<size_t>(box.width);
-        if (inside.empty() || row < inside.row || row >= inside.endRow()) {
-            valid.fill(start, width, false);
+        if (processedBox.empty() || row < processedBox.row || row >= processedBox.endRow()) {
+            mask.fill(start, width, false);
             continue;
         }
-        valid.fill(start, static_cast<size_t>(inside.column - box.column), false);
-        valid.fill(static_cast<size_t>(box.at(inside.endColumn(), row)),
-                   static_cast<size_t>(box.endColumn() - inside.endColumn()), false);
+        mask.fill(start, static_cast<size_t>(processedBox.column - box.column), false);
+        mask.fill(static_cast<size_t>(box.at(processedBox.endColumn(), row)),
+                  static_cast<size_t>(box.endColumn() - processedBox.endColumn()), false);
     }
 }
 
 }  // namespace
 
-void Operation::read(const OperationInput& input, const Box& box, const Plane& target) const {
-    const GridGeometry &ours = shape_.grid, &theirs = input.shape->grid;
+void Operation::readCells(const OperationInput& input, const Box& box, const Plane& target) const {
+    const GridGeometry &resultGrid = shape_.grid, &inputGrid = input.shape->grid;
     CellArea area = asArea({box.column, box.row, box.width, box.height});
-    if (!(ours == theirs)) {
-        const Coord corner =
-            theirs.cellsAt({ours.left + box.column * ours.cellWidth, ours.top - box.row * ours.cellHeight});
-        area = {onEdge(corner.x), onEdge(corner.y), onEdge(box.width * ours.cellWidth / theirs.cellWidth),
-                onEdge(box.height * ours.cellHeight / theirs.cellHeight)};
+    if (!(resultGrid == inputGrid)) {
+        const Coord corner = inputGrid.cellsAt(
+            {resultGrid.left + box.column * resultGrid.cellWidth, resultGrid.top - box.row * resultGrid.cellHeight});
+        area = {onEdge(corner.x), onEdge(corner.y), onEdge(box.width * resultGrid.cellWidth / inputGrid.cellWidth),
+                onEdge(box.height * resultGrid.cellHeight / inputGrid.cellHeight)};
     }
     input.source->read(input.band, area, target);
     leaveOutNaN(target);
-    clearOutside(box, fmm::intersection(box, blocks_.area), target.valid);
-    if (*input.seen == OperationInput::Seen::some) return;
+    clearOutside(box, fmm::intersection(box, blocks_.area), target.mask);
+    if (*input.validity == OperationInput::Seen::some) return;
     auto unread = OperationInput::Seen::unread;  // another block may have found valid cells in the meantime
-    if (target.valid.anyValid()) *input.seen = OperationInput::Seen::some;
-    else input.seen->compare_exchange_strong(unread, OperationInput::Seen::none);
+    if (target.mask.anyValid()) *input.validity = OperationInput::Seen::some;
+    else input.validity->compare_exchange_strong(unread, OperationInput::Seen::none);
 }
 
-OwnedPlane Operation::read(const OperationInput& input, const Box& box, rstPixelType type) const {
+OwnedPlane Operation::readCells(const OperationInput& input, const Box& box, rstPixelType type) const {
     OwnedPlane plane(box.width, box.height, type);
-    read(input, box, plane.plane());
+    readCells(input, box, plane.plane());
     return plane;
 }
 
@@ -330,20 +331,20 @@ void Operation::write(const std::string& name, const Box& part, const Box& box, 
     const auto found = outputs_.find(name);
     if (found == outputs_.end()) return;
     Output& output = found->second;
-    std::vector<OwnedPlane> cut;
+    std::vector<OwnedPlane> cutPlanes;
     std::vector<Plane> planes(bands.begin(), bands.end());
     for (Plane& band : planes) {
         if (part == box) break;
-        const Plane whole = std::exchange(band, cut.emplace_back(part.width, part.height, band.type).plane());
+        const Plane whole = std::exchange(band, cutPlanes.emplace_back(part.width, part.height, band.type).plane());
         copyPart(whole, part.column - box.column, part.row - box.row, band, 0, 0, part.width, part.height);
     }
     // Invalid cells are filled and statistics computed before the writer is locked, so that other blocks needn't wait.
-    std::optional<double> inHoles = cut.empty() ? std::nullopt : output.what.noData;
-    for (const OwnedPlane& own : cut)
+    std::optional<double> inHoles = cutPlanes.empty() ? std::nullopt : output.description.noData;
+    for (const OwnedPlane& own : cutPlanes)
         if (inHoles && !fillInvalid(own.plane(), *inHoles)) inHoles.reset();
     std::vector<BandStatistics> values(planes.size());
-    if (const auto& whole = output.what.histogram)
-        values[0].defineHistogram(whole->count, 1, whole->first, whole->first);
+    if (const auto& whole = output.description.histogram)
+        values[0].defineHistogram(whole->count, 1, whole->firstValue, whole->firstValue);
     for (size_t band = 0; band < planes.size(); ++band) accumulate(planes[band], values[band]);
     const std::lock_guard lock(output.mutex);
     std::vector<Moments>& moments = output.moments[static_cast<size_t>(blocks_.blockOf(part.column, part.row))];

@@ -61,11 +61,11 @@ struct OperationInput {
     ValueScale scale;                    // converts stored numbers to true values; identity for amounts
     SpatialReference reference;          // the input's own, even if it is read in that of the results
     enum class Seen { unread, none, some };
-    std::shared_ptr<std::atomic<Seen>> seen = {};  // whether a run has found valid cells so far
+    std::shared_ptr<std::atomic<Seen>> validity = {};  // whether a run has found valid cells so far
 };
 
 struct IntegerBins {
-    double first = 0;
+    double firstValue = 0;
     int32_t count = 8192;
 };
 
@@ -96,9 +96,9 @@ class Operation : public BlockWork {
 public:
     static constexpr int32_t usualBlock = 1024;
 
-    // Reads the arguments and opens the inputs. Throws if an argument is invalid or no output is requested. `written`
+    // Reads the arguments and opens the inputs. Throws if an argument is invalid or no output is requested. `isWritten`
     // means that a user wrote the arguments as text, as through IBellmanOperationHelp; they are then checked strictly.
-    void bind(IPropertySet* arguments, bool written = false);
+    void bind(IPropertySet* arguments, bool isWritten = false);
     // Whether the arguments, or the files of inputs, have changed since `bind`. False if the property set names other
     // results by now: then it belongs to another operation, as hosts may bind several with one set before they run the
     // first.
@@ -116,7 +116,7 @@ public:
     const SourceShape& shape() const { return shape_; }
     const std::map<std::string, OperationInput>& inputs() const { return inputs_; }
     int32_t threads() const { return argument("Threads", 0); }  // as allowed by the caller; 0: unspecified
-    const OperationOutput& mainOutput() const { return outputs_.at(mainOutput_).what; }
+    const OperationOutput& mainOutput() const { return outputs_.at(mainOutput_).description; }
     // The datasets that were written, in the order in which the operation defined its outputs. Available after
     // `finish`.
     const std::vector<std::shared_ptr<RasterSource>>& results() const { return results_; }
@@ -136,21 +136,21 @@ public:
     }
     // The value of an argument with a fixed set of words. The spelling of text that users write is corrected; unknown
     // words are refused.
-    std::string word(const std::string& name, std::initializer_list<std::string_view> known) const;
+    std::string word(const std::string& name, std::initializer_list<std::string_view> knownWords) const;
     // Whether the argument exists, whatever its value, except for "false" written by a user.
     bool isThere(const std::string& name) const;
     // A property set, which may also be given as text, such as "Capacity=500, StartCost=20". Null if the argument is
     // missing.
-    Ref<IPropertySet> namedValues(const std::string& name, std::span<const std::string_view> known) const;
-    bool isWritten() const { return written_; }
+    Ref<IPropertySet> namedValues(const std::string& name, std::span<const std::string_view> knownNames) const;
+    bool isWritten() const { return isWritten_; }
 
     void prepare(const BlockGrid& grid) override;
     void finish() override;
     bool finishReports() const override { return ending().pyramids; }
     // Reads a part of an input in the cells of the results. Cells outside of the processed area are invalid.
     // Thread-safe.
-    void read(const OperationInput& input, const Box& box, const Plane& target) const;
-    OwnedPlane read(const OperationInput& input, const Box& box, rstPixelType type = PT_F64) const;
+    void readCells(const OperationInput& input, const Box& box, const Plane& target) const;
+    OwnedPlane readCells(const OperationInput& input, const Box& box, rstPixelType type = PT_F64) const;
     void abandon();  // deletes unfinished outputs
 
 protected:
@@ -212,7 +212,7 @@ private:
     void refuseUnknown() const;
 
     struct Output {
-        OperationOutput what;
+        OperationOutput description;
         std::string path;
         std::unique_ptr<RasterWriter> writer;
         std::mutex mutex;
@@ -222,9 +222,9 @@ private:
     };
 
     Ref<IPropertySet> arguments_;
-    Variant boundNames_, boundValues_;        // the contents of the argument set when it was bound
-    mutable std::vector<std::string> asked_;  // names of the arguments that were read while binding
-    bool binding_ = false, written_ = false;
+    Variant boundNames_, boundValues_;                // the contents of the argument set when it was bound
+    mutable std::vector<std::string> readArguments_;  // names of the arguments that were read while binding
+    bool binding_ = false, isWritten_ = false;
     std::map<std::string, OperationInput> inputs_;
     std::map<std::string, Output> outputs_;
     std::vector<std::string> order_;  // names of all possible outputs
@@ -239,18 +239,18 @@ private:
 // The cells of a block, as a StateOperation sees them.
 struct OperationBlock {
     int32_t index = 0;
-    Box own, box;       // its own cells; these with the margin
-    bool first = true;  // first run in this stage
-    Planes planes;      // cover `box`; cells outside of the raster are 0 and invalid
+    Box ownCells, box;       // its own cells; these with the margin
+    bool isFirstRun = true;  // first run in this stage
+    Planes planes;           // cover `box`; cells outside of the raster are 0 and invalid
 
-    size_t at(int32_t column, int32_t row) const { return static_cast<size_t>(box.at(column, row)); }
+    size_t indexOf(int32_t column, int32_t row) const { return static_cast<size_t>(box.at(column, row)); }
     template<class T> T* cells(size_t plane) const { return static_cast<T*>(planes[plane].plane().pixels); }
-    const BitMask& valid(size_t plane) const { return planes[plane].plane().valid; }
+    const BitMask& maskOf(size_t plane) const { return planes[plane].plane().mask; }
     // Calls work(index) for each of the block's own cells, row by row.
     template<class Work> void forEachOwn(Work&& work) const {
-        for (int32_t row = own.row; row < own.endRow(); ++row) {
-            const size_t first = at(own.column, row);
-            for (size_t i = first; i < first + static_cast<size_t>(own.width); ++i) work(i);
+        for (int32_t row = ownCells.row; row < ownCells.endRow(); ++row) {
+            const size_t first = indexOf(ownCells.column, row);
+            for (size_t i = first; i < first + static_cast<size_t>(ownCells.width); ++i) work(i);
         }
     }
     // Offset in the planes to the neighbour in a direction (0 to 7, clockwise from east).
@@ -263,7 +263,7 @@ struct OperationBlock {
 class StateOperation : public Operation {
 public:
     int64_t expectedTemporaryBytes() const override;
-    int64_t temporaryBytes() const override { return filed_; }
+    int64_t temporaryBytes() const override { return bytesInFile_; }
     void prepare(const BlockGrid& grid) override;
     std::vector<int32_t> run(int32_t block, bool first) final;
     void save(int32_t block) final;
@@ -273,7 +273,7 @@ public:
 
 protected:
     int32_t margin = 1;
-    size_t shared = 1;  // number of planes, from the first on, that neighbours receive
+    size_t sharedPlanes = 1;  // number of planes, from the first on, that neighbours receive
 
     // Determines only the size of a cell; an operation may store other types of that size.
     virtual std::vector<rstPixelType> layout() const = 0;
@@ -282,7 +282,7 @@ protected:
     virtual void writeResults(const OperationBlock& block) = 0;
 
     void write(const std::string& output, const OperationBlock& block, const Plane& source) {
-        Operation::write(output, block.own, block.box, source);
+        Operation::write(output, block.ownCells, block.box, source);
     }
 
 private:
@@ -297,7 +297,7 @@ private:
     bool takeNews(OperationBlock& block);
 
     std::unique_ptr<StateStore> store_;
-    int64_t filed_ = 0;
+    int64_t bytesInFile_ = 0;
     std::vector<std::map<int32_t, Strip>> news_;  // by receiving block and sender
     std::mutex newsMutex_;
 };

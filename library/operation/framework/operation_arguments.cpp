@@ -24,13 +24,13 @@ std::string listOf(const auto& names, std::string_view last) {
     return list;
 }
 
-constexpr auto between = ", ;";
+constexpr auto separators = ", ;";
 
 // Position of the next NAME=, or the end of the text. Values such as paths may contain blanks and commas.
 size_t nextName(const std::string& text, size_t from) {
     for (size_t at = from; at < text.size();) {
         const size_t end = std::min(text.find_first_of(", ;=", at), text.size());
-        const bool isFirst = at == 0 || std::string_view(between).find(text[at - 1]) != std::string_view::npos;
+        const bool isFirst = at == 0 || std::string_view(separators).find(text[at - 1]) != std::string_view::npos;
         if (isFirst && end > at && end < text.size() && text[end] == '=') return at;
         at = end + 1;
     }
@@ -39,16 +39,16 @@ size_t nextName(const std::string& text, size_t from) {
 
 }  // namespace
 
-void Operation::bind(IPropertySet* arguments, bool written) {
+void Operation::bind(IPropertySet* arguments, bool isWritten) {
     if (!arguments) fail(E_INVALIDARG, "The operation has no arguments.");
     inputs_.clear();
     outputs_.clear();
     order_.clear();
     mainOutput_.clear();
     arguments_ = Ref(arguments);
-    asked_.assign(std::begin(common), std::end(common));
+    readArguments_.assign(std::begin(common), std::end(common));
     binding_ = true;
-    written_ = written;
+    isWritten_ = isWritten;
     ending();
     bindInputs();
     binding_ = false;
@@ -73,27 +73,27 @@ bool Operation::hasNewArguments() const {
 }
 
 Variant Operation::argument(const std::string& name) const {
-    if (binding_) asked_.push_back(name);
+    if (binding_) readArguments_.push_back(name);
     return property(arguments_.get(), name);
 }
 
-std::string Operation::word(const std::string& name, std::initializer_list<std::string_view> known) const {
+std::string Operation::word(const std::string& name, std::initializer_list<std::string_view> knownWords) const {
     const Variant value = argument(name);
-    if (value.empty() || !written_) return value.empty() ? "" : value.text();
+    if (value.empty() || !isWritten_) return value.empty() ? "" : value.text();
     const std::string text = value.text();
-    for (const std::string_view one : known)
+    for (const std::string_view one : knownWords)
         if (equalNoCase(one, text)) return setProperty(arguments_.get(), name, std::string(one)), std::string(one);
-    fail(E_INVALIDARG, "\"" + name + "\" is " + listOf(known, " or ") + ", not \"" + text + "\".");
+    fail(E_INVALIDARG, "\"" + name + "\" is " + listOf(knownWords, " or ") + ", not \"" + text + "\".");
 }
 
 bool Operation::isThere(const std::string& name) const {
     const Variant value = argument(name);
-    if (value.empty() || !written_ || as<bool>(name, value)) return !value.empty();
+    if (value.empty() || !isWritten_ || as<bool>(name, value)) return !value.empty();
     check(arguments_.query<IPropertySet2>()->RemoveProperty(Bstr(name)));
     return false;
 }
 
-Ref<IPropertySet> Operation::namedValues(const std::string& name, std::span<const std::string_view> known) const {
+Ref<IPropertySet> Operation::namedValues(const std::string& name, std::span<const std::string_view> knownNames) const {
     const Variant value = argument(name);
     if (value.type() != VT_BSTR) {
         if (const auto set = value.object<IPropertySet>()) return set;
@@ -102,33 +102,35 @@ Ref<IPropertySet> Operation::namedValues(const std::string& name, std::span<cons
     }
     const Ref<IPropertySet> set = newPropertySet();
     const std::string text = value.text();
-    if (const size_t first = text.find_first_not_of(between); first != std::string::npos && first != nextName(text, 0))
+    if (const size_t first = text.find_first_not_of(separators);
+        first != std::string::npos && first != nextName(text, 0))
         fail(E_INVALIDARG, "\"" + name + "\" is a list of NAME=VALUE.");
-    for (size_t at = nextName(text, 0), next = 0; at < text.size(); at = next) {
+    for (size_t at = nextName(text, 0), nextStart = 0; at < text.size(); at = nextStart) {
         const size_t equals = text.find('=', at);
-        next = nextName(text, equals + 1);
+        nextStart = nextName(text, equals + 1);
         const std::string key = text.substr(at, equals - at);
-        if (written_ && std::ranges::none_of(known, [&](std::string_view one) { return equalNoCase(one, key); }))
-            fail(E_INVALIDARG, "\"" + name + "\" has no \"" + key + "\". It knows " + listOf(known, " and ") + ".");
+        if (isWritten_ && std::ranges::none_of(knownNames, [&](std::string_view one) { return equalNoCase(one, key); }))
+            fail(E_INVALIDARG,
+                 "\"" + name + "\" has no \"" + key + "\". It knows " + listOf(knownNames, " and ") + ".");
         setProperty(set.get(), key,
-                    Variant(text.substr(equals + 1, text.find_last_not_of(between, next - 1) - equals)));
+                    Variant(text.substr(equals + 1, text.find_last_not_of(separators, nextStart - 1) - equals)));
     }
-    if (written_) setProperty(arguments_.get(), name, Variant(set));
+    if (isWritten_) setProperty(arguments_.get(), name, Variant(set));
     return set;
 }
 
 // Lists the operation's own arguments for error messages, in the order in which they are read.
 std::string Operation::knownNames() const {
     std::string names;
-    for (auto name = asked_.begin() + std::size(common); name != asked_.end(); ++name)
-        if (std::find(asked_.begin(), name, *name) == name) names += (names.empty() ? "" : ", ") + *name;
+    for (auto name = readArguments_.begin() + std::size(common); name != readArguments_.end(); ++name)
+        if (std::find(readArguments_.begin(), name, *name) == name) names += (names.empty() ? "" : ", ") + *name;
     return names;
 }
 
 // Raises an error for unknown arguments: a misspelt one would otherwise be ignored and change the result.
 void Operation::refuseUnknown() const {
     for (const auto& [name, value] : propertiesIn(arguments_.get()))
-        if (std::ranges::none_of(asked_, [&](const std::string& asked) { return equalNoCase(asked, name); }))
+        if (std::ranges::none_of(readArguments_, [&](const std::string& asked) { return equalNoCase(asked, name); }))
             fail(E_INVALIDARG, "The operation has no argument \"" + name + "\". It knows " + knownNames() + ".");
 }
 
@@ -145,7 +147,7 @@ const OperationInput* Operation::optionalInput(const std::string& name, InputKin
             (kind == InputKind::numbers && scale.factor < 0))
             bands = trueValues(bands, std::exchange(scale, {}));
         const auto shape = bands.source->shape();
-        return &(inputs_[name] = {name, kind, bands.source, bands.first, shape, object, fileBehind(object), scale,
+        return &(inputs_[name] = {name, kind, bands.source, bands.firstBand, shape, object, fileBehind(object), scale,
                                   shape->reference});
     } catch (const Failure& failure) {
         fail(withoutInput, "\"" + name + "\" can't be read. " + failure.text());
@@ -167,7 +169,7 @@ bool Operation::output(const std::string& name, const OperationOutput& output, b
     if (value.type() != VT_BSTR) fail(E_OUTPUT_RASTER, "\"" + name + "\" is the path of a raster to be made.");
     if (outputs_.empty()) mainOutput_ = name;
     Output& made = outputs_[name];
-    made.what = output;
+    made.description = output;
     made.path = value.text();
     if (!formatOfPath(made.path))
         fail(E_OUTPUT_RASTER, made.path + " can't be written: its name tells no format that is known here.");
@@ -185,16 +187,16 @@ std::vector<double> Operation::numbers(const std::string& name) const {
     std::string text = value.text();
     for (char& c : text)
         if (c == ',' || c == ';') c = ' ';
-    std::vector<double> found;
-    for (size_t at = text.find_first_not_of(' '); at != std::string::npos;) {
-        const size_t end = std::min(text.find(' ', at), text.size());
+    std::vector<double> numberList;
+    for (size_t start = text.find_first_not_of(' '); start != std::string::npos;) {
+        const size_t end = std::min(text.find(' ', start), text.size());
         double number = 0;
-        if (!readNumber(std::string_view(text).substr(at, end - at), number))
+        if (!readNumber(std::string_view(text).substr(start, end - start), number))
             fail(E_INVALIDARG, "\"" + name + "\" is a list of numbers.");
-        found.push_back(number);
-        at = text.find_first_not_of(' ', end);
+        numberList.push_back(number);
+        start = text.find_first_not_of(' ', end);
     }
-    return found;
+    return numberList;
 }
 
 }  // namespace vexa

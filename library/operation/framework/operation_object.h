@@ -100,8 +100,8 @@ public:
             bindWork(true);
         });
     }
-    HRESULT get_WorkerSeconds(double* seconds) override { return give(seconds, work_.effort.working); }
-    HRESULT get_RequestSeconds(double* seconds) override { return give(seconds, work_.effort.waiting); }
+    HRESULT get_WorkerSeconds(double* seconds) override { return give(seconds, work_.effort.workingSeconds); }
+    HRESULT get_RequestSeconds(double* seconds) override { return give(seconds, work_.effort.waitingSeconds); }
 
     Operation& work() override {
         if (!isBound_) bindWork(false);

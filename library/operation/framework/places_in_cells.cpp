@@ -12,8 +12,8 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t tile = 256;   // side of the tiles in which results are computed
-constexpr int32_t most = 2048;  // largest side of the parts in which places are read
+constexpr int32_t tile = 256;      // side of the tiles in which results are computed
+constexpr int32_t maxSide = 2048;  // largest side of the parts in which places are read
 
 // The rounding is asymmetric: a place on the edge between two cells belongs to the first one, and a cell centre on the
 // edge between two places belongs to the second one. So if both grids have equal cells, but are half a cell apart, each
@@ -23,7 +23,7 @@ int64_t cellWith(double place) { return static_cast<int64_t>(std::ceil(place - o
 int64_t placeBelow(double middle) { return static_cast<int64_t>(std::floor(middle + onEdge)); }
 
 // The range of places that contain the centres of the result cells, enlarged by the margin.
-CellWindow around(std::span<const Coord> middles, Coord margin, const GridGeometry& grid) {
+CellWindow windowAround(std::span<const Coord> middles, Coord margin, const GridGeometry& grid) {
     double left = std::numeric_limits<double>::infinity(), top = left, right = -left, bottom = -left;
     for (const Coord& at : middles) {
         if (!std::isfinite(at.x + at.y)) continue;
@@ -60,12 +60,13 @@ const SourceBand& bandOf(const PixelSource& source, int32_t band) {
 struct PlacesInCells::Mark {
     static constexpr int64_t nothing = std::numeric_limits<int64_t>::max(), covered = nothing - 1;
     // Squared distance to the cell's centre in millionths of a cell, so that rounding errors don't decide.
-    int64_t far = nothing;
+    int64_t squaredDistance = nothing;
     int64_t row = 0, column = 0;
     double value = 0;
 
     void offer(const Mark& other) {
-        if (std::tie(other.far, other.row, other.column) < std::tie(far, row, column)) *this = other;
+        if (std::tie(other.squaredDistance, other.row, other.column) < std::tie(squaredDistance, row, column))
+            *this = other;
     }
 };
 
@@ -82,27 +83,29 @@ PlacesInCells::PlacesInCells(std::shared_ptr<const PixelSource> places, int32_t 
 void PlacesInCells::mark(const CellWindow& window, std::span<Mark> marks) const {
     const GridGeometry& cells = shape_->grid;
     const std::vector<Coord> middles = cellPlaces(toPlaces_, cells, window);
-    const CellWindow area = around(middles, {placesACell_.x + 2, placesACell_.y + 2}, grid_);
+    const CellWindow area = windowAround(middles, {placesACell_.x + 2, placesACell_.y + 2}, grid_);
     const double ratio = cells.cellHeight / cells.cellWidth;
-    for (int64_t top = area.row; top < area.row + area.rows; top += most)
-        for (int64_t left = area.column; left < area.column + area.columns; left += most) {
-            const CellWindow part = CellWindow{left, top, most, most}.common(area);
+    for (int64_t top = area.row; top < area.row + area.rows; top += maxSide)
+        for (int64_t left = area.column; left < area.column + area.columns; left += maxSide) {
+            const CellWindow part = CellWindow{left, top, maxSide, maxSide}.intersection(area);
             const OwnedPlane owned(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), PT_F64);
             places_->read(band_, asArea(part), owned.plane());
-            const PlaneView<double> there = owned.plane().as<double>();
-            for (size_t i = there.valid.nextValid(0); i < there.size(); i = there.valid.nextValid(i + 1))
-                if (std::isnan(there.pixels[i])) there.valid.clear(i);
-            if (!there.valid.anyValid()) continue;
+            const PlaneView<double> sourcePlaces = owned.plane().as<double>();
+            for (size_t i = sourcePlaces.mask.nextValid(0); i < sourcePlaces.size();
+                 i = sourcePlaces.mask.nextValid(i + 1))
+                if (std::isnan(sourcePlaces.pixels[i])) sourcePlaces.mask.clear(i);
+            if (!sourcePlaces.mask.anyValid()) continue;
             for (size_t i = 0; i < marks.size(); ++i) {
                 const int64_t column = placeBelow(middles[i].x) - part.column,
                               row = placeBelow(middles[i].y) - part.row;
                 if (column < 0 || row < 0 || column >= part.columns || row >= part.rows) continue;
                 const auto from = static_cast<size_t>(row * part.columns + column);
-                if (there.valid.isValid(from)) marks[i].offer({Mark::covered, row, column, there.pixels[from]});
+                if (sourcePlaces.mask.isValid(from))
+                    marks[i].offer({Mark::covered, row, column, sourcePlaces.pixels[from]});
             }
             const std::vector<Coord> at = cellPlaces(toCells_, grid_, part);
             for (size_t i = 0; i < at.size(); ++i) {
-                if (!there.valid.isValid(i)) continue;
+                if (!sourcePlaces.mask.isValid(i)) continue;
                 const int64_t row = part.row + static_cast<int64_t>(i) / part.columns,
                               column = part.column + static_cast<int64_t>(i) % part.columns;
                 Coord place = at[i];
@@ -120,7 +123,7 @@ void PlacesInCells::mark(const CellWindow& window, std::span<Mark> marks) const 
                 const double aside = place.x - static_cast<double>(x) - 0.5,
                              below = (place.y - static_cast<double>(y) - 0.5) * ratio;
                 marks[static_cast<size_t>((y - window.row) * window.columns + x - window.column)].offer(
-                    {std::llround((aside * aside + below * below) * 1e6), row, column, there.pixels[i]});
+                    {std::llround((aside * aside + below * below) * 1e6), row, column, sourcePlaces.pixels[i]});
             }
         }
 }
@@ -135,10 +138,10 @@ void PlacesInCells::readCells(int32_t, const CellWindow& window, std::span<const
             for (int32_t row = 0; row < rows; ++row)
                 for (int32_t column = 0; column < columns; ++column) {
                     const Mark& found = marks[static_cast<size_t>(row) * static_cast<size_t>(columns) + size_t(column)];
-                    if (found.far == Mark::nothing) continue;
+                    if (found.squaredDistance == Mark::nothing) continue;
                     view.at(x + column, y + row) =
                         static_cast<std::remove_cvref_t<decltype(*view.pixels)>>(found.value);
-                    view.valid.set(view.index(x + column, y + row));
+                    view.mask.set(view.index(x + column, y + row));
                 }
         });
     });
@@ -162,18 +165,18 @@ void ChosenPlaces::readCells(int32_t, const CellWindow& window, std::span<const 
     places_->read(band_, area, owned.plane());
     if (counts_)
         for (size_t i = 0; i < places.size(); ++i)
-            if (places.valid.isValid(i) && !counts_(places.pixels[i])) places.valid.clear(i);
-    if (!places.valid.anyValid()) return clearPlane(target);
+            if (places.mask.isValid(i) && !counts_(places.pixels[i])) places.mask.clear(i);
+    if (!places.mask.anyValid()) return clearPlane(target);
     (values_ ? values_ : places_)->read(values_ ? valuesBand_ : band_, area, target);
     if (values_)
         visitPlane(target, [&](const auto& values) {
-            for (size_t i = places.valid.nextValid(0); i < places.size(); i = places.valid.nextValid(i + 1)) {
-                if (values.valid.isValid(i) && values.pixels[i] == values.pixels[i]) continue;
+            for (size_t i = places.mask.nextValid(0); i < places.size(); i = places.mask.nextValid(i + 1)) {
+                if (values.mask.isValid(i) && values.pixels[i] == values.pixels[i]) continue;
                 values.pixels[i] = {};
-                values.valid.set(i);
+                values.mask.set(i);
             }
         });
-    target.valid.keepCommon(places.valid);
+    target.mask.keepCommon(places.mask);
 }
 
 }  // namespace vexa

@@ -25,7 +25,7 @@ public:
 
 private:
     struct Mark;
-    void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const override;
+    void readCells(int32_t firstBand, const CellWindow& window, std::span<const Plane> planes) const override;
     void mark(const CellWindow& window, std::span<Mark> marks) const;
 
     const std::shared_ptr<const PixelSource> places_;
@@ -53,7 +53,7 @@ public:
     }
 
 private:
-    void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const override;
+    void readCells(int32_t firstBand, const CellWindow& window, std::span<const Plane> planes) const override;
 
     const std::shared_ptr<const PixelSource> places_, values_;
     const int32_t band_, valuesBand_;

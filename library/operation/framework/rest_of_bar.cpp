@@ -12,7 +12,7 @@ namespace {
 class RestOfBar final : public Object<RestOfBar, ITrackCancel, IStepProgressor> {
 public:
     RestOfBar(ITrackCancel* cancel, Ref<IStepProgressor> bar, int32_t first, int32_t last)
-        : cancel_(cancel), bar_(std::move(bar)), first_(first), last_(last) {}
+        : cancel_(cancel), bar_(std::move(bar)), firstPosition_(first), lastPosition_(last) {}
 
     HRESULT Cancel() override { return cancel_->Cancel(); }
     HRESULT Reset() override { return cancel_->Reset(); }
@@ -24,22 +24,23 @@ public:
     HRESULT Step() override { return put_Position(position_ + step_); }
     HRESULT Show() override { return bar_->Show(); }
     HRESULT Hide() override { return bar_->Hide(); }
-    PROPERTY(int32_t, MinRange, least_);
-    PROPERTY(int32_t, MaxRange, greatest_);
+    PROPERTY(int32_t, MinRange, minimum_);
+    PROPERTY(int32_t, MaxRange, maximum_);
     PROPERTY(int32_t, StepValue, step_);
     HRESULT put_Position(int32_t value) override {
         position_ = value;
-        const int64_t whole = std::max(int64_t{greatest_} - least_, int64_t{1}),
-                      done = std::clamp(int64_t{value} - least_, int64_t{0}, whole);
-        return bar_->put_Position(first_ + static_cast<int32_t>(done * (int64_t{last_} - first_) / whole));
+        const int64_t whole = std::max(int64_t{maximum_} - minimum_, int64_t{1}),
+                      done = std::clamp(int64_t{value} - minimum_, int64_t{0}, whole);
+        return bar_->put_Position(firstPosition_ +
+                                  static_cast<int32_t>(done * (int64_t{lastPosition_} - firstPosition_) / whole));
     }
     HRESULT get_Position(int32_t* value) override { return give(value, position_); }
 
 private:
     const Ref<ITrackCancel> cancel_;
     const Ref<IStepProgressor> bar_;
-    const int32_t first_, last_;  // range on the caller's progress bar
-    int32_t least_ = 0, greatest_ = 100, step_ = 1, position_ = 0;
+    const int32_t firstPosition_, lastPosition_;  // range on the caller's progress bar
+    int32_t minimum_ = 0, maximum_ = 100, step_ = 1, position_ = 0;
 };
 
 }  // namespace

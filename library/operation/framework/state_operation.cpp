@@ -25,7 +25,7 @@ int64_t StateOperation::stateBytes(const BlockGrid& grid) const {
 }
 
 int64_t StateOperation::expectedTemporaryBytes() const {
-    return std::max(int64_t{0}, stateBytes(grid()) - memory.value_or(MemoryShare::next()));
+    return std::max(int64_t{0}, stateBytes(grid()) - memory.value_or(MemoryShare::nextSize()));
 }
 
 void StateOperation::prepare(const BlockGrid& grid) {
@@ -36,15 +36,15 @@ void StateOperation::prepare(const BlockGrid& grid) {
 
 std::map<int32_t, StateOperation::Strip> StateOperation::strips(const OperationBlock& block) const {
     std::map<int32_t, Strip> strips;
-    if (shared == 0) return strips;
+    if (sharedPlanes == 0) return strips;
     blocks().forEachIn(block.box, [&](int32_t other) {
         if (other == block.index) return;
         Strip& strip = strips[other];
-        strip.box = fmm::intersection(block.own, blocks().block(other).grown(margin));
-        for (size_t i = 0; i < shared; ++i) {
+        strip.box = fmm::intersection(block.ownCells, blocks().block(other).grown(margin));
+        for (size_t i = 0; i < sharedPlanes; ++i) {
             const Plane& whole = block.planes[i].plane();
             const Plane& part = strip.planes.emplace_back(strip.box.width, strip.box.height, whole.type).plane();
-            part.valid.clearAll();
+            part.mask.clearAll();
             copyPart(whole, strip.box.column - block.box.column, strip.box.row - block.box.row, part, 0, 0,
                      strip.box.width, strip.box.height);
         }
@@ -56,7 +56,7 @@ namespace {
 
 bool sameCells(const Plane& a, const Plane& b) {
     return std::memcmp(a.pixels, b.pixels, a.size() * static_cast<size_t>(bytesPerPixel(a.type))) == 0 &&
-           std::memcmp(a.valid.data(), b.valid.data(), BitMask::bytesFor(a.size())) == 0;
+           std::memcmp(a.mask.data(), b.mask.data(), BitMask::bytesFor(a.size())) == 0;
 }
 
 }  // namespace
@@ -67,24 +67,24 @@ bool StateOperation::takeNews(OperationBlock& block) {
         const std::lock_guard lock(newsMutex_);
         news.swap(news_[static_cast<size_t>(block.index)]);
     }
-    bool changed = false;
+    bool hasChanged = false;
     for (const auto& [from, strip] : news)
         for (size_t i = 0; i < strip.planes.size(); ++i) {
-            const Plane &part = strip.planes[i].plane(), &whole = block.planes[i].plane();
+            const Plane &part = strip.planes[i].plane(), &blockPlane = block.planes[i].plane();
             const int32_t x = strip.box.column - block.box.column, y = strip.box.row - block.box.row;
             const OwnedPlane before(part.width, part.height, part.type);
-            before.plane().valid.clearAll();
-            copyPart(whole, x, y, before.plane(), 0, 0, part.width, part.height);
+            before.plane().mask.clearAll();
+            copyPart(blockPlane, x, y, before.plane(), 0, 0, part.width, part.height);
             if (sameCells(before.plane(), part)) continue;
-            copyPart(part, 0, 0, whole, x, y, part.width, part.height);
-            changed = true;
+            copyPart(part, 0, 0, blockPlane, x, y, part.width, part.height);
+            hasChanged = true;
         }
-    return changed;
+    return hasChanged;
 }
 
 std::vector<int32_t> StateOperation::run(int32_t index, bool first) {
     OperationBlock block = blockOf(index);
-    block.first = first;
+    block.isFirstRun = first;
     block.planes = store_->take(index);
     const bool isNew = block.planes.empty();
     if (isNew) {
@@ -93,25 +93,25 @@ std::vector<int32_t> StateOperation::run(int32_t index, bool first) {
         create(block);
     }
     const bool changed = takeNews(block);
-    std::vector<int32_t> others;
+    std::vector<int32_t> receivers;
     if (first || changed) {
         const std::map<int32_t, Strip> before = isNew ? std::map<int32_t, Strip>() : strips(block);
         relax(block);
         for (auto& [other, strip] : strips(block)) {
             const auto old = before.find(other);
             const bool same = old != before.end() && [&] {
-                for (size_t i = 0; i < shared; ++i)
+                for (size_t i = 0; i < sharedPlanes; ++i)
                     if (!sameCells(old->second.planes[i].plane(), strip.planes[i].plane())) return false;
                 return true;
             }();
             if (same) continue;
             const std::lock_guard lock(newsMutex_);
             news_[static_cast<size_t>(other)][index] = std::move(strip);
-            others.push_back(other);
+            receivers.push_back(other);
         }
     }
     store_->put(index, std::move(block.planes));
-    return others;
+    return receivers;
 }
 
 void StateOperation::save(int32_t index) {
@@ -121,7 +121,7 @@ void StateOperation::save(int32_t index) {
 }
 
 void StateOperation::finish() {
-    filed_ = store_->bytesInFiles();
+    bytesInFile_ = store_->bytesInFiles();
     store_ = nullptr;
     Operation::finish();
 }

@@ -32,9 +32,9 @@ void StateStore::put(int32_t block, Planes planes) {
     const size_t bytes = bytesOf(planes);
     {
         const std::lock_guard lock(mutex_);
-        if (used_ + bytes <= memory_) {
-            used_ += bytes;
-            kept_[index] = std::move(planes);
+        if (usedMemory_ + bytes <= memory_) {
+            usedMemory_ += bytes;
+            planesOfBlocks_[index] = std::move(planes);
             inFile_[index] = false;
             return;
         }
@@ -46,7 +46,7 @@ void StateStore::put(int32_t block, Planes planes) {
         const Header header{plane.width, plane.height, plane.type};
         file.write(reinterpret_cast<const char*>(&header), sizeof header);
         file.write(static_cast<const char*>(plane.pixels), static_cast<std::streamsize>(pixelBytes(plane)));
-        file.write(reinterpret_cast<const char*>(plane.valid.data()),
+        file.write(reinterpret_cast<const char*>(plane.mask.data()),
                    static_cast<std::streamsize>(BitMask::bytesFor(plane.size())));
     }
     file.close();
@@ -61,8 +61,8 @@ Planes StateStore::take(int32_t block) {
     {
         const std::lock_guard lock(mutex_);
         if (!inFile_[index]) {
-            Planes planes = std::exchange(kept_[index], {});
-            used_ -= bytesOf(planes);
+            Planes planes = std::exchange(planesOfBlocks_[index], {});
+            usedMemory_ -= bytesOf(planes);
             return planes;
         }
     }
@@ -72,7 +72,7 @@ Planes StateStore::take(int32_t block) {
     for (Header header; file.read(reinterpret_cast<char*>(&header), sizeof header);) {
         const Plane& plane = planes.emplace_back(header.width, header.height, header.type).plane();
         file.read(static_cast<char*>(plane.pixels), static_cast<std::streamsize>(pixelBytes(plane)));
-        file.read(reinterpret_cast<char*>(plane.valid.data()),
+        file.read(reinterpret_cast<char*>(plane.mask.data()),
                   static_cast<std::streamsize>(BitMask::bytesFor(plane.size())));
         if (!file) break;
     }

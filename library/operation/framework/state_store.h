@@ -16,7 +16,7 @@ using Planes = std::vector<OwnedPlane>;
 class StateStore {
 public:
     StateStore(size_t blocks, int64_t memory)
-        : kept_(blocks), inFile_(blocks), fileBytes_(blocks), memory_(static_cast<size_t>(memory)) {}
+        : planesOfBlocks_(blocks), inFile_(blocks), fileBytes_(blocks), memory_(static_cast<size_t>(memory)) {}
 
     void put(int32_t block, Planes planes);
     Planes take(int32_t block);  // removes the state from the store; empty if there is none
@@ -26,10 +26,10 @@ public:
 private:
     std::string pathOf(int32_t block);
 
-    std::vector<Planes> kept_;
+    std::vector<Planes> planesOfBlocks_;
     std::vector<bool> inFile_;
     std::vector<int64_t> fileBytes_;
-    size_t memory_, used_ = 0;
+    size_t memory_, usedMemory_ = 0;
     std::mutex mutex_;
     ScratchFileHelper scratch_;
     std::string folder_;

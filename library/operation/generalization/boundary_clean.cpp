@@ -55,28 +55,28 @@ class BoundaryClean final : public Operation {
     std::vector<int32_t> run(int32_t, bool) override { return {}; }  // blocks don't depend on each other's results
 
     void save(int32_t index) override {
-        const Box own = blocks().block(index), box = own.grown(4);
-        const OwnedPlane owned = read(*raster_, box);
-        const PlaneView<double> plane = owned.plane().as<double>();
+        const Box ownCells = blocks().block(index), box = ownCells.grown(4);
+        const OwnedPlane pixels = readCells(*raster_, box);
+        const PlaneView<double> plane = pixels.plane().as<double>();
         Zones zones{
             box, blocks().area, {plane.pixels, plane.pixels + plane.size()}, std::vector<uint8_t>(plane.size())};
         const auto replace = [&](const std::map<double, double>& by) {
             if (by.empty()) return;
             for (size_t i = 0; i < zones.values.size(); ++i) {
-                if (!zones.valid[i]) continue;
+                if (!zones.hasData[i]) continue;
                 const auto found = by.find(zones.values[i]);
                 if (found == by.end()) fail(E_INVALIDARG, "\"RemapKeys\" lacks one of the raster's zones.");
                 zones.values[i] = found->second;
             }
         };
-        for (size_t i = 0; i < plane.size(); ++i) zones.valid[i] = plane.valid.isValid(i);
+        for (size_t i = 0; i < plane.size(); ++i) zones.hasData[i] = plane.mask.isValid(i);
         replace(priorities_);
         zones.growAndShrinkBack();
         if (twice_) zones.shrinkAndGrowBack();
         replace(zones_);
-        for (size_t i = 0; i < plane.size(); ++i) plane.valid.put(i, zones.valid[i]);
+        for (size_t i = 0; i < plane.size(); ++i) plane.mask.put(i, zones.hasData[i]);
         std::ranges::copy(zones.values, plane.pixels);
-        write("OutputDataset", own, box, owned.plane());
+        write("OutputDataset", ownCells, box, pixels.plane());
     }
 
     const OperationInput* raster_ = nullptr;

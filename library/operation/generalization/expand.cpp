@@ -30,10 +30,10 @@ class Expand final : public NearestSourceOperation {
     }
 
     void findSources(const OperationBlock& block, const std::function<void(size_t, double)>& addSource) override {
-        const OwnedPlane owned = read(*raster_, block.box);
+        const OwnedPlane owned = readCells(*raster_, block.box);
         const PlaneView<double> zones = owned.plane().as<double>();
         block.forEachOwn([&](size_t i) {
-            if (!zones.valid.isValid(i)) {
+            if (!zones.mask.isValid(i)) {
                 if (!grow_) addSource(i, noValue);
             } else if (std::ranges::binary_search(zones_, zones.pixels[i]) == grow_) {
                 addSource(i, zones.pixels[i]);
@@ -41,14 +41,14 @@ class Expand final : public NearestSourceOperation {
         });
     }
     void writeNearest(const OperationBlock& block, const Plane& nearest) override {
-        const OwnedPlane owned = read(*raster_, block.own);
-        const PlaneView<double> zones = owned.plane().as<double>(), found = nearest.as<double>();
+        const OwnedPlane zonePlane = readCells(*raster_, block.ownCells);
+        const PlaneView<double> zones = zonePlane.plane().as<double>(), found = nearest.as<double>();
         for (size_t i = 0; i < zones.size(); ++i) {
-            if (!found.valid.isValid(i)) continue;
+            if (!found.mask.isValid(i)) continue;
             zones.pixels[i] = found.pixels[i];
-            zones.valid.put(i, found.pixels[i] != noValue);
+            zones.mask.put(i, found.pixels[i] != noValue);
         }
-        Operation::write("OutputDataset", block.own, block.own, owned.plane());
+        Operation::write("OutputDataset", block.ownCells, block.ownCells, zonePlane.plane());
     }
 
     const OperationInput* raster_ = nullptr;

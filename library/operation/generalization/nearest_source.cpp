@@ -31,7 +31,7 @@ OperationBlock NearestSourceOperation::sourcesOf(int32_t index) {
     for (const rstPixelType type : {PT_S32, PT_F64}) block.planes.emplace_back(own.width, own.height, type);
     int32_t* const rows = block.cells<int32_t>(rowsBelow);
     double* const values = block.cells<double>(sourceValue);
-    std::fill_n(rows, own.cells(), unreached);
+    std::fill_n(rows, own.cells(), rowsIfMissing);
     findSources(block, [&](size_t i, double found) { rows[i] = 0, values[i] = found; });
     return block;
 }
@@ -41,13 +41,13 @@ std::vector<int32_t> NearestSourceOperation::run(int32_t index, bool) {
     const OperationBlock block = sourcesOf(index);
     const int32_t* rows = block.cells<int32_t>(rowsBelow);
     const double* values = block.cells<double>(sourceValue);
-    Edges edges{std::vector<Edge>(static_cast<size_t>(block.own.width)), {}};
-    edges.below = edges.above;
-    for (int32_t row = block.own.row; row < block.own.endRow(); ++row)
-        for (size_t column = 0; column < edges.above.size(); ++column, ++rows, ++values) {
+    Edges edges{std::vector<Edge>(static_cast<size_t>(block.ownCells.width)), {}};
+    edges.sourcesBelow = edges.sourcesAbove;
+    for (int32_t row = block.ownCells.row; row < block.ownCells.endRow(); ++row)
+        for (size_t column = 0; column < edges.sourcesAbove.size(); ++column, ++rows, ++values) {
             if (*rows != 0) continue;
-            edges.above[column] = {row, *values};
-            if (edges.below[column].row == unreached) edges.below[column] = {row, *values};
+            edges.sourcesAbove[column] = {row, *values};
+            if (edges.sourcesBelow[column].row == rowsIfMissing) edges.sourcesBelow[column] = {row, *values};
         }
     edges_[static_cast<size_t>(index)] = std::move(edges);
     return {};
@@ -59,12 +59,12 @@ bool NearestSourceOperation::nextStage() {
         passed.resize(edge.size());
         for (size_t column = 0; column < edge.size(); ++column) {
             const Edge own = std::exchange(edge[column], passed[column]);
-            if (own.row != unreached) passed[column] = own;
+            if (own.row != rowsIfMissing) passed[column] = own;
         }
     };
     std::vector<Edge> above, below;
-    for (Edges& edges : edges_) pass(above, edges.above);
-    for (auto edges = edges_.rbegin(); edges != edges_.rend(); ++edges) pass(below, edges->below);
+    for (Edges& edges : edges_) pass(above, edges.sourcesAbove);
+    for (auto edges = edges_.rbegin(); edges != edges_.rend(); ++edges) pass(below, edges->sourcesBelow);
     return false;
 }
 
@@ -75,29 +75,29 @@ void NearestSourceOperation::save(int32_t index) {
 }
 
 void NearestSourceOperation::lookUpAndDown(OperationBlock& block, const Edges& edges) const {
-    const auto most = static_cast<int32_t>(std::min(reach / cellLength, double{unreached - 1}));
+    const auto maxRows = static_cast<int32_t>(std::min(reach / cellLength, double{rowsIfMissing - 1}));
     const auto pass = [&](std::vector<Edge> sources, int32_t first, int32_t end) {
-        sources.resize(static_cast<size_t>(block.own.width));
+        sources.resize(static_cast<size_t>(block.ownCells.width));
         for (int32_t row = first; row != end; row += first < end ? 1 : -1) {
-            int32_t* const rows = block.cells<int32_t>(rowsBelow) + block.at(block.own.column, row);
-            double* const values = block.cells<double>(sourceValue) + block.at(block.own.column, row);
+            int32_t* const rows = block.cells<int32_t>(rowsBelow) + block.indexOf(block.ownCells.column, row);
+            double* const values = block.cells<double>(sourceValue) + block.indexOf(block.ownCells.column, row);
             for (size_t i = 0; i < sources.size(); ++i) {
                 Edge& source = sources[i];
                 if (rows[i] == 0) source = {row, values[i]};
-                if (rows[i] == 0 || source.row == unreached) continue;
+                if (rows[i] == 0 || source.row == rowsIfMissing) continue;
                 const int32_t there = source.row - row, far = std::abs(there), now = std::abs(rows[i]);
-                if (far > most || far > now || (far == now && values[i] <= source.value)) continue;
+                if (far > maxRows || far > now || (far == now && values[i] <= source.value)) continue;
                 rows[i] = there;
                 values[i] = source.value;
             }
         }
     };
-    pass(edges.above, block.own.row, block.own.endRow());
-    pass(edges.below, block.own.endRow() - 1, block.own.row - 1);
+    pass(edges.sourcesAbove, block.ownCells.row, block.ownCells.endRow());
+    pass(edges.sourcesBelow, block.ownCells.endRow() - 1, block.ownCells.row - 1);
 }
 
 void NearestSourceOperation::findNearest(const OperationBlock& block, int32_t row, std::span<Source> nearest) const {
-    const size_t first = block.at(block.own.column, row);
+    const size_t first = block.indexOf(block.ownCells.column, row);
     const int32_t* const rows = block.cells<int32_t>(rowsBelow) + first;
     const double* const values = block.cells<double>(sourceValue) + first;
     // Square numbers of whole cells are exact, so that ties are recognised.
@@ -121,41 +121,42 @@ void NearestSourceOperation::findNearest(const OperationBlock& block, int32_t ro
         while (!isBetter(right, left, x)) ++x;
         return x;
     };
-    std::vector<std::pair<Source, double>> best;  // each source with the first cell that it is nearest to
-    const int32_t start = block.own.column, end = block.own.endColumn();
+    std::vector<std::pair<Source, double>> nearestSources;  // each source with the first cell that it is nearest to
+    const int32_t start = block.ownCells.column, end = block.ownCells.endColumn();
     for (int32_t column = start; column < end; ++column) {
         const auto i = static_cast<size_t>(column - start);
-        if (rows[i] == unreached) continue;
+        if (rows[i] == rowsIfMissing) continue;
         const Source source{column, rows[i], values[i]};
         double from = start;
-        while (!best.empty() &&
-               (from = std::max<double>(start, takeover(source, best.back().first))) <= best.back().second)
-            best.pop_back();
-        if (best.empty()) from = start;
-        if (from < end) best.push_back({source, from});
+        while (!nearestSources.empty() &&
+               (from = std::max<double>(start, takeover(source, nearestSources.back().first))) <=
+                   nearestSources.back().second)
+            nearestSources.pop_back();
+        if (nearestSources.empty()) from = start;
+        if (from < end) nearestSources.push_back({source, from});
     }
-    size_t at = 0;
+    size_t index = 0;
     for (int32_t column = start; column < end; ++column) {
-        Source& found = nearest[static_cast<size_t>(column - start)];
-        found = {column, unreached, 0};
-        if (best.empty()) continue;
-        while (at + 1 < best.size() && best[at + 1].second <= column) ++at;
-        const Source& source = best[at].first;
+        Source& result = nearest[static_cast<size_t>(column - start)];
+        result = {column, rowsIfMissing, 0};
+        if (nearestSources.empty()) continue;
+        while (index + 1 < nearestSources.size() && nearestSources[index + 1].second <= column) ++index;
+        const Source& source = nearestSources[index].first;
         const double aside = column - source.column;
-        if (aside * aside + upDown(source) <= reach * reach) found = source;
+        if (aside * aside + upDown(source) <= reach * reach) result = source;
     }
 }
 
 void NearestSourceOperation::writeResults(const OperationBlock& block) {
-    const OwnedPlane result(block.own.width, block.own.height, PT_F64);
+    const OwnedPlane result(block.ownCells.width, block.ownCells.height, PT_F64);
     const PlaneView<double> values = result.plane().as<double>();
-    std::vector<Source> sources(static_cast<size_t>(block.own.width));
-    for (int32_t y = 0; y < block.own.height; ++y) {
-        findNearest(block, block.own.row + y, sources);
-        for (int32_t x = 0; x < block.own.width; ++x) {
+    std::vector<Source> sources(static_cast<size_t>(block.ownCells.width));
+    for (int32_t y = 0; y < block.ownCells.height; ++y) {
+        findNearest(block, block.ownCells.row + y, sources);
+        for (int32_t x = 0; x < block.ownCells.width; ++x) {
             const Source& source = sources[static_cast<size_t>(x)];
             values.at(x, y) = source.value;
-            values.valid.put(values.index(x, y), source.rows != unreached);
+            values.mask.put(values.index(x, y), source.rows != rowsIfMissing);
         }
     }
     writeNearest(block, result.plane());

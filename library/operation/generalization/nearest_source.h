@@ -24,7 +24,7 @@ protected:
         int32_t column, rows;  // column in the raster, and number of rows below the current cell
         double value;
     };
-    static constexpr int32_t unreached = 1 << 30;  // `rows` of a missing source
+    static constexpr int32_t rowsIfMissing = 1 << 30;  // `rows` of a missing source
 
     // Of equally near sources, the one with the lowest value wins, then the upper one, then the left one. If this is
     // set, the number of steps along rows and columns decides before the value.
@@ -49,11 +49,11 @@ protected:
 
 private:
     struct Edge {
-        int32_t row = unreached;
+        int32_t row = rowsIfMissing;
         double value = 0;
     };
     struct Edges {
-        std::vector<Edge> above, below;  // by column: the nearest source beyond the block's edge
+        std::vector<Edge> sourcesAbove, sourcesBelow;  // by column: the nearest source beyond the block's edge
     };
     void lookUpAndDown(OperationBlock& block, const Edges& edges) const;
 

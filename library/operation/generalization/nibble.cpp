@@ -18,7 +18,7 @@ class Nibble final : public NearestSourceOperation {
         spreadNoData_ = argument("UseNoData", true);
         replaceNoData_ = argument("NibbleNoData", false);
         fewestStepsFirst = true;
-        chosen_ = chosenValues(*raster_, argument("Raster.QueryFilter"));
+        chosenIds_ = chosenValues(*raster_, argument("Raster.QueryFilter"));
         output("Nibble", {.type = raster_->info().type,
                           .noData = raster_->info().noData,
                           .histogram = binsLike(*raster_),
@@ -43,81 +43,84 @@ class Nibble final : public NearestSourceOperation {
     }
 
     void findSources(const OperationBlock& block, const std::function<void(size_t, double)>& addSource) override {
-        const OwnedPlane values(block.box.width, block.box.height, PT_F64), mask = read(*mask_, block.box, PT_U8);
-        readChosen(*this, *raster_, chosen_, block.box, values.plane());
+        const OwnedPlane values(block.box.width, block.box.height, PT_F64), mask = readCells(*mask_, block.box, PT_U8);
+        readChosen(*this, *raster_, chosenIds_, block.box, values.plane());
         block.forEachOwn([&](size_t i) {
-            if (!mask.plane().valid.isValid(i)) return;
-            if (values.plane().valid.isValid(i)) addSource(i, static_cast<const double*>(values.plane().pixels)[i]);
+            if (!mask.plane().mask.isValid(i)) return;
+            if (values.plane().mask.isValid(i)) addSource(i, static_cast<const double*>(values.plane().pixels)[i]);
             else if (spreadNoData_) addSource(i, noValue);
         });
     }
 
     void writeNearest(const OperationBlock& block, const Plane& nearest) override {
-        const OwnedPlane owned(block.own.width, block.own.height, PT_F64), mask = read(*mask_, block.own, PT_U8);
-        readChosen(*this, *raster_, chosen_, block.own, owned.plane());
-        const PlaneView<double> values = owned.plane().as<double>(), found = nearest.as<double>();
-        if (zones_) findInZones(block.own, values, mask.plane().valid, found);
+        const OwnedPlane resultPlane(block.ownCells.width, block.ownCells.height, PT_F64),
+            mask = readCells(*mask_, block.ownCells, PT_U8);
+        readChosen(*this, *raster_, chosenIds_, block.ownCells, resultPlane.plane());
+        const PlaneView<double> values = resultPlane.plane().as<double>(), found = nearest.as<double>();
+        if (zones_) findInZones(block.ownCells, values, mask.plane().mask, found);
         for (size_t i = 0; i < values.size(); ++i) {
-            if (mask.plane().valid.isValid(i) || (!replaceNoData_ && !values.valid.isValid(i))) continue;
-            const bool has = found.valid.isValid(i) && found.pixels[i] != noValue;
+            if (mask.plane().mask.isValid(i) || (!replaceNoData_ && !values.mask.isValid(i))) continue;
+            const bool has = found.mask.isValid(i) && found.pixels[i] != noValue;
             if (has) values.pixels[i] = found.pixels[i];
-            values.valid.put(i, has);
+            values.mask.put(i, has);
         }
-        Operation::write("Nibble", block.own, block.own, owned.plane());
+        Operation::write("Nibble", block.ownCells, block.ownCells, resultPlane.plane());
     }
 
     // Repeatedly takes over the nearest source of neighbours in the same zone, until nothing changes.
-    void findInZones(const Box& all, const PlaneView<double>& values, const BitMask& mask,
+    void findInZones(const Box& box, const PlaneView<double>& values, const BitMask& mask,
                      const PlaneView<double>& found) {
-        const OwnedPlane owned = read(*zones_, all);
+        const OwnedPlane owned = readCells(*zones_, box);
         const PlaneView<double> zones = owned.plane().as<double>();
         constexpr int32_t unreached = 1 << 30;
         struct SourceOffset {
             int32_t columns = unreached, rows = unreached;
-            int64_t far() const { return int64_t{columns} * columns + int64_t{rows} * rows; }
+            int64_t squaredLength() const { return int64_t{columns} * columns + int64_t{rows} * rows; }
             int64_t steps() const { return std::abs(int64_t{columns}) + std::abs(int64_t{rows}); }
         };
-        std::vector<SourceOffset> away(values.size());
-        found.valid.clearAll();
+        std::vector<SourceOffset> sourceOffsets(values.size());
+        found.mask.clearAll();
         for (size_t i = 0; i < values.size(); ++i) {
-            if (!mask.isValid(i) || (!values.valid.isValid(i) && !spreadNoData_)) continue;
-            found.pixels[i] = values.valid.isValid(i) ? values.pixels[i] : noValue;
-            found.valid.set(i);
-            away[i] = {0, 0};
+            if (!mask.isValid(i) || (!values.mask.isValid(i) && !spreadNoData_)) continue;
+            found.pixels[i] = values.mask.isValid(i) ? values.pixels[i] : noValue;
+            found.mask.set(i);
+            sourceOffsets[i] = {0, 0};
         }
         const auto sameZone = [&](size_t a, size_t b) {
-            return zones.valid.isValid(a) ? zones.valid.isValid(b) && zones.pixels[a] == zones.pixels[b]
-                                          : !zones.valid.isValid(b);
+            return zones.mask.isValid(a) ? zones.mask.isValid(b) && zones.pixels[a] == zones.pixels[b]
+                                         : !zones.mask.isValid(b);
         };
-        bool changed = true;
-        for (unsigned pass = 0; changed; ++pass) {
-            changed = false;
-            for (int32_t y = 0; y < all.height; ++y) {
+        bool hasChanged = true;
+        for (unsigned pass = 0; hasChanged; ++pass) {
+            hasChanged = false;
+            for (int32_t y = 0; y < box.height; ++y) {
                 if (y % 64 == 0) {
                     stopIfCancelled();
                     // The number of passes is unknown; each counts as a quarter of the remaining progress.
-                    const double part = static_cast<double>(y) / all.height;
+                    const double part = static_cast<double>(y) / box.height;
                     reportProgress(1 - std::pow(0.75, pass) * (1 - part / 4));
                 }
-                for (int32_t x = 0; x < all.width; ++x) {
-                    const int32_t column = pass & 1 ? all.width - 1 - x : x, row = pass & 2 ? all.height - 1 - y : y;
+                for (int32_t x = 0; x < box.width; ++x) {
+                    const int32_t column = pass & 1 ? box.width - 1 - x : x, row = pass & 2 ? box.height - 1 - y : y;
                     const size_t i = found.index(column, row);
                     if (mask.isValid(i)) continue;
                     for (size_t k = 0; k < 8; ++k) {
                         const int32_t c = column + fmm::columnStep[k], r = row + fmm::rowStep[k];
-                        if (c < 0 || r < 0 || c >= all.width || r >= all.height) continue;
+                        if (c < 0 || r < 0 || c >= box.width || r >= box.height) continue;
                         const size_t n = found.index(c, r);
-                        if (!found.valid.isValid(n) || !sameZone(i, n)) continue;
-                        const SourceOffset offer{away[n].columns + fmm::columnStep[k], away[n].rows + fmm::rowStep[k]};
+                        if (!found.mask.isValid(n) || !sameZone(i, n)) continue;
+                        const SourceOffset offer{sourceOffsets[n].columns + fmm::columnStep[k],
+                                                 sourceOffsets[n].rows + fmm::rowStep[k]};
                         const auto rank = [](const SourceOffset& a, double value) {
-                            return std::tuple(a.far(), a.steps(), value);
+                            return std::tuple(a.squaredLength(), a.steps(), value);
                         };
-                        if (found.valid.isValid(i) && rank(offer, found.pixels[n]) >= rank(away[i], found.pixels[i]))
+                        if (found.mask.isValid(i) &&
+                            rank(offer, found.pixels[n]) >= rank(sourceOffsets[i], found.pixels[i]))
                             continue;
-                        away[i] = offer;
+                        sourceOffsets[i] = offer;
                         found.pixels[i] = found.pixels[n];
-                        found.valid.set(i);
-                        changed = true;
+                        found.mask.set(i);
+                        hasChanged = true;
                     }
                 }
             }
@@ -125,7 +128,7 @@ class Nibble final : public NearestSourceOperation {
     }
 
     const OperationInput *raster_ = nullptr, *mask_ = nullptr, *zones_ = nullptr;
-    std::optional<SourceIds> chosen_;  // selected values; other cells count as NoData
+    std::optional<SourceIds> chosenIds_;  // selected values; other cells count as NoData
     bool spreadNoData_ = true, replaceNoData_ = false;
 };
 

@@ -15,7 +15,7 @@ using fmm::Box;
 struct Zones {
     Box box, raster;
     std::vector<double> values;
-    std::vector<uint8_t> valid;
+    std::vector<uint8_t> hasData;
 
     // Calls work(index) for the neighbours inside of the raster and the box, until it returns false.
     template<class Work> bool allNeighbours(int32_t column, int32_t row, Work&& work) const {
@@ -33,42 +33,42 @@ struct Zones {
 
     void growAndShrinkBack() {
         std::vector<double> grown = values;
-        std::vector<uint8_t> reached = valid;
+        std::vector<uint8_t> isReached = hasData;
         const Box inside = fmm::intersection(box, raster);
         forEach(inside, [&](int32_t column, int32_t row, size_t i) {
             allNeighbours(column, row, [&](size_t n) {
-                if (valid[n] && (!reached[i] || values[n] > grown[i])) {
+                if (hasData[n] && (!isReached[i] || values[n] > grown[i])) {
                     grown[i] = values[n];
-                    reached[i] = 1;
+                    isReached[i] = 1;
                 }
                 return true;
             });
         });
         forEach(fmm::intersection(box.grown(-1), raster), [&](int32_t column, int32_t row, size_t i) {
-            if (!reached[i]) return;
+            if (!isReached[i]) return;
             const double own = values[i];
-            const bool gives = valid[i] ? allNeighbours(column, row, [&](size_t n) { return grown[n] != own; })
-                                        : allNeighbours(column, row, [&](size_t n) { return reached[n] != 0; });
+            const bool gives = hasData[i] ? allNeighbours(column, row, [&](size_t n) { return grown[n] != own; })
+                                          : allNeighbours(column, row, [&](size_t n) { return isReached[n] != 0; });
             if (gives) {
                 values[i] = grown[i];
-                valid[i] = 1;
+                hasData[i] = 1;
             }
         });
     }
     void shrinkAndGrowBack() {
         std::vector<double> shrunk = values;
-        std::vector<uint8_t> left = valid;
+        std::vector<uint8_t> left = hasData;
         const Box inside = fmm::intersection(box, raster);
         forEach(inside, [&](int32_t column, int32_t row, size_t i) {
             allNeighbours(column, row, [&](size_t n) {
-                if (!valid[n]) left[i] = 0;
-                else if (valid[i] && values[n] < shrunk[i]) shrunk[i] = values[n];
+                if (!hasData[n]) left[i] = 0;
+                else if (hasData[i] && values[n] < shrunk[i]) shrunk[i] = values[n];
                 return true;
             });
         });
         forEach(fmm::intersection(box.grown(-1), raster), [&](int32_t column, int32_t row, size_t i) {
             if (!left[i]) {
-                if (allNeighbours(column, row, [&](size_t n) { return !left[n]; })) valid[i] = 0;
+                if (allNeighbours(column, row, [&](size_t n) { return !left[n]; })) hasData[i] = 0;
             } else if (allNeighbours(column, row, [&](size_t n) { return left[n] && shrunk[n] == shrunk[i]; })) {
                 values[i] = shrunk[i];
             }

@@ -17,28 +17,28 @@ namespace {
 // that is also true for the codes of flat areas. The difference: codes vary strongly from cell to cell, while heights
 // fill a range and change gradually.
 void checkNoHeights(const OperationInput& input, const Plane& codes) {
-    const auto isTold = [](uint8_t code) { return code != 0 && code != undecided; };
+    const auto isTold = [](uint8_t code) { return code != 0 && code != undecidedCode; };
     const auto view = codes.as<uint8_t>();
     std::array<size_t, 256> counts{};
     view.forEachValid([&](uint8_t code) { ++counts[code]; });
-    double cells = 0, single = 0, sum = 0, squares = 0;
-    int least = 255, greatest = 0, different = 0;
-    for (int code = 1; code < undecided; ++code) {
+    double cells = 0, singleDirections = 0, sum = 0, squares = 0;
+    int leastCode = 255, greatestCode = 0, differentCodes = 0;
+    for (int code = 1; code < undecidedCode; ++code) {
         const auto count = static_cast<double>(counts[static_cast<size_t>(code)]);
         if (count == 0) continue;
         cells += count;
         sum += count * code;
         squares += count * code * code;
-        if (directionOf(static_cast<uint8_t>(code)) >= 0) single += count;
-        least = std::min(least, code);
-        greatest = code;
-        ++different;
+        if (directionOf(static_cast<uint8_t>(code)) >= 0) singleDirections += count;
+        leastCode = std::min(leastCode, code);
+        greatestCode = code;
+        ++differentCodes;
     }
-    if (different < 8 || 2 * different <= greatest - least || 4 * single > cells) return;
+    if (differentCodes < 8 || 2 * differentCodes <= greatestCode - leastCode || 4 * singleDirections > cells) return;
     double steps = 0, stepSquares = 0;
     for (size_t i = 1; i < view.size(); ++i) {
         const uint8_t before = view.pixels[i - 1], here = view.pixels[i];
-        if (i % static_cast<size_t>(codes.width) == 0 || !view.valid.isValid(i - 1) || !view.valid.isValid(i) ||
+        if (i % static_cast<size_t>(codes.width) == 0 || !view.mask.isValid(i - 1) || !view.mask.isValid(i) ||
             !isTold(before) || !isTold(here))
             continue;
         ++steps;
@@ -50,13 +50,13 @@ void checkNoHeights(const OperationInput& input, const Plane& codes) {
 
 }  // namespace
 
-void checkDirections(const OperationInput& input, const Plane& values, double greatest) {
+void checkDirections(const OperationInput& input, const Plane& values, double greatestValue) {
     visitPlane(values, [&](const auto& view) {
-        double beyond = greatest;
+        double beyond = greatestValue;
         view.forEachValid([&](const auto& cell) {
             const auto value = static_cast<double>(cell);
-            if (!(value > greatest) || value == beyond) return;
-            if (beyond != greatest) refuse(input);
+            if (!(value > greatestValue) || value == beyond) return;
+            if (beyond != greatestValue) refuse(input);
             beyond = value;
         });
     });
@@ -64,18 +64,18 @@ void checkDirections(const OperationInput& input, const Plane& values, double gr
 
 void checkAngles(const OperationInput& input, const Plane& angles) {
     checkDirections(input, angles, 360);
-    size_t cells = 0, single = 0;
-    unsigned found = 0;
+    size_t cells = 0, singleDirections = 0;
+    unsigned foundCodes = 0;
     angles.as<float>().forEachValid([&](float angle) {
-        if (!(angle >= 0) || angle == undecided) return;
+        if (!(angle >= 0) || angle == undecidedCode) return;
         ++cells;
-        const auto code = static_cast<uint8_t>(angle < undecided ? angle : 0);
+        const auto code = static_cast<uint8_t>(angle < undecidedCode ? angle : 0);
         if (static_cast<float>(code) == angle && directionOf(code) >= 0) {
-            ++single;
-            found |= code;
+            ++singleDirections;
+            foundCodes |= code;
         }
     });
-    if (2 * single > cells && !std::has_single_bit(found)) refuseFractions(input);
+    if (2 * singleDirections > cells && !std::has_single_bit(foundCodes)) refuseFractions(input);
 }
 
 OwnedPlane readCodes(const Operation& operation, const OperationInput& input, const Box& box) {
@@ -88,18 +88,18 @@ OwnedPlane readCodes(const Operation& operation, const OperationInput& input, co
                                (bands == 8 ? "in a form that is followed: \"Partition\" or \"Dinfinity\" are."
                                            : "one direction for each cell, as it has to here."));
     if (type <= PT_U8) {
-        OwnedPlane codes = operation.read(input, box, PT_U8);
+        OwnedPlane codes = operation.readCells(input, box, PT_U8);
         checkNoHeights(input, codes.plane());
         return codes;
     }
-    const OwnedPlane wide = operation.read(input, box, type);
-    checkDirections(input, wide.plane(), 255);
+    const OwnedPlane widePlane = operation.readCells(input, box, type);
+    checkDirections(input, widePlane.plane(), 255);
     OwnedPlane codes(box.width, box.height, PT_U8);
-    visitPlane(wide.plane(), [to = static_cast<uint8_t*>(codes.plane().pixels)](const auto& view) {
+    visitPlane(widePlane.plane(), [to = static_cast<uint8_t*>(codes.plane().pixels)](const auto& view) {
         for (size_t i = 0; i < view.size(); ++i)
             to[i] = static_cast<uint8_t>(view.pixels[i] >= 0 && view.pixels[i] <= 255 ? view.pixels[i] : 0);
     });
-    codes.plane().valid.copy(0, wide.plane().valid, 0, wide.plane().size());
+    codes.plane().mask.copy(0, widePlane.plane().mask, 0, widePlane.plane().size());
     checkNoHeights(input, codes.plane());
     return codes;
 }
@@ -109,7 +109,7 @@ Codes::Codes(const Operation& operation, const OperationInput& input, const Box&
     std::array<int8_t, 256> known;
     for (size_t code = 0; code < known.size(); ++code)
         known[code] = static_cast<int8_t>(directionOf(static_cast<uint8_t>(code)));
-    const BitMask& valid = plane_.plane().valid;
+    const BitMask& valid = plane_.plane().mask;
     for (size_t i = 0; i < valid.size(); ++i)
         directions_[i] = valid.isValid(i) ? known[static_cast<uint8_t>(directions_[i])] : int8_t{-1};
     for (size_t k = 0; k < steps_.size(); ++k) steps_[k] = fmm::rowStep[k] * int64_t{box.width} + fmm::columnStep[k];

@@ -12,7 +12,7 @@
 
 namespace vexa::d8 {
 
-inline constexpr uint8_t undecided = 255;  // code of cells without a lower neighbour
+inline constexpr uint8_t undecidedCode = 255;  // code of cells without a lower neighbour
 
 // The direction for a code; -1 for all other values.
 inline int directionOf(uint8_t code) { return std::has_single_bit(code) ? std::countr_zero(code) : -1; }
@@ -22,8 +22,8 @@ inline uint8_t codeOf(int direction) { return static_cast<uint8_t>(1u << directi
 inline double angleOf(int direction) { return direction == 0 ? 0 : (8 - direction) * 45; }
 
 // Raises E_INVALIDARG if part of a raster obviously contains no flow directions, but heights, for example. A single
-// value above `greatest` is accepted, as it may be an undeclared NoData value; several aren't.
-void checkDirections(const OperationInput& input, const Plane& values, double greatest);
+// value above `greatestValue` is accepted, as it may be an undeclared NoData value; several aren't.
+void checkDirections(const OperationInput& input, const Plane& values, double greatestValue);
 // The same check for angles in degrees. Also refuses D8 codes that were stored as floating-point numbers, which would
 // be misread as angles.
 void checkAngles(const OperationInput& input, const Plane& angles);
@@ -36,7 +36,7 @@ public:
     Codes(const Operation& operation, const OperationInput& input, const Box& box);
 
     bool isValid(int32_t column, int32_t row) const {
-        return box_.contains(column, row) && plane_.plane().valid.isValid(static_cast<size_t>(box_.at(column, row)));
+        return box_.contains(column, row) && plane_.plane().mask.isValid(static_cast<size_t>(box_.at(column, row)));
     }
     // -1 if the direction is undecided or the cell has no data.
     int direction(int32_t column, int32_t row) const {
@@ -46,7 +46,7 @@ public:
     // two cells beside this one.
     bool isSink(int32_t column, int32_t row) const {
         const int64_t i = box_.at(column, row);
-        if (directions_[i] < 0) return plane_.plane().valid.isValid(static_cast<size_t>(i));
+        if (directions_[i] < 0) return plane_.plane().mask.isValid(static_cast<size_t>(i));
         int64_t n = i + steps_[directions_[i]];
         for (int more = 0; more < 2; ++more) {
             if (directions_[n] < 0) return false;

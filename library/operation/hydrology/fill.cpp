@@ -15,23 +15,23 @@ class Fill final : public FloodedSurface {
         defineFrom(*surface_);
         const SourceBand& band = surface_->info();
         std::optional<double> noData = band.noData;
-        if (!noData && !isInteger(band.type)) noData = rangeOf(PT_F32).least;
+        if (!noData && !isInteger(band.type)) noData = rangeOf(PT_F32).minimum;
         output("Fill", {.type = band.type, .noData = noData, .histogram = binsLike(*surface_), .like = surface_});
     }
     void prepare(const BlockGrid& grid) override {
         FloodedSurface::prepare(grid);
-        raised_ = false;
+        hasRaised_ = false;
     }
     void writeResults(const OperationBlock& block) override {
-        if (findLevels(block)) raised_ = true;
+        if (findLevels(block)) hasRaised_ = true;
         write("Fill", block, block.planes[levels].plane());
     }
     void finish() override {
         FloodedSurface::finish();
-        if (!raised_) warn(limit_ ? message::nothingToFillWithinLimit : message::nothingToFill);
+        if (!hasRaised_) warn(limit_ ? message::nothingToFillWithinLimit : message::nothingToFill);
     }
 
-    std::atomic<bool> raised_ = false;
+    std::atomic<bool> hasRaised_ = false;
 };
 
 struct FillOperation final : OperationObject<FillOperation, Fill> {

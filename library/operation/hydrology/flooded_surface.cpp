@@ -9,48 +9,48 @@ namespace {
 // Finds the lowest pit that each cell of a block can reach without going uphill. Cells around the block hold the result
 // of its neighbours. Cells from which water leaves the surface get the lowest possible number.
 template<class Number>
-void findBottoms(const OperationBlock& block, const Number* heights, const BitMask& valid, Number* bottoms) {
-    constexpr Number unknown = std::numeric_limits<Number>::max(), off = std::numeric_limits<Number>::lowest();
+void findBottoms(const OperationBlock& block, const Number* heights, const BitMask& mask, Number* bottoms) {
+    constexpr Number unknownBottom = std::numeric_limits<Number>::max(), off = std::numeric_limits<Number>::lowest();
     ptrdiff_t steps[8];
     for (int k = 0; k < 8; ++k) steps[k] = block.step(k);
 
     std::vector<std::pair<Number, uint32_t>> sources;
     const auto isOwn = [&, width = static_cast<size_t>(block.box.width)](size_t i) {
-        return block.own.contains(block.box.column + static_cast<int32_t>(i % width),
-                                  block.box.row + static_cast<int32_t>(i / width));
+        return block.ownCells.contains(block.box.column + static_cast<int32_t>(i % width),
+                                       block.box.row + static_cast<int32_t>(i / width));
     };
-    for (size_t i = 0; i < valid.size(); ++i)  // results of the neighbours
-        if (valid.isValid(i) && !isOwn(i) && bottoms[i] != unknown) sources.push_back({bottoms[i], uint32_t(i)});
+    for (size_t i = 0; i < mask.size(); ++i)  // results of the neighbours
+        if (mask.isValid(i) && !isOwn(i) && bottoms[i] != unknownBottom) sources.push_back({bottoms[i], uint32_t(i)});
     block.forEachOwn([&](size_t i) {
-        if (!valid.isValid(i)) return;
-        bool outlet = false, lower = false;
+        if (!mask.isValid(i)) return;
+        bool outlet = false, hasLower = false;
         for (const ptrdiff_t step : steps) {
             const size_t n = i + static_cast<size_t>(step);
-            if (!valid.isValid(n)) outlet = true;
-            else lower |= heights[n] < heights[i];
+            if (!mask.isValid(n)) outlet = true;
+            else hasLower |= heights[n] < heights[i];
         }
-        bottoms[i] = unknown;
+        bottoms[i] = unknownBottom;
         if (outlet) sources.push_back({off, uint32_t(i)});
-        else if (!lower) sources.push_back({heights[i], uint32_t(i)});
+        else if (!hasLower) sources.push_back({heights[i], uint32_t(i)});
     });
     std::ranges::sort(sources);
-    std::vector<uint32_t> found;
+    std::vector<uint32_t> openCells;
     for (const auto& [bottom, source] : sources) {
         if (isOwn(source)) {
             if (bottoms[source] <= bottom) continue;
             bottoms[source] = bottom;
         }
-        found.push_back(source);
-        while (!found.empty()) {
-            const uint32_t i = found.back();
-            found.pop_back();
+        openCells.push_back(source);
+        while (!openCells.empty()) {
+            const uint32_t i = openCells.back();
+            openCells.pop_back();
             for (const ptrdiff_t step : steps) {
                 const size_t n = i + static_cast<size_t>(step);
-                if (n >= valid.size() || !valid.isValid(n) || bottoms[n] <= bottom || heights[n] < heights[i] ||
+                if (n >= mask.size() || !mask.isValid(n) || bottoms[n] <= bottom || heights[n] < heights[i] ||
                     !isOwn(n))
                     continue;
                 bottoms[n] = bottom;
-                found.push_back(static_cast<uint32_t>(n));
+                openCells.push_back(static_cast<uint32_t>(n));
             }
         }
     }
@@ -63,13 +63,14 @@ void FloodedSurface::bindSurface(InputKind kind) {
     mask_ = optionalInput("Mask");
     const rstPixelType type = surface_->info().type;
     if (!isReal(type)) fail(E_NOTIMPL, "The surface holds complex numbers.");
-    wide_ = type == PT_U32 || type == PT_S32 || type == PT_F64;  // floats represent integers exactly up to 24 bits
+    hasDoubles_ =
+        type == PT_U32 || type == PT_S32 || type == PT_F64;  // floats represent integers exactly up to 24 bits
     limit_ = argument("ZLIMIT").empty() ? std::optional<double>() : argument("ZLIMIT", 0.0) / surface_->scale.factor;
-    shared = limit_ ? 1 : 0;
+    sharedPlanes = limit_ ? 1 : 0;
 }
 
 std::vector<rstPixelType> FloodedSurface::layout() const {
-    const rstPixelType number = wide_ ? PT_F64 : PT_F32;
+    const rstPixelType number = hasDoubles_ ? PT_F64 : PT_F32;
     return {number, number, number, PT_S32};
 }
 
@@ -87,56 +88,56 @@ template<class Number> void FloodedSurface::flood(OperationBlock& block) {
     BlockFlood<Number> flood;
     Number* const level = block.cells<Number>(levels);
     int32_t* const basin = block.cells<int32_t>(basins);
-    flood.run(block.own, block.box, level, surface.valid, basin);
+    flood.run(block.ownCells, block.box, level, surface.mask, basin);
     const auto index = static_cast<size_t>(block.index);
     saddles_[index] = std::move(flood.saddles);
     firstBasin_[index + 1] = flood.basins - 1;
     edges_->fill(block.index, [&](int32_t column, int32_t row) {
-        const size_t i = block.at(column, row);
+        const size_t i = block.indexOf(column, row);
         return Edge{basin[i], block.index, static_cast<double>(level[i])};
     });
 }
 
 void FloodedSurface::create(OperationBlock& block) {
     const Plane& surface = block.planes[heights].plane();
-    read(*surface_, block.box, surface);
+    readCells(*surface_, block.box, surface);
     if (mask_) {
-        const OwnedPlane mask = read(*mask_, block.box, PT_U8);
-        mask.plane().valid.forEachRun(true, 0, surface.size(),
-                                      [&](size_t first, size_t end) { surface.valid.fill(first, end - first, false); });
+        const OwnedPlane mask = readCells(*mask_, block.box, PT_U8);
+        mask.plane().mask.forEachRun(true, 0, surface.size(),
+                                     [&](size_t first, size_t end) { surface.mask.fill(first, end - first, false); });
     }
-    wide_ ? flood<double>(block) : flood<float>(block);
+    hasDoubles_ ? flood<double>(block) : flood<float>(block);
 }
 void FloodedSurface::relax(OperationBlock& block) {
     if (!limit_) return;
-    const BitMask& valid = block.valid(heights);
-    if (wide_) findBottoms(block, block.cells<double>(heights), valid, block.cells<double>(bottoms));
+    const BitMask& valid = block.maskOf(heights);
+    if (hasDoubles_) findBottoms(block, block.cells<double>(heights), valid, block.cells<double>(bottoms));
     else findBottoms(block, block.cells<float>(heights), valid, block.cells<float>(bottoms));
 }
 
 bool FloodedSurface::nextStage() {
     std::partial_sum(firstBasin_.begin(), firstBasin_.end(), firstBasin_.begin());
-    std::vector<Saddle> all;
+    std::vector<Saddle> allSaddles;
     for (size_t block = 0; block < saddles_.size(); ++block)
         for (const Saddle& saddle : std::exchange(saddles_[block], {}))
-            all.push_back({basinOf(int32_t(block), saddle.a), basinOf(int32_t(block), saddle.b), saddle.height});
+            allSaddles.push_back({basinOf(int32_t(block), saddle.a), basinOf(int32_t(block), saddle.b), saddle.height});
     edges_->forEachPair([&](const Edge& a, const Edge& b) {
         if (a.basin >= 0 && b.basin >= 0)
-            all.push_back({basinOf(a.block, a.basin), basinOf(b.block, b.basin), std::max(a.level, b.level)});
+            allSaddles.push_back({basinOf(a.block, a.basin), basinOf(b.block, b.basin), std::max(a.level, b.level)});
     });
     edges_ = nullptr;
-    basinLevels_ = basinLevels(static_cast<size_t>(firstBasin_.back()) + 1, all);
+    basinLevels_ = basinLevels(static_cast<size_t>(firstBasin_.back()) + 1, allSaddles);
     return false;
 }
 
 bool FloodedSurface::findLevels(const OperationBlock& block) const {
-    return wide_ ? levelsOf<double>(block) : levelsOf<float>(block);
+    return hasDoubles_ ? levelsOf<double>(block) : levelsOf<float>(block);
 }
 template<class Number> bool FloodedSurface::levelsOf(const OperationBlock& block) const {
     Number* const level = block.cells<Number>(levels);
     const Number *const height = block.cells<Number>(heights), *const bottom = block.cells<Number>(bottoms);
     const int32_t* const basin = block.cells<int32_t>(basins);
-    bool raised = false;
+    bool hasRaised = false;
     block.forEachOwn([&](size_t i) {
         if (basin[i] < 0) return;
         if (basin[i] > 0)
@@ -144,9 +145,9 @@ template<class Number> bool FloodedSurface::levelsOf(const OperationBlock& block
                                 static_cast<Number>(basinLevels_[static_cast<size_t>(basinOf(block.index, basin[i]))]));
         if (level[i] == height[i]) return;
         if (limit_ && !(static_cast<double>(level[i]) - static_cast<double>(bottom[i]) < *limit_)) level[i] = height[i];
-        else raised = true;
+        else hasRaised = true;
     });
-    return raised;
+    return hasRaised;
 }
 
 }  // namespace vexa

@@ -21,7 +21,7 @@ protected:
     bool findLevels(const OperationBlock& block) const;
 
     const OperationInput *surface_ = nullptr, *mask_ = nullptr;
-    bool wide_ = false;  // planes contain doubles instead of floats
+    bool hasDoubles_ = false;  // planes contain doubles instead of floats
     std::optional<double> limit_;
 
 private:

@@ -19,11 +19,11 @@ class FlowAccumulation final : public StateOperation {
         if (weights_ && !isReal(weights_->info().type)) fail(E_NOTIMPL, "The weights aren't real numbers.");
         defineFrom(*directions_);
         oneWay_ = FlowField::kindOf(*directions_) == FlowField::codes;
-        shared = oneWay_ ? 0 : 1;
+        sharedPlanes = oneWay_ ? 0 : 1;
         const auto type = argument<rstPixelType>("PIXELTYPE", PT_F64);
         if (type != PT_S32 && type != PT_F32 && type != PT_F64)
             fail(E_NOTIMPL, "The pixel type can't hold accumulations: 32-bit integers and floating-point numbers do.");
-        OperationOutput sums{.type = type, .noData = type == PT_S32 ? -1.0 : rangeOf(PT_F32).least};
+        OperationOutput sums{.type = type, .noData = type == PT_S32 ? -1.0 : rangeOf(PT_F32).minimum};
         if (isInteger(directions_->info().type)) sums.histogram = IntegerBins();
         output("Accumulation", sums);
     }
@@ -43,8 +43,8 @@ class FlowAccumulation final : public StateOperation {
     std::vector<double> weightsOf(const Box& box) const {
         std::vector<double> weights(static_cast<size_t>(box.cells()), weights_ ? 0.0 : 1.0);
         if (!weights_) return weights;
-        const OwnedPlane plane = read(*weights_, box);
-        plane.plane().valid.forEachRun(true, 0, weights.size(), [&](size_t first, size_t last) {
+        const OwnedPlane plane = readCells(*weights_, box);
+        plane.plane().mask.forEachRun(true, 0, weights.size(), [&](size_t first, size_t last) {
             for (size_t i = first; i < last; ++i) {
                 const double weight = static_cast<const double*>(plane.plane().pixels)[i];
                 if (weight > 0) weights[i] = weight;
@@ -57,58 +57,58 @@ class FlowAccumulation final : public StateOperation {
 
     struct Edge {
         double out = 0;       // outflow of the cell, without inflow from other blocks
-        double in = 0;        // inflow from other blocks
+        double inflow = 0;    // inflow from other blocks
         int32_t leaves = -1;  // column and row where inflow at this cell leaves the block again
         int32_t leavesRow = -1;
-        int8_t direction = -1;  // flow direction, if it leads into another block
-        bool onLoop = false;    // the flow returns through other blocks
-        int32_t waiting = 0;    // number of inflows that are still unknown
+        int8_t direction = -1;       // flow direction, if it leads into another block
+        bool onLoop = false;         // the flow returns through other blocks
+        int32_t unknownInflows = 0;  // number of inflows that are still unknown
     };
 
     // The cells of a block, with the flow inside of it.
     struct BlockFlow {
-        BlockFlow(const FlowAccumulation& operation, const Box& own)
-            : own(own),
-              plane(d8::readCodes(operation, *operation.directions_, own)),
-              weights(operation.weightsOf(own)),
+        BlockFlow(const FlowAccumulation& operation, const Box& ownCells)
+            : ownCells(ownCells),
+              plane(d8::readCodes(operation, *operation.directions_, ownCells)),
+              weights(operation.weightsOf(ownCells)),
               sums(weights.size()) {}
 
         int direction(size_t i) const {
-            return valid().isValid(i) ? d8::directionOf(static_cast<const uint8_t*>(plane.plane().pixels)[i]) : -1;
+            return mask().isValid(i) ? d8::directionOf(static_cast<const uint8_t*>(plane.plane().pixels)[i]) : -1;
         }
-        const BitMask& valid() const { return plane.plane().valid; }
+        const BitMask& mask() const { return plane.plane().mask; }
         // The next cell downstream; `none` if the flow leaves the block or ends.
         static constexpr size_t none = ~size_t{0};
-        size_t next(size_t i) const {
+        size_t nextCell(size_t i) const {
             const int k = direction(i);
             if (k < 0) return none;
-            const auto width = static_cast<size_t>(own.width);
+            const auto width = static_cast<size_t>(ownCells.width);
             const int32_t column = static_cast<int32_t>(i % width) + fmm::columnStep[static_cast<size_t>(k)],
                           row = static_cast<int32_t>(i / width) + fmm::rowStep[static_cast<size_t>(k)];
-            if (column < 0 || row < 0 || column >= own.width || row >= own.height) return none;
+            if (column < 0 || row < 0 || column >= ownCells.width || row >= ownCells.height) return none;
             const size_t n = static_cast<size_t>(row) * width + static_cast<size_t>(column);
-            return valid().isValid(n) ? n : none;
+            return mask().isValid(n) ? n : none;
         }
-        // Sums up the flow from upstream to downstream. Cells marked in `cut` pass nothing on within the block.
-        void addUp(const std::vector<bool>& cut = {}) {
-            std::vector<uint8_t> waiting(sums.size());
+        // Sums up the flow from upstream to downstream. Cells marked in `isCut` pass nothing on within the block.
+        void addUp(const std::vector<bool>& isCut = {}) {
+            std::vector<uint8_t> openInflows(sums.size());
             for (size_t i = 0; i < sums.size(); ++i)
-                if (const size_t n = next(i); n != none && (cut.empty() || !cut[i])) ++waiting[n];
-            constexpr uint8_t done = 255;
+                if (const size_t n = nextCell(i); n != none && (isCut.empty() || !isCut[i])) ++openInflows[n];
+            constexpr uint8_t isDone = 255;
             for (size_t start = 0; start < sums.size(); ++start)
-                for (size_t i = start; waiting[i] == 0;) {
-                    waiting[i] = done;
-                    const size_t n = next(i);
-                    if (n == none || (!cut.empty() && cut[i])) break;
+                for (size_t i = start; openInflows[i] == 0;) {
+                    openInflows[i] = isDone;
+                    const size_t n = nextCell(i);
+                    if (n == none || (!isCut.empty() && isCut[i])) break;
                     sums[n] += weights[i] + sums[i];
-                    --waiting[n];
+                    --openInflows[n];
                     i = n;
                 }
             onLoop.resize(sums.size());
-            for (size_t i = 0; i < sums.size(); ++i) onLoop[i] = waiting[i] != done;
+            for (size_t i = 0; i < sums.size(); ++i) onLoop[i] = openInflows[i] != isDone;
         }
 
-        Box own;
+        Box ownCells;
         OwnedPlane plane;
         std::vector<double> weights, sums;
         std::vector<bool> onLoop;
@@ -116,28 +116,29 @@ class FlowAccumulation final : public StateOperation {
 
     void create(OperationBlock& block) override {
         if (!oneWay_) return SplitFlow(*this, block).create(*this);
-        const Box& own = block.own;
-        BlockFlow flow(*this, own);
+        const Box& ownCells = block.ownCells;
+        BlockFlow flow(*this, ownCells);
         flow.addUp();
-        const auto width = static_cast<size_t>(own.width);
+        const auto width = static_cast<size_t>(ownCells.width);
         const auto leaves = [&](int k, const fmm::Position& at) {
-            return k >= 0 && !own.contains(at.column + fmm::columnStep[size_t(k)], at.row + fmm::rowStep[size_t(k)]);
+            return k >= 0 &&
+                   !ownCells.contains(at.column + fmm::columnStep[size_t(k)], at.row + fmm::rowStep[size_t(k)]);
         };
         edges_->fill(block.index, [&](int32_t column, int32_t row) {
             Edge edge;
-            size_t i = static_cast<size_t>(own.at(column, row));
-            if (!flow.valid().isValid(i)) return edge;
+            size_t i = static_cast<size_t>(ownCells.at(column, row));
+            if (!flow.mask().isValid(i)) return edge;
             edge.out = flow.weights[i] + flow.sums[i];
             const int k = flow.direction(i);
             if (leaves(k, {column, row})) edge.direction = static_cast<int8_t>(k);
             while (!flow.onLoop[i]) {
-                const size_t n = flow.next(i);
+                const size_t n = flow.nextCell(i);
                 if (n != BlockFlow::none) {
                     i = n;
                     continue;
                 }
-                const fmm::Position last{own.column + static_cast<int32_t>(i % width),
-                                         own.row + static_cast<int32_t>(i / width)};
+                const fmm::Position last{ownCells.column + static_cast<int32_t>(i % width),
+                                         ownCells.row + static_cast<int32_t>(i / width)};
                 if (leaves(flow.direction(i), last)) {
                     edge.leaves = last.column;
                     edge.leavesRow = last.row;
@@ -163,57 +164,57 @@ class FlowAccumulation final : public StateOperation {
         // Follows the flow into cell `to` through its block. Returns the edge cell where it leaves the block again;
         // null when it ends there.
         const auto leaves = [&](const fmm::Position& to) -> Edge* {
-            const Edge& in = edges_->at(to.column, to.row);
-            return in.leaves < 0 ? nullptr : &edges_->at(in.leaves, in.leavesRow);
+            const Edge& inflowEdge = edges_->cellAt(to.column, to.row);
+            return inflowEdge.leaves < 0 ? nullptr : &edges_->cellAt(inflowEdge.leaves, inflowEdge.leavesRow);
         };
         forAll([&](int32_t column, int32_t row) {
-            if (const auto to = target(column, row, edges_->at(column, row)))
-                if (Edge* const out = leaves(*to)) ++out->waiting;
+            if (const auto to = target(column, row, edges_->cellAt(column, row)))
+                if (Edge* const out = leaves(*to)) ++out->unknownInflows;
         });
         forAll([&](int32_t column, int32_t row) {
-            fmm::Position at{column, row};
-            while (edges_->at(at.column, at.row).waiting == 0) {
-                Edge& edge = edges_->at(at.column, at.row);
-                edge.waiting = -1;
-                const auto to = target(at.column, at.row, edge);
+            fmm::Position position{column, row};
+            while (edges_->cellAt(position.column, position.row).unknownInflows == 0) {
+                Edge& edge = edges_->cellAt(position.column, position.row);
+                edge.unknownInflows = -1;
+                const auto to = target(position.column, position.row, edge);
                 if (!to) break;
-                Edge& in = edges_->at(to->column, to->row);
-                in.in += edge.out;
+                Edge& targetEdge = edges_->cellAt(to->column, to->row);
+                targetEdge.inflow += edge.out;
                 Edge* const out = leaves(*to);
                 if (!out) break;
                 out->out += edge.out;
-                --out->waiting;
-                at = {in.leaves, in.leavesRow};
+                --out->unknownInflows;
+                position = {targetEdge.leaves, targetEdge.leavesRow};
             }
         });
         forAll([&](int32_t column, int32_t row) {
-            const Edge& edge = edges_->at(column, row);
-            if (edge.waiting <= 0) return;
-            if (const auto to = target(column, row, edge)) edges_->at(to->column, to->row).onLoop = true;
+            const Edge& edge = edges_->cellAt(column, row);
+            if (edge.unknownInflows <= 0) return;
+            if (const auto to = target(column, row, edge)) edges_->cellAt(to->column, to->row).onLoop = true;
         });
         return false;
     }
 
     void writeResults(const OperationBlock& block) override {
-        if (!oneWay_) return put(block.own, block.box, block.planes[0].plane());
-        BlockFlow flow(*this, block.own);
-        std::vector<bool> cut;
-        EdgeCells<Edge>::forEach(block.own, [&](int32_t column, int32_t row) {
-            const Edge& edge = edges_->at(column, row);
-            size_t i = static_cast<size_t>(block.own.at(column, row));
-            flow.sums[i] += edge.in;
+        if (!oneWay_) return put(block.ownCells, block.box, block.planes[0].plane());
+        BlockFlow flow(*this, block.ownCells);
+        std::vector<bool> isCut;
+        EdgeCells<Edge>::forEach(block.ownCells, [&](int32_t column, int32_t row) {
+            const Edge& edge = edges_->cellAt(column, row);
+            size_t i = static_cast<size_t>(block.ownCells.at(column, row));
+            flow.sums[i] += edge.inflow;
             if (!edge.onLoop) return;
-            cut.resize(flow.sums.size());
-            for (; i != BlockFlow::none && !cut[i]; i = flow.next(i)) cut[i] = true;
+            isCut.resize(flow.sums.size());
+            for (; i != BlockFlow::none && !isCut[i]; i = flow.nextCell(i)) isCut[i] = true;
         });
-        flow.addUp(cut);
-        const OwnedPlane result(block.own.width, block.own.height, PT_F64);
+        flow.addUp(isCut);
+        const OwnedPlane result(block.ownCells.width, block.ownCells.height, PT_F64);
         std::ranges::copy(flow.sums, static_cast<double*>(result.plane().pixels));
-        result.plane().valid.copy(0, flow.valid(), 0, flow.sums.size());
-        put(block.own, block.own, result.plane());
+        result.plane().mask.copy(0, flow.mask(), 0, flow.sums.size());
+        put(block.ownCells, block.ownCells, result.plane());
     }
     // For integer results, fractions are truncated, because writing would round them.
-    void put(const Box& own, const Box& box, const Plane& sums) {
+    void put(const Box& ownCells, const Box& box, const Plane& sums) {
         if (argument<rstPixelType>("PIXELTYPE", PT_F64) == PT_S32)
             sums.as<double>().forEachValid([](double& sum) {
                 sum = std::trunc(sum);
@@ -221,7 +222,7 @@ class FlowAccumulation final : public StateOperation {
                     fail(E_OUTPUT_RASTER, "An accumulation of " + numberText(sum) +
                                               " doesn't fit into 32-bit whole numbers; PIXELTYPE=10 holds it.");
             });
-        Operation::write("Accumulation", own, box, sums);
+        Operation::write("Accumulation", ownCells, box, sums);
     }
 
     // Divided flow
@@ -238,12 +239,12 @@ class FlowAccumulation final : public StateOperation {
               weights(operation.weights_ ? block.cells<double>(2 + flowPlanes.size()) : nullptr) {}
 
         void create(const FlowAccumulation& operation) {
-            FlowField::read(operation, *operation.directions_, block.box, flowPlanes);
-            block.valid(0).copy(0, flow.valid(), 0, flow.valid().size());
+            FlowField::readPlanes(operation, *operation.directions_, block.box, flowPlanes);
+            block.maskOf(0).copy(0, flow.mask(), 0, flow.mask().size());
             if (weights) std::ranges::copy(operation.weightsOf(block.box), weights);
             // Two cells that flow into each other don't contribute to each other.
             block.forEachOwn([&](size_t i) {
-                if (!flow.valid().isValid(i)) return;
+                if (!flow.mask().isValid(i)) return;
                 for (int k = 0; k < 8; ++k)
                     if (flow.share(i + size_t(block.step(k)), fmm::opposite(k)) > 0 && flow.share(i, k) == 0)
                         givers[i] |= static_cast<uint8_t>(1 << k);
@@ -278,49 +279,50 @@ class FlowAccumulation final : public StateOperation {
     void relax(OperationBlock& block) override {
         if (oneWay_) return;
         const SplitFlow split(*this, block);
-        // For each cell to update: `listed`, plus the number of contributing cells that must be updated first.
-        constexpr uint8_t listed = 16;
-        std::vector<uint8_t> waiting(split.flow.valid().size());
+        // For each cell to update: `isListed`, plus the number of contributing cells that must be updated first.
+        constexpr uint8_t isListed = 16;
+        std::vector<uint8_t> openContributors(split.flow.mask().size());
         std::vector<size_t> cells;
         const auto list = [&](size_t i) {
-            if (waiting[i] != 0) return;
-            waiting[i] = listed;
+            if (openContributors[i] != 0) return;
+            openContributors[i] = isListed;
             cells.push_back(i);
         };
-        if (block.first) {
+        if (block.isFirstRun) {
             block.forEachOwn([&](size_t i) {
-                if (split.flow.valid().isValid(i)) list(i);
+                if (split.flow.mask().isValid(i)) list(i);
             });
         } else {
-            EdgeCells<Edge>::forEach(block.own, [&](int32_t column, int32_t row) {
-                const size_t i = block.at(column, row);
+            EdgeCells<Edge>::forEach(block.ownCells, [&](int32_t column, int32_t row) {
+                const size_t i = block.indexOf(column, row);
                 if (split.sumOf(i) != split.sums[i]) list(i);
             });
         }
         for (size_t next = 0; next < cells.size(); ++next)
             split.forEachTaker(cells[next], [&](size_t taker) {
                 list(taker);
-                ++waiting[taker];
+                ++openContributors[taker];
             });
 
-        std::vector<size_t> ready;
+        std::vector<size_t> readyCells;
         for (const size_t i : cells)
-            if (waiting[i] == listed) ready.push_back(i);
-        while (!ready.empty()) {
-            const size_t i = ready.back();
-            ready.pop_back();
+            if (openContributors[i] == isListed) readyCells.push_back(i);
+        while (!readyCells.empty()) {
+            const size_t i = readyCells.back();
+            readyCells.pop_back();
             split.sums[i] = split.sumOf(i);
-            waiting[i] = 0;
+            openContributors[i] = 0;
             split.forEachTaker(i, [&](size_t taker) {
-                if (--waiting[taker] == listed) ready.push_back(taker);
+                if (--openContributors[taker] == isListed) readyCells.push_back(taker);
             });
         }
-        if (!block.first) return;
+        if (!block.isFirstRun) return;
         // Cells that are still waiting lie on a loop or downstream of one.
-        std::erase_if(cells, [&](size_t i) { return waiting[i] == 0; });
+        std::erase_if(cells, [&](size_t i) { return openContributors[i] == 0; });
         for (const size_t i : cells)
             for (int k = 0; k < 8; ++k)
-                if (waiting[i + size_t(block.step(k))] != 0) split.givers[i] &= static_cast<uint8_t>(~(1 << k));
+                if (openContributors[i + size_t(block.step(k))] != 0)
+                    split.givers[i] &= static_cast<uint8_t>(~(1 << k));
         for (const size_t i : cells) split.sums[i] = split.sumOf(i);
     }
 

@@ -30,15 +30,15 @@ class FlowDirection final : public StateOperation {
             surface_->scale.factor * (map.isProjected() ? metresPerHeight(surface_->reference) / map.unitFactor() : 1);
         const rstPixelType type = surface_->info().type;
         if (!isReal(type)) fail(E_NOTIMPL, "The surface holds complex numbers.");
-        wide_ = type == PT_U32 || type == PT_S32 || type == PT_F64;
+        hasDoubles_ = type == PT_U32 || type == PT_S32 || type == PT_F64;
         force_ = argument("ForceFlow", false);
-        shared = 2;
+        sharedPlanes = 2;
         side_ = std::min(cellWidth(), cellHeight());
         for (int k = 0; k < 8; ++k) {
             steps_[size_t(k)] = stepLength(k, cellWidth() / side_, cellHeight() / side_);
             lengths_[size_t(k)] = static_cast<uint32_t>(std::lround(sideLength * std::min(steps_[size_t(k)], 100.0)));
         }
-        const double lowest = rangeOf(PT_F32).least;
+        const double lowest = rangeOf(PT_F32).minimum;
         output("Direction", {.type = PT_U8, .noData = 0});
         output("MFD", {.type = PT_U8, .bands = 8});
         output("Dinfinity", {.type = PT_F32, .noData = lowest});
@@ -49,16 +49,16 @@ class FlowDirection final : public StateOperation {
         StateOperation::prepare(grid);
         if (shape().reference.isGeographic()) warn(message::notProjected);
     }
-    std::vector<rstPixelType> layout() const override { return {PT_U32, PT_F32, wide_ ? PT_F64 : PT_F32, PT_U8}; }
+    std::vector<rstPixelType> layout() const override { return {PT_U32, PT_F32, hasDoubles_ ? PT_F64 : PT_F32, PT_U8}; }
 
     template<class Work> void withHeights(const OperationBlock& block, Work&& work) const {
-        wide_ ? work(block.cells<double>(height)) : work(block.cells<float>(height));
+        hasDoubles_ ? work(block.cells<double>(height)) : work(block.cells<float>(height));
     }
 
     void create(OperationBlock& block) override {
-        read(*surface_, block.box, block.planes[height].plane());
-        const BitMask& valid = block.valid(height);
-        for (const size_t plane : {length, drop}) block.valid(plane).copy(0, valid, 0, valid.size());
+        readCells(*surface_, block.box, block.planes[height].plane());
+        const BitMask& valid = block.maskOf(height);
+        for (const size_t plane : {length, drop}) block.maskOf(plane).copy(0, valid, 0, valid.size());
         std::fill_n(block.cells<uint32_t>(length), valid.size(), endless);
         withHeights(block, [&](const auto* heights) {
             block.forEachOwn([&](size_t i) {
@@ -74,7 +74,7 @@ class FlowDirection final : public StateOperation {
 
     template<class Number> Drops dropsOf(const OperationBlock& block, const Number* heights, size_t i) const {
         Drops drops;
-        const BitMask& valid = block.valid(height);
+        const BitMask& valid = block.maskOf(height);
         for (int k = 0; k < 8; ++k) {
             const size_t n = i + static_cast<size_t>(block.step(k));
             drops[k] = valid.isValid(n) ? (static_cast<double>(heights[i]) - static_cast<double>(heights[n])) * rise_
@@ -96,14 +96,14 @@ class FlowDirection final : public StateOperation {
         withHeights(block, [&](const auto* heights) { crossFlats(block, heights); });
     }
     template<class Number> void crossFlats(OperationBlock& block, const Number* heights) {
-        const BitMask& valid = block.valid(height);
+        const BitMask& mask = block.maskOf(height);
         uint32_t* const lengths = block.cells<uint32_t>(length);
         float* const drops = block.cells<float>(drop);
         const uint8_t* const directions = block.cells<uint8_t>(decided);
         MonotoneQueue<uint32_t, uint32_t> queue;
         // Takes over the path through neighbour `n` if it is better.
         const auto improve = [&](size_t i, size_t n, int back) {
-            if (!valid.isValid(i) || directions[i] != flat || heights[i] != heights[n]) return;
+            if (!mask.isValid(i) || directions[i] != flat || heights[i] != heights[n]) return;
             const uint32_t length = lengths[n] + lengths_[size_t(back)];
             if (length > lengths[i] || (length == lengths[i] && drops[n] <= drops[i])) return;
             lengths[i] = length;
@@ -111,10 +111,10 @@ class FlowDirection final : public StateOperation {
             queue.add(length, static_cast<uint32_t>(i));
         };
         block.forEachOwn([&](size_t i) {
-            if (!valid.isValid(i) || directions[i] != flat) return;
+            if (!mask.isValid(i) || directions[i] != flat) return;
             for (int k = 0; k < 8; ++k) {
                 const size_t n = i + static_cast<size_t>(block.step(k));
-                if (valid.isValid(n) && lengths[n] != endless) improve(i, n, k);
+                if (mask.isValid(n) && lengths[n] != endless) improve(i, n, k);
             }
         });
         while (!queue.empty()) {
@@ -123,7 +123,7 @@ class FlowDirection final : public StateOperation {
                 const size_t i = n + static_cast<size_t>(block.step(k));
                 const auto column = block.box.column + static_cast<int32_t>(i % static_cast<size_t>(block.box.width)),
                            row = block.box.row + static_cast<int32_t>(i / static_cast<size_t>(block.box.width));
-                if (block.own.contains(column, row)) improve(i, n, fmm::opposite(k));
+                if (block.ownCells.contains(column, row)) improve(i, n, fmm::opposite(k));
             }
         }
     }
@@ -135,7 +135,7 @@ class FlowDirection final : public StateOperation {
         if (lengths[i] != endless)
             for (int k = 0; k < 8; ++k) {
                 const size_t n = i + static_cast<size_t>(block.step(k));
-                if (block.valid(height).isValid(n) && heights[n] == heights[i] && lengths[n] != endless &&
+                if (block.maskOf(height).isValid(n) && heights[n] == heights[i] && lengths[n] != endless &&
                     lengths[n] + lengths_[size_t(k)] == lengths[i] && drops[n] == drops[i])
                     return k;
             }
@@ -146,12 +146,12 @@ class FlowDirection final : public StateOperation {
         withHeights(block, [&](const auto* heights) { writeAll(block, heights); });
     }
     template<class Number> void writeAll(const OperationBlock& block, const Number* heights) {
-        const BitMask& valid = block.valid(height);
+        const BitMask& mask = block.maskOf(height);
         const auto planes = [&](const char* name, int32_t count, rstPixelType type) {
             std::vector<OwnedPlane> made;
             for (int32_t i = 0; i < count && wants(name); ++i) {
                 made.emplace_back(block.box.width, block.box.height, type);
-                made.back().plane().valid.copy(0, valid, 0, valid.size());
+                made.back().plane().mask.copy(0, mask, 0, mask.size());
             }
             return made;
         };
@@ -161,11 +161,11 @@ class FlowDirection final : public StateOperation {
         const auto put = [](const OwnedPlane& plane, size_t i, auto value) {
             static_cast<decltype(value)*>(plane.plane().pixels)[i] = value;
         };
-        const double width = cellWidth(), high = cellHeight();
+        const double width = cellWidth(), height = cellHeight();
         block.forEachOwn([&](size_t i) {
-            if (!valid.isValid(i)) return;
+            if (!mask.isValid(i)) return;
             const int direction = directionOf(block, heights, i);
-            const uint8_t code = direction < 0 ? d8::undecided : d8::codeOf(direction);
+            const uint8_t code = direction < 0 ? d8::undecidedCode : d8::codeOf(direction);
             if (!codes.empty()) put(codes[0], i, code);
             const uint32_t far = block.cells<uint32_t>(length)[i];
             const bool isFlat = block.cells<uint8_t>(decided)[i] == flat;
@@ -177,23 +177,23 @@ class FlowDirection final : public StateOperation {
                 const bool descends = steepest(drops, steps_).direction >= 0 && !isFlat &&
                                       !(force_ && std::ranges::any_of(drops, [](double d) { return std::isnan(d); }));
                 if (!angles.empty()) {
-                    Slope slope = descends ? infiniteDirections(drops, width, high) : Slope();
+                    Slope slope = descends ? infiniteDirections(drops, width, height) : Slope();
                     if (slope.angle < 0 && direction >= 0) slope = {d8::angleOf(direction), percent / 100};
                     percent = 100 * slope.slope;
                     put(angles[0], i, static_cast<float>(slope.angle));
                 }
                 for (size_t k = 0; k < weights.size(); ++k) {
-                    const double slope = drops[k] / stepLength(int(k), width, high);
+                    const double slope = drops[k] / stepLength(int(k), width, height);
                     put(weights[k], i,
                         slope > 0 ? uint8_t(std::clamp(std::floor(200 * slope + 0.5), 1.0, 255.0)) : uint8_t{0});
                 }
                 if (!parts.empty()) {
-                    auto shares = descends ? partitions(drops, width, high) : std::array<uint8_t, 8>();
+                    auto shares = descends ? partitions(drops, width, height) : std::array<uint8_t, 8>();
                     if (!descends && direction >= 0 && !std::isnan(drops[size_t(direction)]))
                         shares[size_t(direction)] = 200;
                     for (size_t k = 0; k < 8; ++k) put(parts[k], i, shares[k]);
                     put(parts[8], i, direction < 0 ? uint8_t{0} : code);
-                    put(parts[9], i, isFlat ? d8::undecided : uint8_t{0});
+                    put(parts[9], i, isFlat ? d8::undecidedCode : uint8_t{0});
                 }
             }
             if (!slopes.empty()) put(slopes[0], i, static_cast<float>(percent));
@@ -201,7 +201,7 @@ class FlowDirection final : public StateOperation {
         const auto save = [&](const char* name, const std::vector<OwnedPlane>& made) {
             std::vector<Plane> bands;
             for (const OwnedPlane& plane : made) bands.push_back(plane.plane());
-            if (!bands.empty()) Operation::write(name, block.own, block.box, bands);
+            if (!bands.empty()) Operation::write(name, block.ownCells, block.box, bands);
         };
         save("Direction", codes);
         save("MFD", weights);
@@ -211,7 +211,7 @@ class FlowDirection final : public StateOperation {
     }
 
     const OperationInput* surface_ = nullptr;
-    bool wide_ = false, force_ = false;
+    bool hasDoubles_ = false, force_ = false;
     double side_ = 1;                  // the shorter side of a cell
     double rise_ = 1;                  // how high a stored number is, in units of the map
     std::array<double, 8> steps_;      // length by direction, in units of the shorter side

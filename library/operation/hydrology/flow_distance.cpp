@@ -28,7 +28,7 @@ class FlowDistance final : public StateOperation {
         statistic_ = statistic.empty() || equalNoCase(statistic, "MINIMUM") ? Statistic::least
                      : equalNoCase(statistic, "WEIGHTED_MEAN")              ? Statistic::mean
                                                                             : Statistic::greatest;
-        output("Distance", {.type = PT_F32, .noData = rangeOf(PT_F32).least});
+        output("Distance", {.type = PT_F32, .noData = rangeOf(PT_F32).minimum});
     }
     void prepare(const BlockGrid& grid) override {
         StateOperation::prepare(grid);
@@ -44,17 +44,17 @@ class FlowDistance final : public StateOperation {
     static std::span<OwnedPlane> flowPlanes(OperationBlock& block) { return std::span(block.planes).subspan(3); }
 
     void create(OperationBlock& block) override {
-        read(*surface_, block.box, block.planes[1].plane());
-        const OwnedPlane sinks = read(*sinks_, block.box);
-        const BitMask &known = block.valid(0), &surface = block.valid(1);
-        known.copy(0, sinks.plane().valid, 0, known.size());
+        readCells(*surface_, block.box, block.planes[1].plane());
+        const OwnedPlane sinks = readCells(*sinks_, block.box);
+        const BitMask &known = block.maskOf(0), &surface = block.maskOf(1);
+        known.copy(0, sinks.plane().mask, 0, known.size());
         known.keepCommon(surface);
 
-        FlowField::read(*this, *directions_, block.box, flowPlanes(block));
+        FlowField::readPlanes(*this, *directions_, block.box, flowPlanes(block));
         const FlowField flow(*directions_, flowPlanes(block));
         uint8_t* const directions = block.cells<uint8_t>(2);
         block.forEachOwn([&](size_t i) {
-            if (!surface.isValid(i) || !flow.valid().isValid(i) || sinks.plane().valid.isValid(i)) return;
+            if (!surface.isValid(i) || !flow.mask().isValid(i) || sinks.plane().mask.isValid(i)) return;
             for (int k = 0; k < 8; ++k) directions[i] |= static_cast<uint8_t>((flow.share(i, k) != 0) << k);
         });
     }
@@ -64,35 +64,37 @@ class FlowDistance final : public StateOperation {
         double* const distances = block.cells<double>(0);
         const double* const heights = block.cells<double>(1);
         const uint8_t* const directions = block.cells<uint8_t>(2);
-        const BitMask &known = block.valid(0), &surface = block.valid(1);
+        const BitMask &knownDistances = block.maskOf(0), &surface = block.maskOf(1);
         std::array<double, 8> lengths;
         for (int k = 0; k < 8; ++k) lengths[size_t(k)] = stepLength(k, cellWidth(), cellHeight());
 
         const auto distanceOf = [&](size_t i) -> std::optional<double> {
-            double least = std::numeric_limits<double>::infinity(), greatest = -least, sum = 0, whole = 0;
+            double shortest = std::numeric_limits<double>::infinity(), longest = -shortest, sum = 0, whole = 0;
             for (int k = 0; k < 8; ++k) {
                 const size_t n = i + size_t(block.step(k));
-                if (!flowsTo(directions, i, k) || !surface.isValid(n) || !known.isValid(n)) continue;
+                if (!flowsTo(directions, i, k) || !surface.isValid(n) || !knownDistances.isValid(n)) continue;
                 const double share = statistic_ == Statistic::mean ? flow.share(i, k) : 1;
                 const double far = distances[n] + (vertical_ ? heights[i] - heights[n] : lengths[size_t(k)]);
-                least = std::min(least, far);
-                greatest = std::max(greatest, far);
+                shortest = std::min(shortest, far);
+                longest = std::max(longest, far);
                 sum += far * share;
                 whole += share;
             }
             if (whole == 0) return std::nullopt;
-            return statistic_ == Statistic::least ? least : statistic_ == Statistic::greatest ? greatest : sum / whole;
+            return statistic_ == Statistic::least      ? shortest
+                   : statistic_ == Statistic::greatest ? longest
+                                                       : sum / whole;
         };
         const auto isNews = [&](size_t i, const std::optional<double>& distance) {
-            return distance && !(known.isValid(i) && distances[i] == *distance);
+            return distance && !(knownDistances.isValid(i) && distances[i] == *distance);
         };
 
-        std::vector<State> state(known.size());
+        std::vector<State> state(knownDistances.size());
         const auto changes = [&](size_t i) { return isNews(i, distanceOf(i)); };
         std::deque<size_t> queue =
             inOrderOfFlow(block, cellsToUpdate(block, directions, changes, state), directions, state);
         uint64_t looks = 0;
-        const uint64_t mostLooks = 1000 * uint64_t{known.size()} + 1000000;
+        const uint64_t mostLooks = 1000 * uint64_t{knownDistances.size()} + 1000000;
         while (!queue.empty()) {
             const size_t i = queue.front();
             queue.pop_front();
@@ -102,7 +104,7 @@ class FlowDistance final : public StateOperation {
             const std::optional<double> distance = distanceOf(i);
             if (!isNews(i, distance)) continue;
             distances[i] = *distance;
-            known.set(i);
+            knownDistances.set(i);
             for (int k = 0; k < 8; ++k) {
                 const size_t n = i + size_t(block.step(k));
                 if (state[n] != State::idle || !flowsTo(directions, n, fmm::opposite(k))) continue;
@@ -125,14 +127,14 @@ class FlowDistance final : public StateOperation {
         const auto list = [&](size_t i) {
             if (std::exchange(state[i], State::queued) == State::idle) cells.push_back(i);
         };
-        if (block.first) {
+        if (block.isFirstRun) {
             block.forEachOwn([&](size_t i) {
                 if (directions[i] != 0) list(i);
             });
             return cells;
         }
-        EdgeCells<char>::forEach(block.own, [&](int32_t column, int32_t row) {
-            const size_t i = block.at(column, row);
+        EdgeCells<char>::forEach(block.ownCells, [&](int32_t column, int32_t row) {
+            const size_t i = block.indexOf(column, row);
             if (changes(i)) list(i);
         });
         for (size_t next = 0; next < cells.size(); ++next)
@@ -146,27 +148,27 @@ class FlowDistance final : public StateOperation {
     // Puts each cell after those downstream of it. Cells on loops come last.
     static std::deque<size_t> inOrderOfFlow(const OperationBlock& block, const std::vector<size_t>& cells,
                                             const uint8_t* directions, const std::vector<State>& state) {
-        constexpr uint8_t done = 255;
+        constexpr uint8_t isDone = 255;
         std::deque<size_t> queue;
-        std::vector<uint8_t> ahead(state.size());
+        std::vector<uint8_t> cellsAhead(state.size());
         const auto enqueue = [&](size_t i) {
-            ahead[i] = done;
+            cellsAhead[i] = isDone;
             queue.push_back(i);
         };
         for (const size_t i : cells)
             for (int k = 0; k < 8; ++k)
-                ahead[i] += state[i + size_t(block.step(k))] == State::queued && flowsTo(directions, i, k);
+                cellsAhead[i] += state[i + size_t(block.step(k))] == State::queued && flowsTo(directions, i, k);
         for (const size_t i : cells)
-            if (ahead[i] == 0) enqueue(i);
+            if (cellsAhead[i] == 0) enqueue(i);
         for (size_t next = 0; next < queue.size(); ++next)
             for (int k = 0; k < 8; ++k) {
                 const size_t n = queue[next] + size_t(block.step(k));
-                if (state[n] == State::queued && ahead[n] != done && flowsTo(directions, n, fmm::opposite(k)) &&
-                    --ahead[n] == 0)
+                if (state[n] == State::queued && cellsAhead[n] != isDone && flowsTo(directions, n, fmm::opposite(k)) &&
+                    --cellsAhead[n] == 0)
                     enqueue(n);
             }
         for (const size_t i : cells)
-            if (ahead[i] != done) enqueue(i);
+            if (cellsAhead[i] != isDone) enqueue(i);
         return queue;
     }
 

@@ -21,8 +21,8 @@ public:
         const Kind kind = kindOf(input);
         return std::vector<rstPixelType>(kind == shares ? 8 : 1, kind == angles ? PT_F32 : PT_U8);
     }
-    static void read(const Operation& operation, const OperationInput& input, const Box& box,
-                     std::span<OwnedPlane> planes) {
+    static void readPlanes(const Operation& operation, const OperationInput& input, const Box& box,
+                           std::span<OwnedPlane> planes) {
         const Kind kind = kindOf(input);
         if (kind == codes) {
             planes[0] = d8::readCodes(operation, input, box);
@@ -30,7 +30,7 @@ public:
         }
         OperationInput band = input;
         for (OwnedPlane& plane : planes) {
-            operation.read(band, box, plane.plane());
+            operation.readCells(band, box, plane.plane());
             if (kind == angles) d8::checkAngles(input, plane.plane());
             ++band.band;
         }
@@ -39,15 +39,15 @@ public:
     FlowField(const OperationInput& input, std::span<const OwnedPlane> planes)
         : kind_(kindOf(input)), planes_(planes) {}
     FlowField(const Operation& operation, const OperationInput& input, const Box& box) : kind_(kindOf(input)) {
-        for (const rstPixelType type : layout(input)) own_.emplace_back(box.width, box.height, type);
-        read(operation, input, box, own_);
-        planes_ = own_;
+        for (const rstPixelType type : layout(input)) ownPlanes_.emplace_back(box.width, box.height, type);
+        readPlanes(operation, input, box, ownPlanes_);
+        planes_ = ownPlanes_;
     }
 
-    const BitMask& valid() const { return planes_[0].plane().valid; }
+    const BitMask& mask() const { return planes_[0].plane().mask; }
     // The share of a cell's flow that goes to its neighbour in a direction.
     double share(size_t i, int direction) const {
-        if (!valid().isValid(i)) return 0;
+        if (!mask().isValid(i)) return 0;
         if (kind_ == codes) return cells<uint8_t>(0)[i] == d8::codeOf(direction);
         if (kind_ == shares) return cells<uint8_t>(static_cast<size_t>(direction))[i] / 200.0;
         const double angle = static_cast<double>(cells<float>(0)[i]);
@@ -67,7 +67,7 @@ private:
     }
 
     Kind kind_;
-    Planes own_;
+    Planes ownPlanes_;
     std::span<const OwnedPlane> planes_;
 };
 

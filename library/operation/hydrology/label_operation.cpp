@@ -41,19 +41,19 @@ void LabelOperation::create(OperationBlock& block) {
     const size_t ends = sets.size();
     followPaths(block, directions, sets);
     numberPieces(block, directions, ends, sets);
-    edges_->fill(block.index, [&](int32_t column, int32_t row) { return labels[block.at(column, row)]; });
+    edges_->fill(block.index, [&](int32_t column, int32_t row) { return labels[block.indexOf(column, row)]; });
     // Drops the planes that aren't needed any more: the labels of path ends are stored with the pieces now.
     block.planes.erase(block.planes.begin() + 1, block.planes.end());
 }
 
 void LabelOperation::joinEnds(OperationBlock& block, const std::vector<int8_t>& directions, DisjointSets& sets) {
     const std::array<size_t, 8> steps = stepsOf(block);
-    const Box& own = block.own;
+    const Box& ownCells = block.ownCells;
     int32_t* const labels = block.cells<int32_t>(0);
     std::vector<Join>& joins = parts_[static_cast<size_t>(block.index)].joins;
-    for (int32_t row = own.row; row < own.endRow(); ++row)
-        for (int32_t column = own.column; column < own.endColumn(); ++column) {
-            const size_t i = block.at(column, row);
+    for (int32_t row = ownCells.row; row < ownCells.endRow(); ++row)
+        for (int32_t column = ownCells.column; column < ownCells.endColumn(); ++column) {
+            const size_t i = block.indexOf(column, row);
             const int8_t direction = directions[i];
             if (direction != end && direction != ownEnd) continue;
             const auto joinsWith = [&](size_t n) {
@@ -70,10 +70,10 @@ void LabelOperation::joinEnds(OperationBlock& block, const std::vector<int8_t>& 
                     if (const size_t n = i + steps[more]; joinsWith(n) && labels[n] >= 0) sets.join(label, labels[n]);
             }
             labels[i] = label < 0 ? sets.add() : label;
-            if (own.grown(-1).contains(column, row)) continue;
+            if (ownCells.grown(-1).contains(column, row)) continue;
             for (size_t k = 0; k < 8; ++k) {
                 const int32_t c = column + fmm::columnStep[k], r = row + fmm::rowStep[k];
-                if (joinsWith(i + steps[k]) && !own.contains(c, r)) joins.push_back({labels[i], c, r});
+                if (joinsWith(i + steps[k]) && !ownCells.contains(c, r)) joins.push_back({labels[i], c, r});
             }
         }
 }
@@ -97,7 +97,7 @@ void LabelOperation::followPaths(OperationBlock& block, const std::vector<int8_t
             const auto width = static_cast<size_t>(block.box.width);
             const int32_t column = block.box.column + static_cast<int32_t>(i % width),
                           row = block.box.row + static_cast<int32_t>(i / width);
-            if (!block.own.contains(column, row))
+            if (!block.ownCells.contains(column, row))
                 parts_[static_cast<size_t>(block.index)].joins.push_back({label = sets.add(), column, row});
         }
         for (const size_t cell : path) labels[cell] = label;
@@ -117,9 +117,9 @@ void LabelOperation::numberPieces(OperationBlock& block, const std::vector<int8_
     }
     for (Join& join : part.joins) join.piece = numbers[static_cast<size_t>(join.piece)];
     int32_t* const labels = block.cells<int32_t>(0);
-    for (int32_t row = block.own.row; row < block.own.endRow(); ++row)
-        for (int32_t column = block.own.column; column < block.own.endColumn(); ++column) {
-            const size_t i = block.at(column, row);
+    for (int32_t row = block.ownCells.row; row < block.ownCells.endRow(); ++row)
+        for (int32_t column = block.ownCells.column; column < block.ownCells.endColumn(); ++column) {
+            const size_t i = block.indexOf(column, row);
             if (labels[i] < 0) continue;
             labels[i] = numbers[static_cast<size_t>(labels[i])];
             Piece& piece = part.pieces[static_cast<size_t>(labels[i])];
@@ -131,23 +131,23 @@ void LabelOperation::numberPieces(OperationBlock& block, const std::vector<int8_
 bool LabelOperation::nextStage() {
     int32_t count = 0;
     for (Part& part : parts_) {
-        part.first = count;
+        part.firstPiece = count;
         count += static_cast<int32_t>(part.pieces.size());
     }
     DisjointSets sets(static_cast<size_t>(count));
     for (Part& part : parts_)
         for (const Join& join : std::exchange(part.joins, {})) {
-            const int32_t other = edges_->at(join.column, join.row);
+            const int32_t other = edges_->cellAt(join.column, join.row);
             const Part& there = parts_[static_cast<size_t>(blocks().blockOf(join.column, join.row))];
-            if (other >= 0) sets.join(part.first + join.piece, there.first + other);
+            if (other >= 0) sets.join(part.firstPiece + join.piece, there.firstPiece + other);
         }
     edges_ = nullptr;
 
-    std::vector<Piece> whole(static_cast<size_t>(count));
+    std::vector<Piece> joinedPieces(static_cast<size_t>(count));
     int32_t at = 0;
     for (Part& part : parts_)
         for (const Piece& piece : std::exchange(part.pieces, {})) {
-            Piece& all = whole[static_cast<size_t>(sets.find(at++))];
+            Piece& all = joinedPieces[static_cast<size_t>(sets.find(at++))];
             if (all.firstCell < 0 || piece.firstCell < all.firstCell) all.firstCell = piece.firstCell;
             if (piece.ends) {
                 all.ends = true;
@@ -155,19 +155,20 @@ bool LabelOperation::nextStage() {
             }
         }
     std::vector<int32_t> order;
-    labels_.assign(whole.size(), std::nullopt);
-    for (size_t i = 0; i < whole.size(); ++i)
-        if (whole[i].firstCell >= 0 && (whole[i].ends || keepsLoops)) order.push_back(static_cast<int32_t>(i));
-    std::ranges::sort(order, {}, [&](int32_t i) { return whole[static_cast<size_t>(i)].firstCell; });
+    labels_.assign(joinedPieces.size(), std::nullopt);
+    for (size_t i = 0; i < joinedPieces.size(); ++i)
+        if (joinedPieces[i].firstCell >= 0 && (joinedPieces[i].ends || keepsLoops))
+            order.push_back(static_cast<int32_t>(i));
+    std::ranges::sort(order, {}, [&](int32_t i) { return joinedPieces[static_cast<size_t>(i)].firstCell; });
     int32_t next = 1;
     for (const int32_t i : order)
-        labels_[static_cast<size_t>(i)] = givesLabels ? whole[static_cast<size_t>(i)].label : next++;
+        labels_[static_cast<size_t>(i)] = givesLabels ? joinedPieces[static_cast<size_t>(i)].label : next++;
     for (size_t i = 0; i < labels_.size(); ++i) labels_[i] = labels_[static_cast<size_t>(sets.find(int32_t(i)))];
     return false;
 }
 
 void LabelOperation::writeResults(const OperationBlock& block) {
-    const int32_t first = parts_[static_cast<size_t>(block.index)].first;
+    const int32_t first = parts_[static_cast<size_t>(block.index)].firstPiece;
     const auto writeAs = [&]<class Label>(const Plane& plane, Label* labels) {
         const int32_t* const pieces = block.cells<int32_t>(0);
         block.forEachOwn([&](size_t i) {
@@ -175,7 +176,7 @@ void LabelOperation::writeResults(const OperationBlock& block) {
             const std::optional<double> label = labels_[static_cast<size_t>(first + pieces[i])];
             if (!label) return;
             labels[i] = static_cast<Label>(*label);
-            plane.valid.set(i);
+            plane.mask.set(i);
         });
         write(result, block, plane);
     };

@@ -21,7 +21,7 @@ protected:
     };
     LabelOperation() {
         margin = 1;
-        shared = 0;
+        sharedPlanes = 0;
     }
 
     // Sets the directions to the next cell of each path, for the block's own cells and for ends beside them. A path that
@@ -58,7 +58,7 @@ private:
     struct Part {
         std::vector<Piece> pieces;
         std::vector<Join> joins;
-        int32_t first = 0;  // global number of the block's first piece
+        int32_t firstPiece = 0;  // global number of the block's first piece
     };
     std::vector<Part> parts_;
     std::unique_ptr<EdgeCells<int32_t>> edges_;

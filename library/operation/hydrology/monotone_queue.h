@@ -40,19 +40,21 @@ public:
 
 private:
     // The bucket is the highest bit in which the number differs from the last one taken.
-    size_t bucketOf(Bits bits) const { return static_cast<size_t>(std::bit_width(static_cast<Bits>(bits ^ last_))); }
+    size_t bucketOf(Bits bits) const {
+        return static_cast<size_t>(std::bit_width(static_cast<Bits>(bits ^ lastBits_)));
+    }
     void refill() {
         size_t i = 1;
         while (buckets_[i].empty()) ++i;
-        last_ = buckets_[i][0].first;
+        lastBits_ = buckets_[i][0].first;
         for (const auto& entry : buckets_[i])
-            if (entry.first < last_) last_ = entry.first;
+            if (entry.first < lastBits_) lastBits_ = entry.first;
         for (const auto& entry : buckets_[i]) buckets_[bucketOf(entry.first)].push_back(entry);
         buckets_[i].clear();
     }
 
     std::vector<std::pair<Bits, Item>> buckets_[sizeof(Bits) * 8 + 1];
-    Bits last_ = 0;
+    Bits lastBits_ = 0;
     size_t count_ = 0;
 };
 

@@ -10,13 +10,13 @@ class Sink final : public LabelOperation {
     void bindInputs() override {
         directions_ = &input("Direction");
         defineFrom(*directions_);
-        output(result = "Sink", {.type = PT_S32, .noData = rangeOf(PT_S32).least, .histogram = IntegerBins()});
+        output(result = "Sink", {.type = PT_S32, .noData = rangeOf(PT_S32).minimum, .histogram = IntegerBins()});
     }
     void trace(const OperationBlock& block, std::vector<int8_t>& directions) override {
         const d8::Codes codes(*this, *directions_, block.box.grown(3));
         for (int32_t row = block.box.row; row < block.box.endRow(); ++row)
             for (int32_t column = block.box.column; column < block.box.endColumn(); ++column)
-                if (codes.isSink(column, row)) directions[block.at(column, row)] = end;
+                if (codes.isSink(column, row)) directions[block.indexOf(column, row)] = end;
     }
     const OperationInput* directions_ = nullptr;
 };

@@ -15,41 +15,41 @@ class StreamLink final : public LabelOperation {
         defineFrom(*streams_);
         const rstPixelType type = streams_->info().type;
         if (!isReal(type)) fail(E_NOTIMPL, "The raster of streams holds complex numbers.");
-        least_ = argument("Value", 1.0);
-        if (isInteger(type)) least_ = std::trunc(least_);
+        minFlow_ = argument("Value", 1.0);
+        if (isInteger(type)) minFlow_ = std::trunc(minFlow_);
         keepsLoops = false;
         output(result = "Stream",
-               {.type = PT_S32, .noData = rangeOf(PT_S32).least, .histogram = IntegerBins{0, 65536}});
+               {.type = PT_S32, .noData = rangeOf(PT_S32).minimum, .histogram = IntegerBins{0, 65536}});
     }
     void trace(const OperationBlock& block, std::vector<int8_t>& directions) override {
         const d8::Codes codes(*this, *directions_, block.box);
-        const OwnedPlane owned = read(*streams_, block.box);
+        const OwnedPlane owned = readCells(*streams_, block.box);
         const Plane& streams = owned.plane();
         const auto isStream = [&](int32_t column, int32_t row) {
-            const size_t i = block.at(column, row);
-            return codes.isValid(column, row) && streams.valid.isValid(i) &&
-                   static_cast<const double*>(streams.pixels)[i] >= least_;
+            const size_t i = block.indexOf(column, row);
+            return codes.isValid(column, row) && streams.mask.isValid(i) &&
+                   static_cast<const double*>(streams.pixels)[i] >= minFlow_;
         };
-        for (int32_t row = block.own.row; row < block.own.endRow(); ++row)
-            for (int32_t column = block.own.column; column < block.own.endColumn(); ++column) {
+        for (int32_t row = block.ownCells.row; row < block.ownCells.endRow(); ++row)
+            for (int32_t column = block.ownCells.column; column < block.ownCells.endColumn(); ++column) {
                 if (!isStream(column, row)) continue;
-                int from = -1, count = 0;
+                int inflowDirection = -1, count = 0;
                 for (int k = 7; k >= 0; --k) {
                     const int32_t c = column + fmm::columnStep[static_cast<size_t>(k)],
                                   r = row + fmm::rowStep[static_cast<size_t>(k)];
                     if (isStream(c, r) && codes.direction(c, r) == fmm::opposite(k)) {
-                        from = k;
+                        inflowDirection = k;
                         ++count;
                     }
                 }
-                int8_t& direction = directions[block.at(column, row)];
+                int8_t& direction = directions[block.indexOf(column, row)];
                 if (codes.direction(column, row) >= 0 && count != 1) direction = ownEnd;
-                else if (count > 0) direction = static_cast<int8_t>(from);
+                else if (count > 0) direction = static_cast<int8_t>(inflowDirection);
             }
     }
 
     const OperationInput *streams_ = nullptr, *directions_ = nullptr;
-    double least_ = 1;
+    double minFlow_ = 1;
 };
 
 struct StreamLinkOperation final : OperationObject<StreamLinkOperation, StreamLink> {

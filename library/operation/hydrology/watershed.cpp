@@ -18,7 +18,7 @@ class Watershed final : public LabelOperation {
         defineFrom(*directions_);
         givesLabels = sinks_ != nullptr;
         keepsLoops = !givesLabels;
-        OperationOutput basins{.type = numbers, .noData = rangeOf(numbers).least};
+        OperationOutput basins{.type = numbers, .noData = rangeOf(numbers).minimum};
         if (sinks_ && !ids_ && isInteger(sinks_->info().type) && sinks_->info().type != PT_U32)
             basins = {.type = sinks_->info().type, .noData = sinks_->info().noData, .like = sinks_};
         basins.histogram = sinks_ ? binsLike(*sinks_, ids_) : IntegerBins();
@@ -29,11 +29,11 @@ class Watershed final : public LabelOperation {
         constexpr int mostOnLoop = 13;  // larger loops are basins of their own, separate from adjoining sinks
         const d8::Codes codes(*this, *directions_, block.box.grown(mostOnLoop / 2 + 1));
         std::optional<OwnedPlane> sinks;
-        if (sinks_) read(*sinks_, block.box, sinks.emplace(block.box.width, block.box.height, PT_F64).plane());
+        if (sinks_) readCells(*sinks_, block.box, sinks.emplace(block.box.width, block.box.height, PT_F64).plane());
         for (int32_t row = block.box.row; row < block.box.endRow(); ++row)
             for (int32_t column = block.box.column; column < block.box.endColumn(); ++column) {
-                const size_t i = block.at(column, row);
-                if (sinks && sinks->plane().valid.isValid(i)) {
+                const size_t i = block.indexOf(column, row);
+                if (sinks && sinks->plane().mask.isValid(i)) {
                     directions[i] = ownEnd;
                     const double value = static_cast<double*>(sinks->plane().pixels)[i];
                     block.cells<double>(1)[i] = ids_ ? idOf(value) : std::trunc(value);

@@ -224,7 +224,7 @@ TEST_F(AdjustmentTest, FirstPhotoWithAWrongPlaceDoesntChooseTheMap) {
         file, {city.get(), nullptr, tiePoints_.get(), nullptr, nullptr, "Frame"}, AdjustmentOptions(""), nullptr);
     EXPECT_EQ(made.map.code(), 32633);
     EXPECT_GE(made.images, 3);
-    EXPECT_TRUE(made.elsewhere.empty());
+    EXPECT_TRUE(made.distantImages.empty());
 }
 
 // Hosts may store cameras in feet. An engine gets all of a block in one unit, with the heights of control points.
@@ -333,7 +333,7 @@ TEST_F(AdjustmentTest, DescribesTheBlock) {
     std::erase_if(told, [](const auto& one) { return one.first.first == 7; });
     PointTable rows(tiePoints_.get());
     PointRow row;
-    for (auto found = rows.search({.where = "PointID = 8 AND ImageID > 0"}); found.next(row);) {
+    for (auto found = rows.search({.where = "PointID = 8 AND ImageID > 0"}); found.nextRecord(row);) {
         row.v1 = NAN;
         rows.update(found.id(), row);
     }
@@ -413,10 +413,10 @@ TEST_F(AdjustmentTest, BringsMetresIntoTheMapOfThePoints) {
     EXPECT_NEAR(solutionsOf(solution_.get()).at(1).rms, 2 / foot, 1e-6);
     EXPECT_EQ(property(messages_.get(), "CheckRMS").text(), "[3.280833,6.561667]");
     const SolutionPointTable rows(points.get());
-    const auto ground = rows.first({.where = "ImageID = 0 AND PointID = 5"});
+    const auto ground = rows.firstRecord({.where = "ImageID = 0 AND PointID = 5"});
     EXPECT_EQ(ground->status, 1) << "two good rays, told after the point itself";
     EXPECT_NEAR(ground->residual, 10 / foot, 1e-6);
-    EXPECT_EQ(rows.first({.where = "ImageID = 0 AND PointID = 6"})->status, 0);
+    EXPECT_EQ(rows.firstRecord({.where = "ImageID = 0 AND PointID = 6"})->status, 0);
     const Table pairs = tableBehind(quality_.get());
     EXPECT_EQ(
         pairs.count({.where = "ImageID = 3 AND ImageID2 = '7' AND ID = '3.7' AND BlunderCount = 2 AND MosaicRMSE = 5"}),
@@ -434,7 +434,7 @@ TEST_F(AdjustmentTest, SolutionsTellTheirMap) {
                         {"gps", {{{"pointId", 5}, {"x", 500000}, {"y", 5000000}}}}};
         replaceFile(path("kept.bao"), kept.dump());
         loadSolution(path("kept.bao"), "POLYORD1", {}, given, {solution_.get(), points.get()}, nullptr);
-        return SolutionPointTable(points.get()).first({})->place.x;
+        return SolutionPointTable(points.get()).firstRecord({})->place.x;
     };
     const SpatialReference degrees = SpatialReference::fromCode(4326);
     EXPECT_NEAR(placeIn("InDegrees", degrees, testMap(), {}), 15, 1e-9);
@@ -452,7 +452,7 @@ TEST_F(AdjustmentTest, ChoosesPointsAndImages) {
     const Table points = tableBehind(tiePoints_.get());
     const auto unused = [&] { return points.count({.where = "Status = 0"}); };
     SolutionPointTable solved(solutionPoints_.get());
-    for (const PointRow& row : PointTable(points).all({.where = "ImageID > 0"}))
+    for (const PointRow& row : PointTable(points).allRecords({.where = "ImageID > 0"}))
         if (row.point != 8) solved.insert({.image = row.image, .point = row.point, .status = row.point == 9 ? 0 : 1});
     solved.table().remove({.where = "ImageID = 4"});  // an image that wasn't adjusted, and keeps its points
     const int64_t left = points.count({.where = "ImageID > 0 AND ImageID <> 4 AND PointID IN (8, 9)"});
@@ -478,14 +478,14 @@ TEST_F(AdjustmentTest, ChoosesPointsAndImages) {
     const Job follows = job();
     setProperty(follows.parameters.get(), "AdjustTiepoints", true);
     PointTable rows(points);
-    PointRow row = *rows.first({.where = "ImageID = 3"});
+    PointRow row = *rows.firstRecord({.where = "ImageID = 3"});
     const WKSPointZ place = row.place;
     auto found = rows.search({.where = "ImageID = 3"});
-    found.next(row);
+    found.nextRecord(row);
     row.place.x += 50;
     rows.update(found.id(), row);
     applyAdjustment(follows, {.catalog = city.get(), .mode = Application::reset, .tiePoints = tiePoints_.get()});
-    EXPECT_NEAR(rows.first({.where = "ImageID = 3"})->place.x, place.x, 5);
+    EXPECT_NEAR(rows.firstRecord({.where = "ImageID = 3"})->place.x, place.x, 5);
 }
 
 // A map projection is only true around one place. An image that shares points with others is taken to be where these

@@ -33,7 +33,7 @@ public:
         image.view().toPixels(pixels_);
     }
     // The footprint as the image lies now; empty when a part of it shows no ground.
-    Shape now(const CatalogImage& image) {
+    Shape currentOutline(const CatalogImage& image) {
         std::vector<WKSPointZ> places = pixels_;
         for (WKSPointZ& place : places) place.z = noHeight;
         image.view().toMap(places);
@@ -104,20 +104,20 @@ void reactivate(const Job& job, const Application& application) {
     if (application.tiePoints) points.emplace(application.tiePoints);
 
     RasterStatusHelper status(job.cancel);
-    TableChanges all;
-    all.add(images.table());
-    if (points) all.add(points->table());
+    TableChanges changes;
+    changes.add(images.table());
+    if (points) changes.add(points->table());
     auto rows = images.search(query);
     status.FireStart(static_cast<int64_t>(rows.size()), "Reactiving images ...");
-    std::set<int32_t> restored;
-    for (Shown row; rows.next(row); status.FireSteps()) {
+    std::set<int32_t> restoredPoints;
+    for (Shown row; rows.nextRecord(row); status.FireSteps()) {
         row.category = static_cast<int32_t>(ItemCategory::image);
         if (!(row.coarsest > 0) && !std::isnan(row.coarsestOfImage)) row.coarsest = 10 * row.coarsestOfImage;
         images.update(rows.id(), row);
-        if (points) restorePointStatus(*points, in32Bits(rows.id()), restored);
+        if (points) restorePointStatus(*points, in32Bits(rows.id()), restoredPoints);
     }
-    if (points && !restored.empty()) restorePointStatus(*points, 0, restored);
-    all.commit();
+    if (points && !restoredPoints.empty()) restorePointStatus(*points, 0, restoredPoints);
+    changes.commit();
 }
 
 // Moves the images of a catalog one by one, and notes in their rows what has become of each.
@@ -194,7 +194,7 @@ private:
         if (solution) setAlignment(change, adjusted);
         if (resets_) setAlignment(change, notAdjusted);
         if (outline) {
-            change.row.shape = outline->now(image);
+            change.row.shape = outline->currentOutline(image);
             if (!change.row.shape.isEmpty()) change.fields.push_back(Table::shapePlace);
         }
         if (points_ && movesPoints_) updateTiePointLocations(*points_, image, resets_);
@@ -231,9 +231,9 @@ Ref<IPropertySet> moveImages(const Job& job, const Application& application) {
     RasterStatusHelper status(job.cancel);
     status.FireStart(static_cast<int64_t>(images.size()),
                      resets ? "Reseting block adjustment ..." : "Applying block adjustment ...");
-    TableChanges all;
-    all.add(catalog);
-    if (points) all.add(points->table());
+    TableChanges changes;
+    changes.add(catalog);
+    if (points) changes.add(points->table());
     for (const CatalogImage& image : images) {
         try {
             mover.move(image);
@@ -247,7 +247,7 @@ Ref<IPropertySet> moveImages(const Job& job, const Application& application) {
     if (points && resets) resetPointStatus(application.tiePoints, job.cancel);
     else if (points && application.solution && application.solutionPoints)
         adjustPointStatus(application.solutionPoints, application.tiePoints, job.cancel);
-    all.commit();
+    changes.commit();
     return mover.leftOut();
 }
 

@@ -25,7 +25,7 @@ double scaleOfColours(IUnknown* dataset) {
 }
 
 // Converts a correction for an image whose number of columns is `scale` times as large.
-Ref<IGeodataXform> scaled(const Ref<IPolynomialXform>& polynomial, double scale) {
+Ref<IGeodataXform> scaledCorrection(const Ref<IPolynomialXform>& polynomial, double scale) {
     const auto copy = copyOf(polynomial);
     int32_t order = 1;
     check(polynomial->get_Order(&order));
@@ -73,16 +73,16 @@ HRESULT applyAdjustmentXform(const Job& job, IUnknown* dataset, IUnknown* xform,
         fail(E_INVALIDARG, "There is no such way to adjust images.");
     terms.mode = static_cast<ApplyOptions::Mode>(mode);
 
-    bool changed = false;
+    bool hasChanged = false;
     const auto polynomial = terms.xform.query<IPolynomialXform>();
     if (terms.mode == ApplyOptions::beforeSensor) {
         double scale = property(job.parameters.get(), "PanToMSScalingFactor", 0.0);
         if (!(scale > 0)) scale = scaleOfColours(dataset);
         if (scale > 0 && (polynomial || !terms.xform)) {
             ApplyOptions colours = terms;
-            if (polynomial) colours.xform = scaled(polynomial, std::min(scale, 1.0));
+            if (polynomial) colours.xform = scaledCorrection(polynomial, std::min(scale, 1.0));
             colours.inputs = ApplyOptions::multispectral;
-            changed = applyAdjustment(dataset, colours);
+            hasChanged = applyAdjustment(dataset, colours);
         }
         terms.inputs = ApplyOptions::panchromatic;
     } else if (terms.mode == ApplyOptions::atEnd && polynomial) {
@@ -90,8 +90,8 @@ HRESULT applyAdjustmentXform(const Job& job, IUnknown* dataset, IUnknown* xform,
         if (const auto placed = queryAs<IGeoDataset>(dataset)) check(placed->get_Extent(extent.out()));
         terms.xform = correctionFor(polynomial.get(), extent.get());
     }
-    changed = applyAdjustment(dataset, terms) || changed;
-    if (!changed) return S_FALSE;
+    hasChanged = applyAdjustment(dataset, terms) || hasChanged;
+    if (!hasChanged) return S_FALSE;
     if (const auto item = queryAs<IMemberDatasets>(dataset)) check(item->Save());
     return S_OK;
 }

@@ -62,11 +62,11 @@ bool isService(IBlockAdjustmentEngineManager& engines, const std::string& name) 
 // Removes all rows on request that were added to a table after this object was made.
 struct NewRows {
     explicit NewRows(Table of) : table(std::move(of)) {
-        for (const int64_t row : table.idsOf({})) last = std::max(last, row);
+        for (const int64_t row : table.idsOf({})) lastID = std::max(lastID, row);
     }
-    void remove() { table.remove({.where = table.schema().idName + " > " + numberText(last)}); }
+    void remove() { table.remove({.where = table.schema().idName + " > " + numberText(lastID)}); }
     Table table;
-    int64_t last = 0;
+    int64_t lastID = 0;
 };
 
 std::vector<std::string> messagesIn(IPropertySet* set) {
@@ -78,8 +78,8 @@ std::vector<std::string> messagesIn(IPropertySet* set) {
 
 // Images that were adjusted together, in one map.
 struct Flight {
-    DescribedBlock described;
-    std::string solved;
+    DescribedBlock description;
+    std::string solutionPath;
 };
 
 // Adjusts flights that are far from each other one by one, so that a failure in one doesn't stop the others. The first
@@ -88,32 +88,33 @@ std::vector<Flight> adjustFlights(const Job& job, IBlockAdjustmentEngineManager&
                                   const AdjustmentOptions& options, const std::string& first,
                                   const std::string& solved) {
     std::vector<Flight> flights;
-    std::vector<std::string> failed;
+    std::vector<std::string> failures;
     do {
-        const std::string number = block.only.empty() ? "" : numberText(block.only.size()),
+        const std::string number = block.onlyImages.empty() ? "" : numberText(block.onlyImages.size()),
                           path = withExtension(first, number + ".bai");
         Flight flight{step("Failed to create block adjustment description.",
                            [&] { return writeDescription(path, block, options, job.cancel); }),
                       withExtension(solved, number + ".bao")};
-        block.only = flight.described.elsewhere;
+        block.onlyImages = flight.description.distantImages;
         try {
-            if (flight.described.images < 1) {
+            if (flight.description.images < 1) {
                 std::string why = filledText("No image for %s adjustment.", std::array{std::string_view(block.type)});
-                if (!flight.described.leftOut.empty()) why += "\n" + flight.described.leftOut.front();
+                if (!flight.description.leftOut.empty()) why += "\n" + flight.description.leftOut.front();
                 fail(E_INVALIDARG, why);
             }
             step(notComputed, [&] {
-                check(engines.Execute(Bstr(block.type), Bstr(path), Bstr(flight.solved),
-                                      Bstr("numObjects=" + numberText(flight.described.images)), job.cancel));
+                check(engines.Execute(Bstr(block.type), Bstr(path), Bstr(flight.solutionPath),
+                                      Bstr("numObjects=" + numberText(flight.description.images)), job.cancel));
             });
             flights.push_back(std::move(flight));
         } catch (const Failure& failure) {
-            if (failure.code() == E_ABORT || (flights.empty() && block.only.empty())) throw;
-            failed.push_back(numberText(flight.described.images) + " images far from all others: " + failure.text());
+            if (failure.code() == E_ABORT || (flights.empty() && block.onlyImages.empty())) throw;
+            failures.push_back(numberText(flight.description.images) +
+                               " images far from all others: " + failure.text());
         }
-    } while (!block.only.empty());
-    auto& told = flights[0].described.leftOut;
-    told.insert(told.end(), failed.begin(), failed.end());
+    } while (!block.onlyImages.empty());
+    auto& told = flights[0].description.leftOut;
+    told.insert(told.end(), failures.begin(), failures.end());
     return flights;
 }
 
@@ -135,7 +136,7 @@ SpatialReference computeBlockAdjustment(const Job& job, IBlockAdjustmentEngineMa
     AdjustmentOptions options = asked;
     // A service gets a single file, with all measurements in it.
     if (options.has("bpf") && isService(engines, block.type))
-        options = AdjustmentOptions("bpf=false;" + options.whole());
+        options = AdjustmentOptions("bpf=false;" + options.text());
     if (!options.has("verbose")) options.add("verbose", solution.points ? "true" : "false");
     if (const Variant most = property(job.parameters.get(), "MaximumResidual");
         !options.has("maxResidual") && !most.empty())
@@ -143,7 +144,8 @@ SpatialReference computeBlockAdjustment(const Job& job, IBlockAdjustmentEngineMa
     if (!options.has("batch")) options.add("batch", "true");
 
     ScratchFileHelper scratch;
-    const std::string folder = scratch.makeFolder(), described = folder + "/block.bai", solved = folder + "/block.bao";
+    const std::string folder = scratch.makeFolder(), descriptionPath = folder + "/block.bai",
+                      solutionPath = folder + "/block.bao";
     // An earlier solution is loaded while the engine works, and removed when there is a new one.
     std::vector<NewRows> earlierRows;
     if (const std::string earlier = options.text("__bao"); !earlier.empty()) {
@@ -155,34 +157,34 @@ SpatialReference computeBlockAdjustment(const Job& job, IBlockAdjustmentEngineMa
     // Copies the files for debugging, whatever comes of the adjustment.
     const struct Copies {
         ~Copies() {
-            copyWith(described, options.text("_bai"), ".bpf");
-            copyWith(solved, options.text("_bao"), ".brf");
+            copyWith(descriptionPath, options.text("_bai"), ".bpf");
+            copyWith(solutionPath, options.text("_bao"), ".brf");
         }
         const AdjustmentOptions& options;
-        const std::string &described, &solved;
-    } copies{options, described, solved};
-    const std::vector<Flight> flights = adjustFlights(job, engines, block, options, described, solved);
-    std::vector<std::string> told;
+        const std::string &descriptionPath, &solutionPath;
+    } copies{options, descriptionPath, solutionPath};
+    const std::vector<Flight> flights = adjustFlights(job, engines, block, options, descriptionPath, solutionPath);
+    std::vector<std::string> messages;
     step(notLoaded, [&] {
-        TableChanges all;
+        TableChanges changes;
         for (NewRows& rows : earlierRows) {
-            all.add(rows.table);
+            changes.add(rows.table);
             rows.remove();
         }
         for (const Flight& flight : flights) {
             SolutionTables into = solution;
             const Ref<IPropertySet> own = &flight == &flights[0] ? nullptr : newPropertySet();
             if (own && solution.messages) into.messages = own.get();
-            loadSolution(flight.solved, block.type, options, flight.described.map, into, job.cancel);
-            for (const std::string& text : messagesIn(own.get())) told.push_back(text);
-            for (const std::string& text : flight.described.leftOut) told.push_back("[WARNING:]" + text);
+            loadSolution(flight.solutionPath, block.type, options, flight.description.map, into, job.cancel);
+            for (const std::string& text : messagesIn(own.get())) messages.push_back(text);
+            for (const std::string& text : flight.description.leftOut) messages.push_back("[WARNING:]" + text);
         }
-        all.commit();
+        changes.commit();
     });
     size_t count = messagesIn(solution.messages).size();
-    for (const std::string& text : told)
+    for (const std::string& text : messages)
         if (solution.messages) setProperty(solution.messages, "Messages[" + numberText(++count) + "]", text);
-    return flights[0].described.map;
+    return flights[0].description.map;
 }
 
 }  // namespace vexa

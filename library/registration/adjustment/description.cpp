@@ -75,12 +75,13 @@ struct Measurement {
 struct Member {
     const CatalogImage* image = nullptr;
     SensorView view;
-    const OrientationRow* known = nullptr;
+    const OrientationRow* knownOrientation = nullptr;
     std::optional<int32_t> strip;
     std::optional<SensorView::Pose> pose;
-    bool isFarOff = false;            // the map of the other images would stretch what this one shows
-    Ref<IFrameXform5> camera, first;  // `first` is the camera before any adjustment; null when there was none
-    Ref<IGeodataXform> xformBefore;   // the transform to the map with the first camera, and an alignment behind it
+    bool isFarOff = false;  // the map of the other images would stretch what this one shows
+    Ref<IFrameXform5> camera,
+        firstCamera;                 // `firstCamera` is the camera before any adjustment; null when there was none
+    Ref<IGeodataXform> xformBefore;  // the transform to the map with the first camera, and an alignment behind it
 };
 
 template<class T, class Getter> T valueOf(IFrameXform5& camera, Getter getter) {
@@ -124,7 +125,7 @@ public:
           isFrame_(is(names::frame)),
           isRpc_(is(names::rational)),
           isFlat_(is("POLY")),
-          beside_(options_.is(names::bpf, "true")),
+          hasPointFile_(options_.is(names::bpf, "true")),
           images_(block.catalog, block.filter, isFrame_ ? CatalogImages::byName : CatalogImages::byID),
           heightUnit_(isFrame_ ? heightUnitOf(images_) : 1),
           points_(block.points, {"PointID", "ImageID", "Score"}),
@@ -163,16 +164,16 @@ public:
         writeMap();
         out_.end('}');
         file_.close();
-        if (beside_) writeMeasurements();
-        made_.images = static_cast<int32_t>(members.size());
-        return std::move(made_);
+        if (hasPointFile_) writeMeasurements();
+        descriptionFacts_.images = static_cast<int32_t>(members.size());
+        return std::move(descriptionFacts_);
     }
 
 private:
     using PointRows = Records<PointRow>;
     bool is(const char* kind) const { return isAdjustmentKind(block_.type, kind); }
 
-    std::string where(std::string clause) const {
+    std::string whereClause(std::string clause) const {
         return pointClause_.empty() ? clause : "( " + pointClause_ + " ) AND " + clause;
     }
 
@@ -199,12 +200,13 @@ private:
     // ---- images
 
     void leaveOut(const std::string& why, int32_t id) {
-        made_.leftOut.push_back(why + " at ImageID = " + numberText(id) + ".");
-        if (traces(1)) writeTrace("Raster.ImageRegistration.CreateBlockAdjustmentDescription", made_.leftOut.back());
+        descriptionFacts_.leftOut.push_back(why + " at ImageID = " + numberText(id) + ".");
+        if (traces(1))
+            writeTrace("Raster.ImageRegistration.CreateBlockAdjustmentDescription", descriptionFacts_.leftOut.back());
     }
 
     std::vector<Member> gather() {
-        if (isFlat_) made_.map = commonReference();
+        if (isFlat_) descriptionFacts_.map = commonReference();
         if (isFrame_) chooseMap();
         std::vector<Member> members;
         for (const CatalogImage& image : images_) {
@@ -212,7 +214,7 @@ private:
             if (!takesPart(image)) continue;
             Member member{.image = &image};
             if (const auto known = orientations_.find(image.id); known != orientations_.end())
-                member.known = &known->second;
+                member.knownOrientation = &known->second;
             if (!findStrip(member)) continue;
             const auto dataset = image.dataset();
             if (!dataset) {
@@ -220,7 +222,7 @@ private:
                 continue;
             }
             if (isFlat_) {
-                member.view = SensorView(dataset.get(), made_.map).uncorrected();
+                member.view = SensorView(dataset.get(), descriptionFacts_.map).withoutCorrection();
             } else if (const char* why = findSensor(member, dataset)) {
                 leaveOut(why, image.id);
                 continue;
@@ -231,25 +233,28 @@ private:
         return members;
     }
 
-    bool takesPart(const CatalogImage& image) const { return block_.only.empty() || block_.only.contains(image.id); }
+    bool takesPart(const CatalogImage& image) const {
+        return block_.onlyImages.empty() || block_.onlyImages.contains(image.id);
+    }
 
     // Chooses the map of the photo in the middle of the block. If the first photo recorded a wrong place, the map for
     // that place would distort all others. Among cameras in metres and in feet, it is one that counts heights like the
     // table of points: after the adjustment all cameras have this map, and those heights must stay right.
     void chooseMap() {
         std::vector<double> x, y;
-        std::vector<std::pair<Coord, const CatalogImage*>> placed;
+        std::vector<std::pair<Coord, const CatalogImage*>> placedImages;
         for (const CatalogImage& image : images_)
             if (const Coord at = extentOf(image.footprint).centre(); takesPart(image) && std::isfinite(at.x + at.y)) {
                 x.push_back(at.x);
                 y.push_back(at.y);
-                placed.emplace_back(at, &image);
+                placedImages.emplace_back(at, &image);
             }
-        if (placed.size() < 3) return;
+        if (placedImages.size() < 3) return;
         const Coord middle{upperMedian(x), upperMedian(y)};
-        std::ranges::stable_sort(
-            placed, {}, [&](const auto& one) { return std::hypot(one.first.x - middle.x, one.first.y - middle.y); });
-        for (const auto& [at, image] : placed) {
+        std::ranges::stable_sort(placedImages, {}, [&](const auto& one) {
+            return std::hypot(one.first.x - middle.x, one.first.y - middle.y);
+        });
+        for (const auto& [at, image] : placedImages) {
             const auto dataset = image->dataset();
             if (!dataset) return;  // then the first photo chooses the map
             if (SensorView(dataset.get(), images_.reference()).heightUnit() != heightUnit_) continue;
@@ -262,7 +267,7 @@ private:
     // A unit of heights, in metres, as a part of the unit of the block's map. Cameras need one unit in all directions,
     // and may come with different ones.
     double inBlock(double heightUnit) const {
-        return isFrame_ && made_.map.isProjected() ? heightUnit / made_.map.unitFactor() : 1;
+        return isFrame_ && descriptionFacts_.map.isProjected() ? heightUnit / descriptionFacts_.map.unitFactor() : 1;
     }
     std::optional<SensorView::Pose> poseOf(const SensorView& view) const {
         auto pose = view.pose();
@@ -273,30 +278,31 @@ private:
     // Leaves out images that are far from the others. An image that shares points with these stays: only its recorded
     // place is wrong.
     void leaveOutDistantImages(std::vector<Member>& members) {
-        constexpr std::ptrdiff_t enough = 12;
+        constexpr std::ptrdiff_t minCommonPoints = 12;
         std::unordered_map<int32_t, std::vector<int32_t>> farOff;  // points of each such image
-        std::set<int32_t> near, seen;
+        std::set<int32_t> nearImages, visiblePoints;
         for (const Member& member : members)
             if (member.isFarOff) farOff[member.image->id];
-            else near.insert(member.image->id);
-        auto rows = Records<Measurement>(points_.table()).search({.where = where("STATUS > 0")});
-        for (Measurement next; rows.next(next);) {
+            else nearImages.insert(member.image->id);
+        auto rows = Records<Measurement>(points_.table()).search({.where = whereClause("STATUS > 0")});
+        for (Measurement next; rows.nextRecord(next);) {
             status_.FireSteps(0);
             if (next.point < 1) continue;
-            if (near.contains(next.image)) seen.insert(next.point);
+            if (nearImages.contains(next.image)) visiblePoints.insert(next.point);
             else if (const auto image = farOff.find(next.image); image != farOff.end())
                 image->second.push_back(next.point);
         }
         const auto joins = [&](const auto& image) {
-            if (std::ranges::count_if(image.second, [&](int32_t point) { return seen.contains(point); }) < enough)
+            if (std::ranges::count_if(image.second, [&](int32_t point) { return visiblePoints.contains(point); }) <
+                minCommonPoints)
                 return false;
-            seen.insert(image.second.begin(), image.second.end());
+            visiblePoints.insert(image.second.begin(), image.second.end());
             return true;
         };
         while (std::erase_if(farOff, joins) > 0) {}
         std::erase_if(members, [&](const Member& member) {
             const bool isElsewhere = farOff.contains(member.image->id);
-            if (isElsewhere) made_.elsewhere.insert(member.image->id);
+            if (isElsewhere) descriptionFacts_.distantImages.insert(member.image->id);
             else if (member.isFarOff && !member.pose) leaveOut("Missing sensor model", member.image->id);
             return isElsewhere || (member.isFarOff && !member.pose);
         });
@@ -304,16 +310,16 @@ private:
 
     // The reference of all images or, when they differ, that of the table of points.
     SpatialReference commonReference() const {
-        SpatialReference common;
+        SpatialReference commonMap;
         for (const CatalogImage& image : images_) {
             const auto dataset = image.dataset().query<IGeoDataset>();
             if (!dataset) continue;
             Ref<ISpatialReference> own;
             check(dataset->get_SpatialReference(own.out()));
-            if (const SpatialReference next = systemOf(own.get()); !common.isKnown()) common = next;
-            else if (!(next == common)) return points_.table().schema().reference;
+            if (const SpatialReference next = systemOf(own.get()); !commonMap.isKnown()) commonMap = next;
+            else if (!(next == commonMap)) return points_.table().schema().reference;
         }
-        return common;
+        return commonMap;
     }
 
     // Finds the sensor model of an image. Returns null, or why the image can't take part.
@@ -331,18 +337,18 @@ private:
         if (is("CSM") || (isRpc_ && !model.query<IRPCXform>())) return "Wrong sensor type";
         member.camera = member.view.frame();
         if (member.camera) member.xformBefore = xformBeforeAdjustment(dataset.get());
-        member.first = innerXform<IFrameXform5>(member.xformBefore.get());
+        member.firstCamera = innerXform<IFrameXform5>(member.xformBefore.get());
         Ref<ISpatialReference> reference;
         check(model->get_SpatialReference(reference.out()));
-        SpatialReference own = systemOf(reference.get());
-        if (!own.isKnown()) own = member.view.map();
-        if (!made_.map.isKnown())
-            made_.map = member.camera
-                            ? measuringMap({own, images_.reference()}, extentOf(member.image->footprint).centre())
-                            : own;
-        if (!member.camera && !own.sameAs(made_.map, SpatialReference::exceptHeights))
+        SpatialReference ownReference = systemOf(reference.get());
+        if (!ownReference.isKnown()) ownReference = member.view.map();
+        if (!descriptionFacts_.map.isKnown())
+            descriptionFacts_.map = member.camera ? measuringMap({ownReference, images_.reference()},
+                                                                 extentOf(member.image->footprint).centre())
+                                                  : ownReference;
+        if (!member.camera && !ownReference.sameAs(descriptionFacts_.map, SpatialReference::exceptHeights))
             return "Mismatch spatial reference";
-        member.view = SensorView(source.get(), made_.map);  // all cameras are brought into one map
+        member.view = SensorView(source.get(), descriptionFacts_.map);  // all cameras are brought into one map
         member.pose = poseOf(member.view);
         member.isFarOff = member.camera && isFarOff(extentOf(member.image->footprint).centre());
         return member.camera && !member.pose && !member.isFarOff ? "Missing sensor model" : nullptr;
@@ -351,22 +357,24 @@ private:
     // Whether lengths at this place differ from those near the first photo: a projection is only true to scale around
     // one place.
     bool isFarOff(Coord place) {
-        if (!toExtent_ && images_.reference().isKnown()) toExtent_.emplace(images_.reference(), made_.map);
+        if (!toExtent_ && images_.reference().isKnown()) toExtent_.emplace(images_.reference(), descriptionFacts_.map);
         if (!toExtent_ || !std::isfinite(place.x + place.y)) return false;
         const Coord at = toExtent_->apply(place);
         // The first photo is never far off, or no image would be left.
         if (!firstPlace_) return firstPlace_ = at, false;
         constexpr double near = 100'000, trifle = 0.01;  // metres; a difference of scale that nobody sees in heights
-        if (std::hypot(at.x - firstPlace_->x, at.y - firstPlace_->y) * made_.map.unitFactor() < near) return false;
-        const Coord here = groundUnits(made_.map, at), there = groundUnits(made_.map, *firstPlace_);
+        if (std::hypot(at.x - firstPlace_->x, at.y - firstPlace_->y) * descriptionFacts_.map.unitFactor() < near)
+            return false;
+        const Coord here = groundUnits(descriptionFacts_.map, at),
+                    there = groundUnits(descriptionFacts_.map, *firstPlace_);
         return !(std::fabs(here.x - there.x) < trifle && std::fabs(here.y - there.y) < trifle);
     }
 
     // False when the image belongs to no strip, like those taken during a turn.
     bool findStrip(Member& member) {
-        if (!options_.is("estimateStrip", "false") && member.known) {
-            if (member.known->strip < 0) return false;
-            member.strip = renumbered(member.known->strip);
+        if (!options_.is("estimateStrip", "false") && member.knownOrientation) {
+            if (member.knownOrientation->strip < 0) return false;
+            member.strip = newStripNumber(member.knownOrientation->strip);
             return true;
         }
         for (const char* field : {"StripID", "StripName", "StripNum"}) {
@@ -381,13 +389,14 @@ private:
                 return true;
             }
             if (isNumber(value)) number = static_cast<int64_t>(numberOf(value));
-            if (number >= 0) member.strip = renumbered(in32Bits(number, "strip"));
+            if (number >= 0) member.strip = newStripNumber(in32Bits(number, "strip"));
             return number >= 0;
         }
-        if (member.known && member.known->strip >= 0) member.strip = renumbered(member.known->strip);
+        if (member.knownOrientation && member.knownOrientation->strip >= 0)
+            member.strip = newStripNumber(member.knownOrientation->strip);
         return true;
     }
-    int32_t renumbered(int32_t strip) {
+    int32_t newStripNumber(int32_t strip) {
         if (strip < 1) return strip;
         const auto at = std::ranges::find(strips_, strip);
         const auto number = static_cast<int32_t>(at - strips_.begin()) + 1;
@@ -425,21 +434,21 @@ private:
             out_.end('}');
         }
         if (member.camera) writeFirstPlace(member);
-        const std::vector<Measurement> seen = measurementsOf(member);
-        if (beside_) {
-            measured_.insert(measured_.end(), seen.begin(), seen.end());
+        const std::vector<Measurement> measurements = measurementsOf(member);
+        if (hasPointFile_) {
+            measurements_.insert(measurements_.end(), measurements.begin(), measurements.end());
         } else {
             out_.start('[', names::tiePoints);
-            const std::vector<double> ground = groundBelow(member, seen);
-            for (size_t i = 0; i < seen.size(); ++i) {
-                const Measurement& one = seen[i];
+            const std::vector<double> ground = groundBelow(member, measurements);
+            for (size_t i = 0; i < measurements.size(); ++i) {
+                const Measurement& measurement = measurements[i];
                 out_.start('{');
-                out_.put(names::id, one.row);
-                out_.put(names::pointId, one.point);
-                number(names::score, one.score);
-                out_.put(names::x, one.x);
-                out_.put(names::y, one.y);
-                out_.put(names::z, one.z);
+                out_.put(names::id, measurement.row);
+                out_.put(names::pointId, measurement.point);
+                number(names::score, measurement.score);
+                out_.put(names::x, measurement.x);
+                out_.put(names::y, measurement.y);
+                out_.put(names::z, measurement.z);
                 if (!ground.empty()) number(names::groundZ, ground[i]);
                 out_.end('}');
             }
@@ -458,20 +467,22 @@ private:
         const auto polarity = valueOf<int32_t>(camera, &IFrameXform5::get_Polarity);
         Vector3 centre = member.pose->centre;
         OrientationAngles angles = anglesFor(member.pose->rotation, polarity);
-        const OrientationRow* known = member.known;
+        const OrientationRow* knownOrientation = member.knownOrientation;
         const auto inRig = rigPlaces_.find(member.image->id);
-        if (known && !std::isnan(known->omega + known->phi + known->kappa + known->centre.x + known->centre.y +
-                                 known->centre.z)) {
-            centre = {known->centre.x, known->centre.y, known->centre.z};
-            angles = anglesFor(rotationOf(known->omega, known->phi, known->kappa, true), polarity);
+        if (knownOrientation &&
+            !std::isnan(knownOrientation->omega + knownOrientation->phi + knownOrientation->kappa +
+                        knownOrientation->centre.x + knownOrientation->centre.y + knownOrientation->centre.z)) {
+            centre = {knownOrientation->centre.x, knownOrientation->centre.y, knownOrientation->centre.z};
+            angles = anglesFor(
+                rotationOf(knownOrientation->omega, knownOrientation->phi, knownOrientation->kappa, true), polarity);
         } else if (inRig != rigPlaces_.end()) {
             const Rig::Exposure& exposure = rig_.exposures[static_cast<size_t>(inRig->second.exposure - 1)];
             centre = exposure.centre;
             angles = anglesFor(exposure.rotation, polarity);
-        } else if (known && options_.number("estimateOPK", 0) != 0 && !options_.is("estimateKappa", "false") &&
-                   !std::isnan(known->kappa)) {
+        } else if (knownOrientation && options_.number("estimateOPK", 0) != 0 &&
+                   !options_.is("estimateKappa", "false") && !std::isnan(knownOrientation->kappa)) {
             const OrientationAngles film = anglesOf(member.pose->rotation, true);
-            angles = anglesFor(rotationOf(film.omega, film.phi, known->kappa, true), polarity);
+            angles = anglesFor(rotationOf(film.omega, film.phi, knownOrientation->kappa, true), polarity);
         }
         out_.put(names::type, names::frame);
         numbers(names::perspectiveCenter, centre);
@@ -518,10 +529,11 @@ private:
 
     // Writes the orientation from before any adjustment: that of the camera's own instruments, or of an alignment.
     void writeFirstPlace(const Member& member) {
-        const auto pose = member.first ? poseOf(SensorView(member.xformBefore.get(), made_.map)) : std::nullopt;
+        const auto pose =
+            member.firstCamera ? poseOf(SensorView(member.xformBefore.get(), descriptionFacts_.map)) : std::nullopt;
         if (!pose) return;
         const OrientationAngles angles =
-            anglesFor(pose->rotation, valueOf<int32_t>(*member.first, &IFrameXform5::get_Polarity));
+            anglesFor(pose->rotation, valueOf<int32_t>(*member.firstCamera, &IFrameXform5::get_Polarity));
         out_.start('{', names::initialModel);
         numbers(names::perspectiveCenter, pose->centre);
         number(names::omega, angles.omega);
@@ -533,42 +545,43 @@ private:
     // ---- measurements
 
     struct Seen {
-        std::vector<Measurement> measured;
-        std::vector<int64_t> unmeasured;  // rows that only have a place on the ground
+        std::vector<Measurement> measurements;
+        std::vector<int64_t> rowsWithoutMeasurement;  // rows that only have a place on the ground
     };
     // Reads the rows of many images in one pass, as they are scattered over the table. An index would only lead back
     // and forth.
     void readAhead(std::span<const Member> members) {
-        seen_.clear();
-        for (const Member& member : members) seen_[member.image->id];
-        auto rows = Records<Measurement>(points_.table()).search({.where = where("STATUS > 0")});
-        for (Measurement next; rows.next(next);) {
+        sightsByImage_.clear();
+        for (const Member& member : members) sightsByImage_[member.image->id];
+        auto rows = Records<Measurement>(points_.table()).search({.where = whereClause("STATUS > 0")});
+        for (Measurement measurement; rows.nextRecord(measurement);) {
             status_.FireSteps(0);
-            const auto image = seen_.find(next.image);
-            if (image == seen_.end() || next.point < 1) continue;
-            next.row = rows.id();
-            if (isFlat_ || std::isnan(next.x + next.y)) image->second.unmeasured.push_back(next.row);
-            else image->second.measured.push_back(next);
+            const auto image = sightsByImage_.find(measurement.image);
+            if (image == sightsByImage_.end() || measurement.point < 1) continue;
+            measurement.row = rows.id();
+            if (isFlat_ || std::isnan(measurement.x + measurement.y))
+                image->second.rowsWithoutMeasurement.push_back(measurement.row);
+            else image->second.measurements.push_back(measurement);
         }
     }
 
     std::vector<Measurement> measurementsOf(const Member& member) {
-        Seen& seen = seen_[member.image->id];
-        std::vector<Measurement> all = std::move(seen.measured);
-        const std::vector<int64_t>& unmeasured = seen.unmeasured;
-        if (unmeasured.empty()) return all;
+        Seen& seen = sightsByImage_[member.image->id];
+        std::vector<Measurement> measurements = std::move(seen.measurements);
+        const std::vector<int64_t>& rowsToCompute = seen.rowsWithoutMeasurement;
+        if (rowsToCompute.empty()) return measurements;
 
         // The remaining rows only have a place on the ground. When an image that lies in a map was adjusted or reset
         // since, that place is outdated: its pixels tell more reliably where it shows the point.
         const bool asPixels = isFlat_ && !member.view.model();
         std::vector<size_t> seenAsPixels;
         std::vector<WKSPointZ> places, pixels;
-        std::vector<Measurement> later;
+        std::vector<Measurement> computed;
         PointRow row;
-        for (auto found = points_.search({.ids = unmeasured}); found.next(row);) {
+        for (auto found = points_.search({.ids = rowsToCompute}); found.nextRecord(row);) {
             if (row.point <= 0 || std::isnan(row.place.x)) continue;
             places.push_back(toMap(row.place));
-            later.push_back({found.id(), row.image, row.point, row.type, row.score});
+            computed.push_back({found.id(), row.image, row.point, row.type, row.score});
             const Coord pixel = member.view.pixelOf({row.v1, row.v2});
             if (asPixels && member.view.shows(pixel)) {
                 seenAsPixels.push_back(places.size() - 1);
@@ -589,12 +602,12 @@ private:
             if (!std::isfinite(places[i].x + places[i].y)) continue;
             const Coord at =
                 isFlat_ ? Coord{places[i].x, places[i].y} : member.view.imageCoords({places[i].x, places[i].y});
-            later[i].x = at.x;
-            later[i].y = at.y;
-            if (isFlat_ && isHeight(places[i].z)) later[i].z = places[i].z;
-            all.push_back(later[i]);
+            computed[i].x = at.x;
+            computed[i].y = at.y;
+            if (isFlat_ && isHeight(places[i].z)) computed[i].z = places[i].z;
+            measurements.push_back(computed[i]);
         }
-        return all;
+        return measurements;
     }
     // The height of the ground at each point of a satellite image that lies over an elevation raster. When all images
     // look from the same side, nothing else tells heights.
@@ -614,12 +627,13 @@ private:
     // Brings a place from the table of points to the block's map.
     WKSPointZ toMap(WKSPointZ place) const {
         const SpatialReference& own = points_.table().schema().reference;
-        if (!toMap_ && own.isKnown() && made_.map.isKnown()) toMap_.emplace(own, made_.map);
+        if (!toMap_ && own.isKnown() && descriptionFacts_.map.isKnown()) toMap_.emplace(own, descriptionFacts_.map);
         double z = isHeight(place.z) ? place.z : 0, unit = heightUnit_;
         Coord at{place.x, place.y};
         if (toMap_ && !toMap_->isIdentity()) {
             toMap_->apply({&at, 1}, &z);
-            if (own.verticalCode() && made_.map.verticalCode()) unit = made_.map.verticalUnitFactor();
+            if (own.verticalCode() && descriptionFacts_.map.verticalCode())
+                unit = descriptionFacts_.map.verticalUnitFactor();
         }
         return {at.x, at.y, isHeight(place.z) ? z * inBlock(unit) : place.z};
     }
@@ -632,7 +646,7 @@ private:
                 if (model->GetZ(place.x, place.y, &z) == S_OK && isHeight(z))
                     return z * inBlock(member.view.heightUnit());
         if (!elevations_) elevations_ = create<IElevationManager>(classes::ElevationManager);
-        const auto point = newPoint(place, newReference(made_.map).get());
+        const auto point = newPoint(place, newReference(descriptionFacts_.map).get());
         const double unit = members.empty() ? 1 : members[0].view.heightUnit();
         return elevations_->GetZ(point.get(), &z) == S_OK && isHeight(z) ? z / unit * inBlock(unit) : noHeight;
     }
@@ -641,24 +655,25 @@ private:
         int32_t point, count;
     };
     void writeMeasurements() {
-        std::ranges::sort(measured_, {}, [](const Measurement& m) { return std::tuple(m.point, m.image, m.row); });
+        std::ranges::sort(measurements_, {}, [](const Measurement& m) { return std::tuple(m.point, m.image, m.row); });
         NewFile file(withExtension(path_, ".bpf"));
         std::string block;
         const auto put = [&](const auto& value) { block.append(reinterpret_cast<const char*>(&value), sizeof value); };
         int32_t points = 0;
-        for (size_t i = 0; i < measured_.size(); ++i) points += i == 0 || measured_[i].point != measured_[i - 1].point;
+        for (size_t i = 0; i < measurements_.size(); ++i)
+            points += i == 0 || measurements_[i].point != measurements_[i - 1].point;
         put(names::measurementsTag);
         put(points);
-        for (size_t i = 0; i < measured_.size();) {
+        for (size_t i = 0; i < measurements_.size();) {
             size_t end = i;
-            while (end < measured_.size() && measured_[end].point == measured_[i].point) ++end;
-            put(measured_[i].point);
+            while (end < measurements_.size() && measurements_[end].point == measurements_[i].point) ++end;
+            put(measurements_[i].point);
             put(static_cast<int32_t>(end - i));
             for (; i < end; ++i) {
-                put(measured_[i].image);
-                put(measured_[i].x);
-                put(measured_[i].y);
-                put(measured_[i].type);
+                put(measurements_[i].image);
+                put(measurements_[i].x);
+                put(measurements_[i].y);
+                put(measurements_[i].type);
             }
             if (block.size() > 1 << 16) {
                 file.write(block);
@@ -673,38 +688,40 @@ private:
 
     // A camera is identified by its model from before any adjustment, as photos that were added later have no other.
     struct Camera {
-        Ref<IFrameXform5> first, best;
+        Ref<IFrameXform5> firstModel, bestModel;
         bool isAdjusted;
     };
     int32_t cameraNumber(const Member& member) {
-        const Camera own{member.first ? member.first : member.camera, member.camera, !!member.first};
+        const Camera ownCamera{member.firstCamera ? member.firstCamera : member.camera, member.camera,
+                               !!member.firstCamera};
         for (size_t i = 0; i < cameras_.size(); ++i) {
             VARIANT_BOOL same = VARIANT_FALSE;
-            check(cameras_[i].first->IsSameCamera(own.first.get(), &same));
+            check(cameras_[i].firstModel->IsSameCamera(ownCamera.firstModel.get(), &same));
             if (!same) continue;
-            if (own.isAdjusted && !cameras_[i].isAdjusted) cameras_[i] = own;
+            if (ownCamera.isAdjusted && !cameras_[i].isAdjusted) cameras_[i] = ownCamera;
             return static_cast<int32_t>(i + 1);
         }
-        cameras_.push_back(own);
-        if (cameras_.size() == 6) made_.leftOut.push_back("Too many unqie cameras (> 5)");
+        cameras_.push_back(ownCamera);
+        if (cameras_.size() == 6) descriptionFacts_.leftOut.push_back("Too many unqie cameras (> 5)");
         return static_cast<int32_t>(cameras_.size());
     }
 
     void writeCameras() {
-        std::map<std::string, const OrientationRow*> calibrated;  // the first row that names a camera counts
+        std::map<std::string, const OrientationRow*> calibratedCameras;  // the first row that names a camera counts
         for (const CatalogImage& image : images_)
             if (const auto known = orientations_.find(image.id); known != orientations_.end())
-                calibrated.emplace(known->second.camera, &known->second);
-        const bool all = options_.is(names::calibrateAll, "1");
+                calibratedCameras.emplace(known->second.camera, &known->second);
+        const bool calibratesAll = options_.is(names::calibrateAll, "1");
         out_.start('[', names::cameras);
         for (size_t i = 0; i < cameras_.size(); ++i) {
-            IFrameXform5& camera = *cameras_[i].best;
+            IFrameXform5& camera = *cameras_[i].bestModel;
             Bstr id;
             check(camera.get_CameraID(id.out()));
             const std::string number = numberText(i + 1), name = id.str();
-            const auto found = calibrated.find(name.empty() ? number : name);
+            const auto found = calibratedCameras.find(name.empty() ? number : name);
             const auto takes = [&](const char* option) {
-                return found != calibrated.end() && (all || options_.is(option, "1")) ? found->second : nullptr;
+                return found != calibratedCameras.end() && (calibratesAll || options_.is(option, "1")) ? found->second
+                                                                                                       : nullptr;
             };
             const auto orElse = [](double value, double otherwise) { return std::isnan(value) ? otherwise : value; };
 
@@ -776,20 +793,20 @@ private:
     // accuracies.
     void writeControlPoints(const std::vector<Member>& members) {
         out_.start('[', names::controlPoints);
-        std::set<int32_t> told;
+        std::set<int32_t> writtenPoints;
         PointRow row;
         const std::string control =
             points_.has("Type") ? "( TYPE = 2 OR TYPE = 3 ) AND STATUS > 0" : "STATUS > 0 AND IMAGEID = 0";
         for (const char* which : {" AND IMAGEID <= 0", " AND IMAGEID > 0"})
-            for (auto rows = points_.search({.where = where(control + which)}); rows.next(row);) {
+            for (auto rows = points_.search({.where = whereClause(control + which)}); rows.nextRecord(row);) {
                 status_.FireSteps(0);
-                if (std::isnan(row.place.x) || told.contains(row.point)) continue;
+                if (std::isnan(row.place.x) || writtenPoints.contains(row.point)) continue;
                 WKSPointZ place = toMap(row.place);
                 constexpr double unused = -2;  // accuracy of heights that nobody measured: they are only a start
-                const double exact = isHeight(place.z) ? row.v2 : unused;
+                const double heightAccuracy = isHeight(place.z) ? row.v2 : unused;
                 if (!isHeight(place.z)) place.z = isFlat_ ? 0 : heightAt(members, {place.x, place.y});
                 if (!isHeight(place.z) || !std::isfinite(place.x + place.y)) continue;
-                told.insert(row.point);
+                writtenPoints.insert(row.point);
                 out_.start('{');
                 out_.put(names::pointId, row.point);
                 out_.put(names::type, points_.has("Type") ? row.type : controlPoint);
@@ -798,7 +815,7 @@ private:
                 out_.put(names::z, place.z);
                 if (row.isGround()) {
                     number(names::alongGround, row.v1);
-                    number(names::inHeight, exact);
+                    number(names::inHeight, heightAccuracy);
                 }
                 out_.end('}');
             }
@@ -808,15 +825,15 @@ private:
     void addToExtent(const CatalogImage& image) {
         if (image.footprint.isEmpty()) return;
         if (!toExtent_) {
-            if (!images_.reference().isKnown() || !made_.map.isKnown()) return;
-            toExtent_.emplace(images_.reference(), made_.map);
+            if (!images_.reference().isKnown() || !descriptionFacts_.map.isKnown()) return;
+            toExtent_.emplace(images_.reference(), descriptionFacts_.map);
         }
         const Box2 box = projected(extentOf(image.footprint), *toExtent_);
         if (std::isfinite(box.xMin + box.yMin + box.xMax + box.yMax)) extent_.add(box);
     }
 
     void writeMap() {
-        if (const SpatialReference& map = made_.map; map.isKnown()) {
+        if (const SpatialReference& map = descriptionFacts_.map; map.isKnown()) {
             const int vertical = map.verticalCode();
             out_.start('{', names::srs);
             out_.put(names::name, map.name());
@@ -847,7 +864,7 @@ private:
     AdjustmentOptions options_;
     RasterStatusHelper status_;
     ITrackCancel* const cancel_;
-    const bool isFrame_, isRpc_, isFlat_, beside_;
+    const bool isFrame_, isRpc_, isFlat_, hasPointFile_;
     const CatalogImages images_;
     const double heightUnit_;  // of the table of points, in metres
     const PointRows points_;
@@ -857,12 +874,12 @@ private:
     NewFile file_;
     JsonText out_;
 
-    DescribedBlock made_;
+    DescribedBlock descriptionFacts_;
     std::vector<int32_t> strips_;
     std::vector<std::string> stripNames_;
     std::vector<Camera> cameras_;
-    std::unordered_map<int32_t, Seen> seen_;  // by image
-    std::vector<Measurement> measured_;
+    std::unordered_map<int32_t, Seen> sightsByImage_;  // by image
+    std::vector<Measurement> measurements_;
     Rig rig_;
     std::map<int32_t, Rig::Member> rigPlaces_;
     mutable std::optional<Projection> toMap_;

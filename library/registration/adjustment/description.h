@@ -18,9 +18,9 @@ struct BlockToAdjust {
     IQueryFilter* filter = nullptr;
     ITable* points = nullptr;  // tie points and control points
     IQueryFilter* pointFilter = nullptr;
-    IUnknown* orientation = nullptr;  // a table of orientations that are better than the images' own, or null
-    std::string type;                 // such as "Frame" or "Somebody/RPC": see adjustment_options.h
-    std::set<int32_t> only = {};      // ids of the images that take part; empty: all of them
+    IUnknown* orientation = nullptr;    // a table of orientations that are better than the images' own, or null
+    std::string type;                   // such as "Frame" or "Somebody/RPC": see adjustment_options.h
+    std::set<int32_t> onlyImages = {};  // ids of the images that take part; empty: all of them
 };
 
 struct DescribedBlock {
@@ -28,7 +28,7 @@ struct DescribedBlock {
     SpatialReference map;              // the map of all places in the description
     std::vector<std::string> leftOut;  // a message for each image that can't take part
     // Photos of flights so far away that this map would stretch them. They need a map of their own.
-    std::set<int32_t> elsewhere;
+    std::set<int32_t> distantImages;
 };
 
 DescribedBlock writeDescription(const std::string& path, const BlockToAdjust& block, AdjustmentOptions options,

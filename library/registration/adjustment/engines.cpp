@@ -44,28 +44,28 @@ private:
 };
 
 void pack(const std::string& from, const std::string& to) {
-    std::ifstream plain(from, std::ios::binary);
-    if (!plain) failWithErrno(from, "can't be opened");
-    PackedFile packed(to, "wbe");
+    std::ifstream plainFile(from, std::ios::binary);
+    if (!plainFile) failWithErrno(from, "can't be opened");
+    PackedFile packedFile(to, "wbe");
     std::vector<char> block(1 << 16);
-    while (plain.read(block.data(), static_cast<std::streamsize>(block.size())), plain.gcount() > 0)
-        if (gzwrite(packed.get(), block.data(), static_cast<unsigned>(plain.gcount())) != plain.gcount())
+    while (plainFile.read(block.data(), static_cast<std::streamsize>(block.size())), plainFile.gcount() > 0)
+        if (gzwrite(packedFile.get(), block.data(), static_cast<unsigned>(plainFile.gcount())) != plainFile.gcount())
             fail(E_FAIL, to + " can't be written.");
-    if (!plain.eof()) fail(E_FAIL, from + " can't be packed into " + to + ".");
-    packed.close();
+    if (!plainFile.eof()) fail(E_FAIL, from + " can't be packed into " + to + ".");
+    packedFile.close();
 }
 
 void unpack(const std::string& from, const std::string& to) {
-    PackedFile packed(from, "rbe");
-    std::ofstream plain(to, std::ios::binary);
+    PackedFile packedFile(from, "rbe");
+    std::ofstream plainFile(to, std::ios::binary);
     std::vector<char> block(1 << 16);
     int count;
-    while ((count = gzread(packed.get(), block.data(), static_cast<unsigned>(block.size()))) > 0)
-        plain.write(block.data(), count);
+    while ((count = gzread(packedFile.get(), block.data(), static_cast<unsigned>(block.size()))) > 0)
+        plainFile.write(block.data(), count);
     if (count < 0) fail(E_FAIL, from + " is damaged.");
-    packed.close();
-    plain.close();
-    if (!plain) failWithErrno(to, "can't be written");
+    packedFile.close();
+    plainFile.close();
+    if (!plainFile) failWithErrno(to, "can't be written");
 }
 
 bool isWritten(const std::string& path) {
@@ -92,7 +92,7 @@ void run(const AdjustmentEngine& engine, const std::string& description, const s
     RasterStatusHelper status(cancel);
     status.FireStart(0, messageText(message::adjustingBlock));
     const Draft folder = Draft::folderFor(solution);
-    const std::string own = folder.path() + "/" + stemOf(solution);
+    const std::string ownPath = folder.path() + "/" + stemOf(solution);
     const bool isPacked = hasExtension(description, packedDescription),
                wantsPacked = hasExtension(solution, packedSolution);
     if (engine.isRemote()) {
@@ -100,18 +100,18 @@ void run(const AdjustmentEngine& engine, const std::string& description, const s
             fail(E_INVALIDARG, engine.name + " is a service and gets one file alone: measurements beside " +
                                    description + " don't reach it. Leave out the option \"bpf\".");
         std::string sent = description;
-        if (!isPacked) pack(description, sent = own + packedDescription);
-        runRemoteEngine(engine, sent, own + packedSolution, options, status);
-        unpack(own + packedSolution, own + ".bao");  // a solution that can't be unpacked counts as none
+        if (!isPacked) pack(description, sent = ownPath + packedDescription);
+        runRemoteEngine(engine, sent, ownPath + packedSolution, options, status);
+        unpack(ownPath + packedSolution, ownPath + ".bao");  // a solution that can't be unpacked counts as none
     } else {
-        std::string given = description;
+        std::string givenDescription = description;
         if (isPacked) {
-            unpack(description, given = own + ".bai");
+            unpack(description, givenDescription = ownPath + ".bai");
             // The measurements may be in a file of their own.
             if (const std::string beside = withExtension(description, ".bpf"); fileExists(beside))
-                copyFile(beside, own + ".bpf");
+                copyFile(beside, ownPath + ".bpf");
         }
-        std::vector<std::string> arguments{given, own + ".bao"};
+        std::vector<std::string> arguments{givenDescription, ownPath + ".bao"};
         if (options) {
             arguments.push_back(*options);
             std::ranges::replace_if(
@@ -119,22 +119,22 @@ void run(const AdjustmentEngine& engine, const std::string& description, const s
         }
         std::optional<int> code;
         try {
-            code = runProgram(engine.path, arguments, &status, own + ".err");
+            code = runProgram(engine.path, arguments, &status, ownPath + ".err");
         } catch (const Failure& failure) {
             if (failure.code() == E_CANCELLED) throw;
             fail(E_FAIL, messageText(message::noEngine, {engine.name, engine.path, engine.help}));
         }
-        const bool hasFailed = code.value_or(0) >= 128 || !isWritten(own + ".bao");
-        const std::string reason = reasonIn(own + ".err", hasFailed);
+        const bool hasFailed = code.value_or(0) >= 128 || !isWritten(ownPath + ".bao");
+        const std::string reason = reasonIn(ownPath + ".err", hasFailed);
         if (hasFailed) fail(E_FAIL, messageText(message::engineFailed, {engine.name}) + reason);
-        if (wantsPacked) pack(own + ".bao", own + packedSolution);
+        if (wantsPacked) pack(ownPath + ".bao", ownPath + packedSolution);
     }
-    if (!isWritten(own + ".bao")) fail(E_FAIL, messageText(message::engineFailed, {engine.name}));
+    if (!isWritten(ownPath + ".bao")) fail(E_FAIL, messageText(message::engineFailed, {engine.name}));
     // Points of an older solution mustn't stay beside the new one.
     const std::string points = withExtension(solution, ".brf");
-    if (fileExists(own + ".brf")) renameFile(own + ".brf", points);
+    if (fileExists(ownPath + ".brf")) renameFile(ownPath + ".brf", points);
     else removeFile(points);
-    renameFile(own + (wantsPacked ? packedSolution : ".bao"), solution);
+    renameFile(ownPath + (wantsPacked ? packedSolution : ".bao"), solution);
 }
 
 class BlockAdjustmentEngineManager final : public Object<BlockAdjustmentEngineManager, IBlockAdjustmentEngineManager> {

@@ -46,12 +46,12 @@ using ResultTable = Records<ResultRow>;
 
 struct PairRow {
     int32_t image = 0;
-    std::string other, id;
+    std::string otherID, id;
     std::optional<int32_t> points, blunders;
     double ratio = NAN, angle = NAN, gsd = NAN, meanError = NAN, error = NAN, distance = NAN;
     void fields(auto& a) {
         a("ImageID", image);
-        a("ImageID2", other);
+        a("ImageID2", otherID);
         a("ID", id);
         a("PointCount", points);
         a("BlunderCount", blunders);
@@ -72,16 +72,16 @@ public:
         left_ = static_cast<int64_t>(std::filesystem::file_size(path));
     }
     int64_t left() const { return left_; }
-    template<class T> T next() {
+    template<class T> T nextNumber() {
         T value;
-        if (at_ + sizeof value > block_.size()) refill(sizeof value);
-        std::memcpy(&value, block_.data() + at_, sizeof value);
-        at_ += sizeof value;
+        if (position_ + sizeof value > block_.size()) refill(sizeof value);
+        std::memcpy(&value, block_.data() + position_, sizeof value);
+        position_ += sizeof value;
         left_ -= sizeof value;
         return value;
     }
     int32_t count(int64_t bytesEach) {
-        const auto number = next<int32_t>();
+        const auto number = nextNumber<int32_t>();
         if (number < 0 || number > left_ / bytesEach) fail(E_FAIL, path_ + " is damaged: it ends too early.");
         return number;
     }
@@ -89,10 +89,10 @@ public:
 private:
     void refill(size_t needed) {
         if (left_ < static_cast<int64_t>(needed)) fail(E_FAIL, path_ + " is damaged: it ends too early.");
-        const size_t kept = block_.size() - at_,
+        const size_t kept = block_.size() - position_,
                      more = static_cast<size_t>(std::min<int64_t>(left_ - static_cast<int64_t>(kept), 1 << 20));
-        block_.erase(0, at_);
-        at_ = 0;
+        block_.erase(0, position_);
+        position_ = 0;
         block_.resize(kept + more);
         if (!file_.read(block_.data() + kept, static_cast<std::streamsize>(more)))
             failWithErrno(path_, "can't be read");
@@ -100,7 +100,7 @@ private:
     const std::string path_;
     std::ifstream file_;
     std::string block_;
-    size_t at_ = 0;
+    size_t position_ = 0;
     int64_t left_ = 0;
 };
 
@@ -111,7 +111,7 @@ public:
         : type_(type),
           isFrame_(isAdjustmentKind(type, names::frame)),
           isFlat_(isAdjustmentKind(type, "POLYORD")),
-          into_(into),
+          solutionTables_(into),
           images_(into.images, {"ImageID", "Data"}),
           status_(cancel) {
         if (queryAs<IFeatureClass>(into.points))
@@ -134,21 +134,22 @@ public:
         check(reader_->get_IsObjectStart(&is));
         if (!is) fail(E_INVALIDARG, path + " is no solution of an adjustment.");
 
-        if (isFrame_) addFields(images_, into_.images, SolutionRow::cameraFields);
-        if (isAdjustmentKind(type_, names::rational)) addFields(images_, into_.images, SolutionRow::levelFields);
+        if (isFrame_) addFields(images_, solutionTables_.images, SolutionRow::cameraFields);
+        if (isAdjustmentKind(type_, names::rational))
+            addFields(images_, solutionTables_.images, SolutionRow::levelFields);
         std::optional<Numbers> cloud;
         if (points_ && !isFlat_) {
             cloud.emplace(withExtension(path, ".brf"));
-            const auto tag = cloud->next<int32_t>();
+            const auto tag = cloud->nextNumber<int32_t>();
             hasDeviations_ = tag == names::exactPointsTag;
             if (tag != names::pointsTag && !hasDeviations_)
                 fail(E_FAIL, "The points of " + path + " are of another kind.");
-            if (hasDeviations_) addFields(*points_, into_.points, ResultRow::deviationFields);
+            if (hasDeviations_) addFields(*points_, solutionTables_.points, ResultRow::deviationFields);
         }
-        TableChanges all;
-        all.add(images_.table());
-        if (points_) all.add(points_->table());
-        if (pairs_) all.add(pairs_->table());
+        TableChanges changes;
+        changes.add(images_.table());
+        if (points_) changes.add(points_->table());
+        if (pairs_) changes.add(pairs_->table());
         check(reader_->Advance());
         for (Bstr name; check(reader_->NextMember(name.out())) == S_OK;) readMember(name.str());
         if (points_) {
@@ -156,9 +157,9 @@ public:
             if (cloud) readPoints(*cloud);
         }
         insertImages();
-        all.commit();
-        if (into_.messages)
-            for (const auto& [name, value] : told_) setProperty(into_.messages, name, value);
+        changes.commit();
+        if (solutionTables_.messages)
+            for (const auto& [name, value] : messageTexts_) setProperty(solutionTables_.messages, name, value);
     }
 
 private:
@@ -181,8 +182,8 @@ private:
 
     struct Support {
         int32_t count = 0;
-        double largest = 0;
-        void add(double residual) { ++count, largest = std::max(largest, residual); }
+        double largestResidual = 0;
+        void add(double residual) { ++count, largestResidual = std::max(largestResidual, residual); }
     };
     struct GroundPoint {
         int32_t id = -1, type = 0, status = 1;
@@ -206,15 +207,15 @@ private:
     void readMember(const std::string& name) {
         const auto is = [&](const char* wanted) { return equalNoCase(name, wanted); };
         if (is(names::controlPoints)) {
-            each([&](const Json& json) { readControlPoint(json); });
+            forEachObject([&](const Json& json) { readControlPoint(json); });
         } else if (is(names::adjustments)) {
-            each([&](const Json& json) { readImage(json); });
+            forEachObject([&](const Json& json) { readImage(json); });
         } else if (is(names::gridCorrections)) {
-            each([&](const Json& json) { readFilmCorrection(json); });
+            forEachObject([&](const Json& json) { readFilmCorrection(json); });
         } else if (is(names::groundPoints) || is(names::gravityCenter)) {
-            each([&](const Json& json) { readGroundPoint(json, is(names::gravityCenter)); });
+            forEachObject([&](const Json& json) { readGroundPoint(json, is(names::gravityCenter)); });
         } else {
-            const Json value = next();
+            const Json value = nextValue();
             if (is(names::srs)) readMap(value);
             else if (is(names::qualityDetails)) readPairs(value);
             else if (is(names::quality)) readQuality(value);
@@ -224,21 +225,21 @@ private:
         }
     }
 
-    Json next() {
+    Json nextValue() {
         Variant value;
         check(reader_->ReadValue(value.out()));
         if (const auto object = value.object<IJSONObject>()) return std::move(jsonOf(object.get()));
         if (const auto array = value.object<IJSONArray>()) return std::move(jsonOf(array.get()));
         return nullptr;  // members that matter are objects or arrays
     }
-    void each(auto&& take) {
+    void forEachObject(auto&& take) {
         VARIANT_BOOL is = VARIANT_FALSE;
         check(reader_->get_IsArrayStart(&is));
         if (!is) fail(E_INVALIDARG, "The solution holds something else in place of a list.");
         check(reader_->Advance());
         while (check(reader_->get_IsArrayEnd(&is)), !is) {
             status_.FireSteps(0);
-            if (const Json json = next(); json.is_object()) take(json);
+            if (const Json json = nextValue(); json.is_object()) take(json);
             else fail(E_INVALIDARG, "A list of the solution holds something else than objects.");
         }
         check(reader_->Advance());
@@ -278,30 +279,30 @@ private:
         if (!id) fail(E_FAIL, "An image of the solution has no id.");
         const Json& model = objectIn(json, names::model);
         if (!model.is_object()) fail(E_INVALIDARG, "An image of the solution has no model.");
-        Found found{.model = adjustedModel(model, map_.get())};
-        if (const auto named = found.model.query<IGeodataXformInfo>())
+        Found foundImage{.model = adjustedModel(model, map_.get())};
+        if (const auto named = foundImage.model.query<IGeodataXformInfo>())
             check(named->put_Name(Bstr("ADJUSTMENT/" + type_)));
-        if (const auto camera = found.model.query<IFrameXform5>()) {
+        if (const auto camera = foundImage.model.query<IFrameXform5>()) {
             Bstr name;
             check(camera->get_CameraID(name.out()));
             const auto correction = filmCorrections_.find(name.str().empty() ? "1" : name.str());
             if (correction != filmCorrections_.end()) check(camera->putref_FilmCorrection(correction->second.get()));
         }
-        found.row.image = *id;
+        foundImage.row.image = *id;
         const double rms = numberIn(json, names::rms).value_or(NAN);
-        found.row.rms = rms * unitScale_;
+        foundImage.row.rms = rms * unitScale_;
         const double given = numberIn(json, names::pointsGiven).value_or(0);
         if (given > 0) {
-            found.row.quality = numberIn(json, names::pointsUsed).value_or(1) / given;
-            found.row.points = static_cast<int32_t>(std::min(given, 2e9));
+            foundImage.row.quality = numberIn(json, names::pointsUsed).value_or(1) / given;
+            foundImage.row.points = static_cast<int32_t>(std::min(given, 2e9));
         }
-        found.averageZ = numberIn(json, names::averageZ).value_or(NAN);
+        foundImage.averageZ = numberIn(json, names::averageZ).value_or(NAN);
         const bool failed = rms >= noPlaceRMS;
-        if (failed) failed_.insert(*id);
+        if (failed) failedImages_.insert(*id);
         if (points_)
             for (const Json& one : listIn(json, names::residuals))
                 if (one.is_object()) readResidual(one, *id, failed);
-        found_.push_back(std::move(found));
+        foundImages_.push_back(std::move(foundImage));
     }
 
     void readResidual(const Json& json, int32_t image, bool imageFailed) {
@@ -333,19 +334,19 @@ private:
 
     void readPairs(const Json& json) {
         if (!pairs_ || !json.is_object()) return;
-        for (const Json& one : listIn(json, names::imagePairs)) {
-            if (!one.is_object()) continue;
+        for (const Json& pairObject : listIn(json, names::imagePairs)) {
+            if (!pairObject.is_object()) continue;
             PairRow row;
-            const auto value = [&](const char* name) { return numberIn(one, name).value_or(NAN); };
+            const auto value = [&](const char* name) { return numberIn(pairObject, name).value_or(NAN); };
             const auto length = [&](const char* name) {
-                const std::vector<double> two = numbersIn(one, name);
+                const std::vector<double> two = numbersIn(pairObject, name);
                 return two.size() < 2 ? NAN : std::hypot(two[0], two[1]);
             };
-            if (const auto second = integerIn(one, names::secondImage)) {
-                const int32_t first = integerIn(one, names::firstImage).value_or(-1);
+            if (const auto second = integerIn(pairObject, names::secondImage)) {
+                const int32_t first = integerIn(pairObject, names::firstImage).value_or(-1);
                 row.image = std::min(first, *second);
-                row.other = numberText(std::max(first, *second));
-                row.id = numberText(row.image) + "." + row.other;
+                row.otherID = numberText(std::max(first, *second));
+                row.id = numberText(row.image) + "." + row.otherID;
             }
             row.ratio = value(names::baseToHeight);
             row.angle = value(names::viewAngle);
@@ -353,8 +354,8 @@ private:
             row.meanError = length(names::mosaicMeanError);
             row.error = length(names::mosaicRMSE);
             row.distance = value(names::epipolarDistanceRMSE);
-            if (const auto kept = integerIn(one, names::pointsUsed)) {
-                row.points = integerIn(one, names::pointsGiven).value_or(0);
+            if (const auto kept = integerIn(pairObject, names::pointsUsed)) {
+                row.points = integerIn(pairObject, names::pointsGiven).value_or(0);
                 row.blunders = *row.points - *kept;
             }
             pairs_->insert(row);
@@ -377,7 +378,7 @@ private:
             }
             std::string property = name;
             if (property[0] >= 'a' && property[0] <= 'z') property[0] = static_cast<char>(property[0] - 'a' + 'A');
-            told_.emplace_back(property, text);
+            messageTexts_.emplace_back(property, text);
         }
     }
     std::string shortNumber(double metres) const {
@@ -391,8 +392,8 @@ private:
         if (!texts.is_array()) return;
         for (const Json& text : texts)
             if (text.is_string())
-                told_.emplace_back("Messages[" + numberText(++messages_) + "]",
-                                   "[" + std::string(kind) + "]" + text.get<std::string>());
+                messageTexts_.emplace_back("Messages[" + numberText(++messages_) + "]",
+                                           "[" + std::string(kind) + "]" + text.get<std::string>());
     }
 
     // ---- points
@@ -409,7 +410,7 @@ private:
         const auto found = supports_.find(point.id);
         const int32_t needed = point.type == controlPoint || point.type == checkPoint ? 1 : 2;
         row.status = point.status > 0 && found != supports_.end() && found->second.count >= needed ? point.status : 0;
-        if (row.status > 0) row.residual = found->second.largest;
+        if (row.status > 0) row.residual = found->second.largestResidual;
         if (!std::isnan(point.heightResidual)) row.residual = point.heightResidual;
         if (!std::isnan(point.place.x)) row.place = inTable(point.place);
         points_->insert(row);
@@ -428,37 +429,37 @@ private:
 
         std::vector<CloudPoint> cloud(static_cast<size_t>(count));
         WKSPointZ centre{};
-        int32_t counted = 0;
+        int32_t countedPoints = 0;
         status_.FireStart(2 * int64_t{count}, "Loading block adjustment output ...");
         for (CloudPoint& point : cloud) {
             status_.FireSteps();
-            point.id = file.next<int32_t>();
-            for (double* value : {&point.place.x, &point.place.y, &point.place.z}) *value = file.next<double>();
+            point.id = file.nextNumber<int32_t>();
+            for (double* value : {&point.place.x, &point.place.y, &point.place.z}) *value = file.nextNumber<double>();
             if (hasDeviations_)
-                for (double& value : point.deviations) value = file.next<double>();
-            point.type = file.next<int32_t>();
+                for (double& value : point.deviations) value = file.nextNumber<double>();
+            point.type = file.nextNumber<int32_t>();
             if (point.type >= 2 && point.type <= 4) point.support.count = 1;
             if (isOnGround(point.place)) {
                 centre.x += point.place.x;
                 centre.y += point.place.y;
                 centre.z += point.place.z;
-                ++counted;
+                ++countedPoints;
             }
             ResultRow row;
             row.point = point.id;
             for (int32_t left = file.count(24); left > 0; --left) {
-                row.image = file.next<int32_t>();
-                row.xResidual = file.next<double>();
-                row.yResidual = file.next<double>();
-                row.status = file.next<int32_t>();
+                row.image = file.nextNumber<int32_t>();
+                row.xResidual = file.nextNumber<double>();
+                row.yResidual = file.nextNumber<double>();
+                row.status = file.nextNumber<int32_t>();
                 row.residual = std::hypot(row.xResidual, row.yResidual);
-                if (row.status > 0 && row.residual < residualLimit_ && !failed_.contains(row.image))
+                if (row.status > 0 && row.residual < residualLimit_ && !failedImages_.contains(row.image))
                     point.support.add(row.residual);
                 points_->insert(row);
             }
         }
-        if (counted < 2) fail(E_INVALIDARG, "The solution tells of no places on the ground.");
-        centre = inTable({centre.x / counted, centre.y / counted, centre.z / counted});
+        if (countedPoints < 2) fail(E_INVALIDARG, "The solution tells of no places on the ground.");
+        centre = inTable({centre.x / countedPoints, centre.y / countedPoints, centre.z / countedPoints});
 
         const std::vector<char> doubtful = doubtfulPoints(cloud);
         for (size_t i = 0; i < cloud.size(); ++i) {
@@ -474,7 +475,7 @@ private:
                 row.place = centre;
                 row.status = 0;
             }
-            if (row.status > 0) row.residual = point.support.largest;
+            if (row.status > 0) row.residual = point.support.largestResidual;
             points_->insert(row);
         }
         for (const auto& [id, place] : controlPoints_) {
@@ -502,7 +503,7 @@ private:
     // ---- images
 
     void insertImages() {
-        for (Found& found : found_) {
+        for (Found& found : foundImages_) {
             if (const auto camera = found.model.query<IFrameXform5>()) {
                 if (isHeight(centreZ_)) {  // heights around the block count from its middle
                     const auto sensor = camera.query<ISensorXform>();
@@ -540,7 +541,7 @@ private:
 
     const std::string type_;
     const bool isFrame_, isFlat_;
-    const SolutionTables& into_;
+    const SolutionTables& solutionTables_;
     Ref<ISpatialReference> map_;
     SolutionTable images_;
     std::optional<ResultTable> points_;
@@ -552,12 +553,12 @@ private:
     double residualLimit_ = 999, unitScale_ = 1, centreZ_ = noHeight;
 
     std::map<std::string, Ref<IGeodataXform>> filmCorrections_;  // by camera
-    std::vector<Found> found_;
-    std::set<int32_t> failed_;  // ids of images
+    std::vector<Found> foundImages_;
+    std::set<int32_t> failedImages_;  // ids of images
     std::unordered_map<int32_t, Support> supports_;
     std::vector<GroundPoint> ground_;
     std::map<int32_t, WKSPointZ> controlPoints_;
-    std::vector<std::pair<std::string, std::string>> told_;
+    std::vector<std::pair<std::string, std::string>> messageTexts_;
     int32_t messages_ = 0;
 };
 

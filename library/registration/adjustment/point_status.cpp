@@ -24,7 +24,7 @@ void setStatus(ITable* table, ITrackCancel* cancel, auto&& left) {
     RasterStatusHelper progress(cancel);
     auto rows = points.search({.where = inUse});
     progress.FireStart(static_cast<int64_t>(rows.size()), adjustingStatus);
-    for (Status row; rows.next(row); progress.FireSteps())
+    for (Status row; rows.nextRecord(row); progress.FireSteps())
         if (const int32_t next = left(row); next != row.status) {
             row.status = next;
             points.update(rows.id(), row);
@@ -36,25 +36,25 @@ void setStatus(ITable* table, ITrackCancel* cancel, auto&& left) {
 void adjustPointStatus(ITable* solutionPoints, ITable* tiePoints, ITrackCancel* cancel) {
     if (!solutionPoints)
         fail(E_INVALIDARG, "The solution points are missing, which tell what points the adjustment used.");
-    std::vector<std::pair<int32_t, int32_t>> used;
+    std::vector<std::pair<int32_t, int32_t>> usedPoints;
     std::set<int32_t> images;
     {
         auto rows =
             StatusTable(solutionPoints, {"ImageID", "PointID"}).search({.where = "PointID > 0 AND ImageID > 0"});
-        if (std::cmp_greater(rows.size() * sizeof used[0], usableMemory() / 2))
+        if (std::cmp_greater(rows.size() * sizeof usedPoints[0], usableMemory() / 2))
             fail(E_OUTOFMEMORY, filledText("Skip adjusting point status: Too many solution points (%ld)",
                                            std::array{std::string_view(numberText(rows.size()))}));
-        used.reserve(rows.size());
+        usedPoints.reserve(rows.size());
         RasterStatusHelper progress(cancel);
         progress.FireStart(static_cast<int64_t>(rows.size()), adjustingStatus);
-        for (Status row; rows.next(row); progress.FireSteps()) {
+        for (Status row; rows.nextRecord(row); progress.FireSteps()) {
             images.insert(row.image);
-            if (row.status > 0) used.emplace_back(row.point, row.image);
+            if (row.status > 0) usedPoints.emplace_back(row.point, row.image);
         }
     }
-    std::ranges::sort(used);
+    std::ranges::sort(usedPoints);
     setStatus(tiePoints, cancel, [&](const Status& row) {
-        const bool isUsed = std::ranges::binary_search(used, std::pair(row.point, row.image));
+        const bool isUsed = std::ranges::binary_search(usedPoints, std::pair(row.point, row.image));
         return isUsed || !images.contains(row.image) ? row.status : 0;
     });
 }
@@ -66,7 +66,7 @@ void resetPointStatus(ITable* tiePoints, ITrackCancel* cancel) {
 void restorePointStatus(PointTable& tiePoints, int32_t image, std::set<int32_t>& restored) {
     StatusTable points(tiePoints.table(), {"PointID", "Status"});
     auto rows = points.search({.where = "IMAGEID = " + numberText(image) + " AND STATUS = 0"});
-    for (Status row; rows.next(row);) {
+    for (Status row; rows.nextRecord(row);) {
         if (row.point < 0 || (image < 1 && !restored.contains(row.point))) continue;
         restored.insert(row.point);
         row.status = 1;
@@ -82,7 +82,7 @@ void updateTiePointLocations(PointTable& tiePoints, const CatalogImage& image, b
     std::vector<PointRow> rows;
     std::vector<WKSPointZ> places;
     PointRow row;
-    for (auto found = tiePoints.search(ofImage(image.id)); found.next(row);) {
+    for (auto found = tiePoints.search(ofImage(image.id)); found.nextRecord(row);) {
         if (std::isnan(row.v1 + row.v2) || std::isnan(row.place.x)) continue;
         const Coord pixel = view.pixelOf({row.v1, row.v2});
         places.push_back({pixel.x, pixel.y, -9999});

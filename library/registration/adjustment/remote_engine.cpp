@@ -20,7 +20,7 @@ Json requestJson(const WebRequest& request, RasterStatusHelper& status) {
     return answer;
 }
 
-std::string needed(std::string text, const char* what) {
+std::string requiredText(std::string text, const char* what) {
     if (text.empty()) fail(E_FAIL, std::string("The service's answer has no ") + what + ".");
     return text;
 }
@@ -44,23 +44,25 @@ void runRemoteEngine(const AdjustmentEngine& engine, const std::string& descript
     const std::pair<std::string, std::string> asJson{"f", "json"};
 
     const Json sent = requestJson({service + "/uploads/upload", {asJson}, description}, status);
-    const std::string item = needed(textIn(objectIn(sent, "item"), "itemID"), "id for the description");
+    const std::string item = requiredText(textIn(objectIn(sent, "item"), "itemID"), "id for the description");
     std::vector<std::pair<std::string, std::string>> form{
         asJson, {"name", engine.name}, {"bai", Json{{"itemID", item}}.dump()}};
     if (options) form.emplace_back("options", *options);
-    const std::string job = engine.path + "/jobs/" +
-                            needed(textIn(requestJson({engine.path + "/submitJob", form}, status), "jobId"), "job");
+    const std::string job =
+        engine.path + "/jobs/" +
+        requiredText(textIn(requestJson({engine.path + "/submitJob", form}, status), "jobId"), "job");
     status.FireMessage(messageText(message::adjustingBlock));
     for (;;) {
         const Json now = requestJson({job, {asJson}}, status);
-        const std::string state = needed(textIn(now, "jobStatus"), "state of the job");
+        const std::string state = requiredText(textIn(now, "jobStatus"), "state of the job");
         if (state == "vexaJobCancelled") fail(E_ABORT, "The job was cancelled at the service.");
         if (state == "vexaJobFailed" || state == "vexaJobDeleted" || state == "vexaJobTimedOut") failAs(now);
         if (state == "vexaJobSucceeded") {
-            const std::string result = needed(textIn(objectIn(objectIn(now, "results"), "bao"), "paramUrl"), "result");
+            const std::string result =
+                requiredText(textIn(objectIn(objectIn(now, "results"), "bao"), "paramUrl"), "result");
             const Json place = requestJson({job + "/" + result, {asJson}}, status);
-            return fetchFile({needed(textIn(objectIn(place, "value"), "url"), "address of the solution")}, solution,
-                             status);
+            return fetchFile({requiredText(textIn(objectIn(place, "value"), "url"), "address of the solution")},
+                             solution, status);
         }
         for (auto waited = 0ms; waited < 2s; waited += 50ms) {
             if (status.IsCancelled()) fail(E_CANCELLED, "The adjustment was stopped.");

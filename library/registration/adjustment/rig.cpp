@@ -36,13 +36,13 @@ public:
     explicit RigMaker(std::span<const RigImage> images) : images_(images), turns_(images.size()) {
         rig.members.resize(images.size());
         for (const RigImage& image : images) {
-            const size_t at =
+            const size_t cameraIndex =
                 static_cast<size_t>(std::ranges::find(cameras_, image.camera, &Camera::name) - cameras_.begin());
-            if (at == cameras_.size()) cameras_.push_back({image.camera});
+            if (cameraIndex == cameras_.size()) cameras_.push_back({image.camera});
             const OrientationAngles angles = anglesOf(image.rotation, true);
-            cameras_[at].tilt += std::fabs(angles.omega) + std::fabs(angles.phi);
-            ++cameras_[at].images;
-            cameraOf_.push_back(at);
+            cameras_[cameraIndex].tilt += std::fabs(angles.omega) + std::fabs(angles.phi);
+            ++cameras_[cameraIndex].images;
+            cameraOf_.push_back(cameraIndex);
         }
     }
 
@@ -58,9 +58,9 @@ public:
             rig.exposures.back() = {images_[i].centre, images_[i].rotation};
         }
         for (Camera& camera : cameras_)
-            if (camera.measured > 0)
+            if (camera.measuredCount > 0)
                 for (double* angle : {&camera.boresight.omega, &camera.boresight.phi, &camera.boresight.kappa})
-                    *angle /= camera.measured;
+                    *angle /= camera.measuredCount;
     }
 
     // Groups the images that were exposed without the master camera. Their first one and its boresight tell how the rig
@@ -98,23 +98,23 @@ private:
         double tilt = 0;
         int32_t images = 0;
         OrientationAngles boresight{};
-        int32_t measured = 0;
+        int32_t measuredCount = 0;
     };
 
     // Groups an image with those that were exposed at the same time. Returns the group; the image itself comes last.
     std::vector<size_t> gather(size_t image, size_t from, auto&& mayJoin) {
-        std::vector<size_t> joined;
-        for (size_t other = from; other < images_.size() && joined.size() + 1 < cameras_.size(); ++other)
+        std::vector<size_t> exposedTogether;
+        for (size_t other = from; other < images_.size() && exposedTogether.size() + 1 < cameras_.size(); ++other)
             if (other != image && rig.members[other].exposure == 0 && mayJoin(other) &&
                 areTogether(images_[image].centre, images_[other].centre))
-                joined.push_back(other);
-        joined.push_back(image);
+                exposedTogether.push_back(other);
+        exposedTogether.push_back(image);
         rig.exposures.emplace_back();
-        for (const size_t member : joined) {
+        for (const size_t member : exposedTogether) {
             rig.members[member].exposure = static_cast<int32_t>(rig.exposures.size());
             inOrder_.push_back(member);
         }
-        return joined;
+        return exposedTogether;
     }
 
     // Adds the turn between an image and the master's image of the same exposure to the boresight of its camera.
@@ -127,7 +127,7 @@ private:
         camera.boresight.omega += turn.omega;
         camera.boresight.phi += turn.phi;
         camera.boresight.kappa += turn.kappa;
-        ++camera.measured;
+        ++camera.measuredCount;
     }
 
     const std::span<const RigImage> images_;

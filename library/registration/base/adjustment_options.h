@@ -24,7 +24,7 @@ public:
     AdjustmentOptions() = default;
     explicit AdjustmentOptions(std::string text) : text_(std::move(text)) {}
 
-    const std::string& whole() const { return text_; }
+    const std::string& text() const { return text_; }
     bool has(std::string_view name) const { return find(name).has_value(); }
     std::string text(std::string_view name) const { return find(name).value_or(""); }
     bool is(std::string_view name, std::string_view value) const { return find(name) == value; }
@@ -51,14 +51,14 @@ public:
 
 private:
     std::vector<std::pair<std::string, std::string>> pairs(const char* ends) const {
-        std::vector<std::pair<std::string, std::string>> all;
+        std::vector<std::pair<std::string, std::string>> pairList;
         for (size_t from = 0; from < text_.size();) {
             const size_t end = std::min(text_.find_first_of(ends, from), text_.size()), middle = text_.find('=', from);
             if (middle < end && middle > from)
-                all.emplace_back(text_.substr(from, middle - from), text_.substr(middle + 1, end - middle - 1));
+                pairList.emplace_back(text_.substr(from, middle - from), text_.substr(middle + 1, end - middle - 1));
             from = end + 1;
         }
-        return all;
+        return pairList;
     }
     std::optional<std::string> find(std::string_view name) const {
         for (auto& [own, value] : pairs(";"))

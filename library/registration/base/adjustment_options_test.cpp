@@ -19,7 +19,7 @@ TEST(AdjustmentOptions, AreReadByNameAndHandedOn) {
     EXPECT_EQ(options.forEngine(), handedOn);
     AdjustmentOptions empty;
     empty.add("a", "");
-    EXPECT_EQ(empty.whole(), "a=");
+    EXPECT_EQ(empty.text(), "a=");
     EXPECT_TRUE(empty.has("A") && AdjustmentOptions().forEngine().empty());
 
     EXPECT_TRUE(isAdjustmentKind("x/RPC_1", "RPC") && isAdjustmentKind("Framework", "Frame"));

@@ -48,7 +48,7 @@ void putPlace(const Arguments& arguments, const Ref<IGeodataXform>& xform, bool 
 }
 
 // The arguments that an adjustment may change, and the names under which a reset finds their old values.
-constexpr std::pair<const char*, const char*> kept[]{
+constexpr std::pair<const char*, const char*> savedArguments[]{
     {"GeodataXform", "_xf"}, {"CombineXform", "_combine"}, {"ConstantZ", "_z"}, {"ZOffset", "_zoffset"},
     {"MinimumZ", "_minz"},   {"MaximumZ", "_maxz"},        {"DEM", "_DEM"},     {"CorrectGeoid", "_geoid"}};
 constexpr auto backup = "_rfa", oldXform = "_xf";
@@ -57,31 +57,31 @@ void keep(const Arguments& arguments) {
     if (valueOf(arguments, backup).object() || valueOf(arguments, oldXform).object())
         return;  // the values from before the first adjustment stay
     const auto saved = create<IRasterFunctionArguments>(classes::RasterFunctionArguments);
-    for (const auto& [name, as] : kept)
+    for (const auto& [name, as] : savedArguments)
         if (const Variant value = valueOf(arguments, name); !value.empty()) put(saved, as, value);
     put(arguments, backup, Variant(saved));
 }
-void restore(const Arguments& arguments, const Ref<IGeodataXform>& given) {
+void restore(const Arguments& arguments, const Ref<IGeodataXform>& previousXform) {
     const Variant saved = valueOf(arguments, backup), xform = valueOf(arguments, oldXform);
     if (const Arguments values = saved.object<IRasterFunctionArguments>()) {
-        for (const auto& [name, as] : kept) put(arguments, name, valueOf(values, as));
+        for (const auto& [name, as] : savedArguments) put(arguments, name, valueOf(values, as));
     } else if (const auto sensor = xform.object<ISensorXform2>()) {
-        double z = noHeight, offset = noHeight, lowest = noHeight, highest = noHeight;
+        double z = noHeight, offset = noHeight, minHeight = noHeight, maxHeight = noHeight;
         check(sensor->get_ConstantZ(&z));
         check(sensor->get_ZOffset(&offset));
-        check(sensor->get_MinimumZ(&lowest));
-        check(sensor->get_MaximumZ(&highest));
+        check(sensor->get_MinimumZ(&minHeight));
+        check(sensor->get_MaximumZ(&maxHeight));
         put(arguments, "ConstantZ", z);
         put(arguments, "ZOffset", offset);
-        put(arguments, "MinimumZ", lowest);
-        put(arguments, "MaximumZ", highest);
+        put(arguments, "MinimumZ", minHeight);
+        put(arguments, "MaximumZ", maxHeight);
         put(arguments, "DEM", {});
         put(arguments, "GeodataXform", xform);
     } else if (const auto now = valueOf(arguments, "GeodataXform").object<IGeodataXform>();
                flag(arguments, overwrites) || isAdjustment(now.get())) {
         put(arguments, "GeodataXform", {});
     }
-    if (given) putPlace(arguments, given, !innerXform(given.get(), ISensorXform::iid), false);
+    if (previousXform) putPlace(arguments, previousXform, !innerXform(previousXform.get(), ISensorXform::iid), false);
     for (const char* marker : {backup, oldXform, overwrites}) put(arguments, marker, {});
 }
 
@@ -115,15 +115,15 @@ public:
     static bool in(IUnknown* dataset, int32_t inputs, Work work, bool ofEach = false) {
         FirstMatchingFunction walk(std::move(work), inputs, ofEach);
         const HRESULT result = ForeachDataset(dataset, walk);
-        if (!walk.done_ || ofEach) check(result);
-        return walk.done_;
+        if (!walk.isDone_ || ofEach) check(result);
+        return walk.isDone_;
     }
     HRESULT BeforeOperate(IUnknown* node) override {
         const Arguments arguments = functionOf(node).arguments;
         if (!arguments.query<IGeometricFunctionArguments>() && !arguments.query<IRasterDescriptionFunctionArguments>())
             return S_OK;
         if (!work_(arguments)) return S_OK;
-        done_ = true;
+        isDone_ = true;
         return ofEach_ ? S_FALSE : E_ABORT;
     }
     HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** inputs) override {
@@ -136,7 +136,7 @@ private:
     const Work work_;
     const int32_t inputs_;
     const bool ofEach_;
-    bool done_ = false;
+    bool isDone_ = false;
 };
 
 // Whether heights count from sea level although their raster doesn't say so: this follows from the setting for the
@@ -151,7 +151,7 @@ bool areHeightsAboveSea(const Arguments& arguments, const Ref<IUnknown>& elevati
 
 // The heights of the ground after an adjustment.
 struct NewHeights {
-    double z = noHeight, lowest = noHeight, highest = noHeight;
+    double z = noHeight, minHeight = noHeight, maxHeight = noHeight;
     Variant correctGeoid;
     // Whether the elevation raster covers the image. An image beside it would be invisible, and lies on a level plane
     // instead.
@@ -159,7 +159,7 @@ struct NewHeights {
 
     NewHeights(const Arguments& arguments, const ApplyOptions& options, const Ref<IGeoDataset>& dataset) {
         const auto camera = options.xform.query<IFrameXform5>();
-        const double old = heightIn(arguments, "ConstantZ");
+        const double oldHeight = heightIn(arguments, "ConstantZ");
         const double offset = heightIn(arguments, "ZOffset"),
                      nextOffset = isHeight(options.zOffset) ? options.zOffset : offset;
         if (options.elevation) {
@@ -181,54 +181,54 @@ struct NewHeights {
             if (const auto found =
                     GroundHeights::of(options.elevation.get(), boxOf(extent.get()), systemOf(map.get()), scale)) {
                 z = found->mean;
-                lowest = found->lowest;
-                highest = found->highest;
+                minHeight = found->minimum;
+                maxHeight = found->maximum;
                 areBelow = true;
             }
         }
         if (!isHeight(z) && camera) {
-            double own = noHeight;
+            double sensorOffset = noHeight;
             check(camera->get_AverageZ(&z));
             const auto sensor = camera.query<ISensorXform2>();
-            check(sensor->get_ZOffset(&own));
-            check(sensor->get_MinimumZ(&lowest));
-            check(sensor->get_MaximumZ(&highest));
-            if (isHeight(z) && isHeight(own)) z += own;
-            if (isHeight(z) && !(isHeight(lowest) && isHeight(highest)))
-                moveRange(arguments, isHeight(old) ? z - old : NAN);
+            check(sensor->get_ZOffset(&sensorOffset));
+            check(sensor->get_MinimumZ(&minHeight));
+            check(sensor->get_MaximumZ(&maxHeight));
+            if (isHeight(z) && isHeight(sensorOffset)) z += sensorOffset;
+            if (isHeight(z) && !(isHeight(minHeight) && isHeight(maxHeight)))
+                moveRange(arguments, isHeight(oldHeight) ? z - oldHeight : NAN);
         }
         if (isHeight(options.level) && !isHeight(z) && valueOf(arguments, "DEM").empty()) {
             z = options.level;
-            moveRange(arguments, isHeight(old) ? z - old : NAN);
+            moveRange(arguments, isHeight(oldHeight) ? z - oldHeight : NAN);
         }
-        if (isHeight(options.zOffset) && !isHeight(z) && isHeight(old)) {
-            z = old;
+        if (isHeight(options.zOffset) && !isHeight(z) && isHeight(oldHeight)) {
+            z = oldHeight;
             moveRange(arguments, options.zOffset - (isHeight(offset) ? offset : 0));
         }
     }
     void store(const Arguments& arguments) const {
         if (isHeight(z)) put(arguments, "ConstantZ", z);
-        if (isHeight(lowest) && isHeight(highest)) {
-            put(arguments, "MinimumZ", lowest);
-            put(arguments, "MaximumZ", highest);
+        if (isHeight(minHeight) && isHeight(maxHeight)) {
+            put(arguments, "MinimumZ", minHeight);
+            put(arguments, "MaximumZ", maxHeight);
         }
         if (!correctGeoid.empty()) put(arguments, "CorrectGeoid", correctGeoid);
     }
 
 private:
     void moveRange(const Arguments& arguments, double by) {
-        lowest = heightIn(arguments, "MinimumZ");
-        highest = heightIn(arguments, "MaximumZ");
-        if (isHeight(lowest) && isHeight(highest) && std::isfinite(by)) {
-            lowest += by;
-            highest += by;
-        } else lowest = highest = noHeight;
+        minHeight = heightIn(arguments, "MinimumZ");
+        maxHeight = heightIn(arguments, "MaximumZ");
+        if (isHeight(minHeight) && isHeight(maxHeight) && std::isfinite(by)) {
+            minHeight += by;
+            maxHeight += by;
+        } else minHeight = maxHeight = noHeight;
     }
 };
 
 bool adjustGeometry(const Arguments& arguments, const ApplyOptions& options, const Ref<IGeoDataset>& dataset) {
     if (options.mode == ApplyOptions::reset) return restore(arguments, options.xform), true;
-    Ref<IGeodataXform> now = valueOf(arguments, "GeodataXform").object<IGeodataXform>(), next = options.xform;
+    Ref<IGeodataXform> currentXform = valueOf(arguments, "GeodataXform").object<IGeodataXform>(), next = options.xform;
     bool inPlaceOfOwn = flag(arguments, overwrites), combines = flag(arguments, "CombineXform");
     const NewHeights heights(arguments, options, dataset);
     const double ground = heights.areBelow ? heights.z : noHeight;
@@ -237,28 +237,28 @@ bool adjustGeometry(const Arguments& arguments, const ApplyOptions& options, con
         combines = false;
     } else if (options.xform) {
         if (options.mode == ApplyOptions::beforeSensor) {
-            if (isIdentity(now.get())) {
-                now = placeOfInput(arguments);
+            if (isIdentity(currentXform.get())) {
+                currentXform = placeOfInput(arguments);
                 inPlaceOfOwn = true;
-            } else if (!innerXform(now.get(), ISensorXform::iid)) return false;
+            } else if (!innerXform(currentXform.get(), ISensorXform::iid)) return false;
             // The first adjustment of a photo drops its alignment. An alignment that was made after that still counts.
-            if (!innerXform(now.get(), IFrameXform5::iid) || !valueOf(arguments, backup).object())
-                now = withoutAlignment(now, ground);
+            if (!innerXform(currentXform.get(), IFrameXform5::iid) || !valueOf(arguments, backup).object())
+                currentXform = withoutAlignment(currentXform, ground);
         }
-        if (isIdentity(now.get()) || isCorrection(now.get())) {
+        if (isIdentity(currentXform.get()) || isCorrection(currentXform.get())) {
             combines = true;  // the correction is added to the raster's own transform
         } else {
             next = composeAdjustment(
-                now.get(), options.xform.get(),
+                currentXform.get(), options.xform.get(),
                 options.mode == ApplyOptions::beforeSensor ? AdjustmentPlace::beforeSensor : AdjustmentPlace::atEnd);
             if (inPlaceOfOwn) combines = false;
         }
     } else if (options.mode == ApplyOptions::beforeSensor && heights.areBelow) {
         // Images were aligned on a level plane. Its true height is known only after the adjustment.
-        const bool isOwn = isIdentity(now.get());
-        if (isOwn) now = placeOfInput(arguments);
-        if (innerXform(now.get(), IRPCXform::iid)) next = withoutAlignment(now, ground);
-        if (next == now) next = nullptr;
+        const bool isOwn = isIdentity(currentXform.get());
+        if (isOwn) currentXform = placeOfInput(arguments);
+        if (innerXform(currentXform.get(), IRPCXform::iid)) next = withoutAlignment(currentXform, ground);
+        if (next == currentXform) next = nullptr;
         else if (next && isOwn) {
             inPlaceOfOwn = true;
             combines = false;
@@ -274,9 +274,9 @@ bool adjustGeometry(const Arguments& arguments, const ApplyOptions& options, con
 }
 
 bool adjustDescription(const Arguments& arguments, const ApplyOptions& options) {
-    const auto own = arguments.query<IRasterDescriptionFunctionArguments>();
+    const auto descriptionArguments = arguments.query<IRasterDescriptionFunctionArguments>();
     Ref<IRasterInfo> description;
-    check(own->get_RasterDescription(description.out()));
+    check(descriptionArguments->get_RasterDescription(description.out()));
     if (options.mode == ApplyOptions::reset) {
         if (description && flag(arguments, overwrites))
             check(description.query<IRasterInfoEdit>()->putref_GeodataXform(nullptr));
@@ -284,17 +284,17 @@ bool adjustDescription(const Arguments& arguments, const ApplyOptions& options) 
         return true;
     }
     if (!options.xform) return false;  // a description holds no heights
-    Ref<IGeodataXform> now = placeOfInput(arguments);
-    if (options.mode == ApplyOptions::beforeSensor) now = withoutAlignment(now, noHeight);
-    const auto changed = description ? copyOf(description) : create<IRasterInfo>(classes::RasterInfo);
-    Ref<IGeodataXform> after = options.xform;
-    if (options.mode != ApplyOptions::replace && !isIdentity(now.get())) {
+    Ref<IGeodataXform> currentXform = placeOfInput(arguments);
+    if (options.mode == ApplyOptions::beforeSensor) currentXform = withoutAlignment(currentXform, noHeight);
+    const auto newDescription = description ? copyOf(description) : create<IRasterInfo>(classes::RasterInfo);
+    Ref<IGeodataXform> newXform = options.xform;
+    if (options.mode != ApplyOptions::replace && !isIdentity(currentXform.get())) {
         const bool isFirst = options.mode == ApplyOptions::beforeSensor;
-        after = composeAdjustment(now.get(), options.xform.get(),
-                                  isFirst ? AdjustmentPlace::beforeSensor : AdjustmentPlace::atEnd);
+        newXform = composeAdjustment(currentXform.get(), options.xform.get(),
+                                     isFirst ? AdjustmentPlace::beforeSensor : AdjustmentPlace::atEnd);
     }
-    check(changed.query<IRasterInfoEdit>()->putref_GeodataXform(after.get()));
-    check(own->putref_RasterDescription(changed.get()));
+    check(newDescription.query<IRasterInfoEdit>()->putref_GeodataXform(newXform.get()));
+    check(descriptionArguments->putref_RasterDescription(newDescription.get()));
     put(arguments, overwrites, true);
     return true;
 }
@@ -315,28 +315,29 @@ bool applyAdjustment(IUnknown* dataset, const ApplyOptions& options) {
 }
 
 Ref<IGeodataXform> xformBeforeAdjustment(IUnknown* dataset) {
-    Ref<IGeodataXform> before;
+    Ref<IGeodataXform> firstXform;
     FirstMatchingFunction::in(dataset, ApplyOptions::panchromatic, [&](const Arguments& arguments) {
         const Arguments saved = valueOf(arguments, backup).object<IRasterFunctionArguments>();
-        before = valueOf(saved ? saved : arguments, oldXform).object<IGeodataXform>();
-        if (saved && isIdentity(before.get())) before = placeOfInput(arguments);
+        firstXform = valueOf(saved ? saved : arguments, oldXform).object<IGeodataXform>();
+        if (saved && isIdentity(firstXform.get())) firstXform = placeOfInput(arguments);
         return true;
     });
-    return before;
+    return firstXform;
 }
 
 void resectImage(IUnknown* dataset, IPointCollection* image, IPointCollection* map) {
     const bool found = FirstMatchingFunction::in(dataset, ApplyOptions::all, [&](const Arguments& arguments) {
         const bool isGeometric = !!arguments.query<IGeometricFunctionArguments>();
-        Ref<IGeodataXform> own = isGeometric ? valueOf(arguments, "GeodataXform").object<IGeodataXform>() : nullptr;
-        const bool isInput = isIdentity(own.get());
-        own = isInput ? placeOfInput(arguments) : copyOf(own);
-        const auto sensor = innerXform<ISensorXform2>(own.get());
+        Ref<IGeodataXform> imageXform =
+            isGeometric ? valueOf(arguments, "GeodataXform").object<IGeodataXform>() : nullptr;
+        const bool isInput = isIdentity(imageXform.get());
+        imageXform = isInput ? placeOfInput(arguments) : copyOf(imageXform);
+        const auto sensor = innerXform<ISensorXform2>(imageXform.get());
         if (!sensor) fail(E_INVALIDARG, "The image has no sensor model.");
         check(sensor->Resect(image, map));
-        if (!isGeometric) return adjustDescription(arguments, {.xform = own, .mode = ApplyOptions::replace});
+        if (!isGeometric) return adjustDescription(arguments, {.xform = imageXform, .mode = ApplyOptions::replace});
         keep(arguments);
-        putPlace(arguments, own, !isInput && flag(arguments, "CombineXform"), isInput);
+        putPlace(arguments, imageXform, !isInput && flag(arguments, "CombineXform"), isInput);
         return true;
     });
     if (!found) fail(E_INVALIDARG, "No function gives the image a place.");

@@ -93,7 +93,7 @@ TEST_F(ApplyAdjustmentTest, GivesImagesTheirGround) {
         const OwnedPlane pixels(40, 40, PT_F32);
         const Plane plane = pixels.plane();
         for (int i = 0; i < 1600; ++i) static_cast<float*>(plane.pixels)[i] = i % 40 < 20 ? 310 : 320;
-        plane.valid.setAll();
+        plane.mask.setAll();
         writer.write(0, 0, {&plane, 1});
         writer.finish();
     };
@@ -154,8 +154,9 @@ TEST_F(ApplyAdjustmentTest, BringsCorrectionsIntoTheMap) {
     const Ref<IGeodataXform> north = shift(0, 100);
     const Box2 here{TestBlock::east, TestBlock::north, TestBlock::east + 500, TestBlock::north + 500};
     const Projection way(testMap(), SpatialReference::fromCode(32632));
-    const Ref<IGeodataXform> there = correctionFor(
-        north.query<IPolynomialXform>().get(), newEnvelope(projected(here, way), newReference(way.to()).get()).get());
+    const Ref<IGeodataXform> there =
+        correctionFor(north.query<IPolynomialXform>().get(),
+                      newEnvelope(projected(here, way), newReference(way.target()).get()).get());
     const Coord place{TestBlock::east + 100, TestBlock::north + 300};
     std::array<Coord, 1> moved{way.apply(place)};
     moveThrough(*there, TransformForward, moved);

@@ -55,15 +55,15 @@ Value CatalogImage::value(std::string_view field) const {
 }
 
 Ref<IFeatureClass> catalogBehind(IUnknown* source) {
-    Ref<IUnknown> behind(source);
-    if (const auto name = behind.query<IName>(); name && !behind.query<IFeatureClass>())
-        check(name->Open(behind.out()));
-    if (const auto mosaic = behind.query<IMosaicDataset>()) {
+    Ref<IUnknown> catalogObject(source);
+    if (const auto name = catalogObject.query<IName>(); name && !catalogObject.query<IFeatureClass>())
+        check(name->Open(catalogObject.out()));
+    if (const auto mosaic = catalogObject.query<IMosaicDataset>()) {
         Ref<IFeatureClass> catalog;
         check(mosaic->get_Catalog(catalog.out()));
         return catalog;
     }
-    return behind.query<IFeatureClass>();
+    return catalogObject.query<IFeatureClass>();
 }
 
 Ref<IQueryFilter> withoutSetAside(IUnknown* source, IQueryFilter* filter) {
@@ -75,9 +75,9 @@ Ref<IQueryFilter> withoutSetAside(IUnknown* source, IQueryFilter* filter) {
 CatalogImages::CatalogImages(IUnknown* source, IQueryFilter* filter, Order order) {
     const Ref<IFeatureClass> catalog = catalogBehind(source);
     if (!catalog.query<IRasterCatalog>()) fail(E_INVALIDARG, "This is no catalog of images.");
-    const auto shared = std::make_shared<const CatalogTable>(CatalogTable{catalog, tableBehind(catalog.get())});
-    table_ = shared;
-    const TableSchema& schema = shared->table.schema();
+    const auto sharedTable = std::make_shared<const CatalogTable>(CatalogTable{catalog, tableBehind(catalog.get())});
+    table_ = sharedTable;
+    const TableSchema& schema = sharedTable->table.schema();
     const int name = schema.find("Name");
     Query query = queryOf(filter, schema);
     query.fields = schema.idName + ", " + schema.shapeName;  // all fields but the raster, which is long
@@ -85,13 +85,13 @@ CatalogImages::CatalogImages(IUnknown* source, IQueryFilter* filter, Order order
         if (field.type != FieldType::raster) query.fields += ", " + field.name;
     if (query.orderBy.empty()) query.orderBy = schema.idName;
     Row row;
-    for (Cursor rows = shared->table.search(query); rows.next(row);) {
+    for (Cursor rows = sharedTable->table.search(query); rows.readNext(row);) {
         CatalogImage& image = images_.emplace_back();
         image.id = in32Bits(row.id);
         if (name >= 0) image.name = textOf(row.values[static_cast<size_t>(name)]);
         image.footprint = std::move(row.shape);
         image.values_ = std::move(row.values);
-        image.table_ = shared;
+        image.table_ = sharedTable;
     }
     if (order == byName) std::ranges::stable_sort(images_, NaturalLess(), &CatalogImage::name);
     order_.resize(images_.size());
@@ -106,15 +106,15 @@ const CatalogImage* CatalogImages::find(int64_t id) const {
 
 std::vector<std::string> CatalogImages::setAside(const std::vector<int32_t>& ids) const {
     Records<Shown> rows(table(), {"Category", "MaxPS"});
-    TableChange all(rows);
-    std::vector<std::string> told;
+    TableChange transaction(rows);
+    std::vector<std::string> reports;
     for (const int32_t id : ids)
         if (const CatalogImage* image = find(id)) {
             rows.update(id, {});
-            told.push_back(numberText(id) + '\t' + image->name);
+            reports.push_back(numberText(id) + '\t' + image->name);
         }
-    all.commit();
-    return told;
+    transaction.commit();
+    return reports;
 }
 
 const Ref<IFeatureClass>& CatalogImages::catalog() const { return table_->object; }

@@ -117,7 +117,7 @@ TEST(PointSurface, ReachesTheCornersOfTheImage) {
     pixels.read({0, 0, 512, 384}, {&plane, 1});
     EXPECT_NEAR(plane.as<float>().at(0, 0), 50, 0.1);
     EXPECT_NEAR(plane.as<float>().at(511, 383), 70, 0.1);
-    EXPECT_TRUE(plane.valid.allValid());
+    EXPECT_TRUE(plane.mask.allValid());
 }
 
 TEST(Records, StayTogetherOrNotAtAll) {
@@ -127,7 +127,7 @@ TEST(Records, StayTogetherOrNotAtAll) {
     PointTable points(table.get(), {"V1", "V2"});
     const std::vector<TestBlock::Point> truth = TestBlock::points();
     EXPECT_EQ(nextPointID(points.table()), static_cast<int32_t>(truth.size()) + 1);
-    const auto seen = points.all(ofPoint(10));
+    const auto seen = points.allRecords(ofPoint(10));
     ASSERT_EQ(seen.size(), truth[9].seenBy.size() + 1);
     EXPECT_TRUE(seen[0].isGround());
     EXPECT_EQ(seen[1].v2, -truth[9].seenBy[0].pixel.row);
@@ -140,7 +140,7 @@ TEST(Records, StayTogetherOrNotAtAll) {
     }
     auto rows = points.search(ofPoint(10));
     PointRow row;
-    ASSERT_TRUE(rows.next(row));
+    ASSERT_TRUE(rows.nextRecord(row));
     TableChange kept(points);
     row.status = 0;
     row.v1 = NAN;

@@ -27,21 +27,21 @@ bool areSet(std::initializer_list<double> values) {
 
 // Copies what an adjustment has found into a camera, and leaves its other values alone.
 struct FoundValues {
-    IFrameXform5 &found, &camera;
+    IFrameXform5 &adjustedCamera, &camera;
 
     template<class From, class To, class T, class Wanted>
     void take(HRESULT (From::*getter)(T*), HRESULT (To::*setter)(T), Wanted&& wanted) const {
         T value{};
-        check((found.*getter)(&value));
+        check((adjustedCamera.*getter)(&value));
         if (wanted(value)) check((camera.*setter)(value));
     }
     static constexpr auto always = [](auto) { return true; };
-    static constexpr auto positive = [](double value) { return value > 0; };
+    static constexpr auto isPositive = [](double value) { return value > 0; };
 
     void takePose() const {
         Ref<IPoint> position;
         WKSPointZ place{};
-        check(found.get_SensorPosition(position.out()));
+        check(adjustedCamera.get_SensorPosition(position.out()));
         if (position) {
             check(position->QueryCoords(&place.x, &place.y));
             check(position->get_Z(&place.z));
@@ -49,23 +49,23 @@ struct FoundValues {
         if (areSet({place.x, place.y, place.z})) {  // along with its reference
             Ref<IGeodataXform> frame;
             Ref<ISpatialReference> reference;
-            check(found.get_LSR(frame.out()));
-            check(found.get_SpatialReference(reference.out()));
+            check(adjustedCamera.get_LSR(frame.out()));
+            check(adjustedCamera.get_SpatialReference(reference.out()));
             check(camera.putref_SensorPosition(position.get()));
             check(camera.putref_LSR(frame.get()));
             if (reference) check(camera.putref_SpatialReference(reference.get()));
         }
         double omega = 0, phi = 0, kappa = 0;
         VARIANT_BOOL clockwise = VARIANT_TRUE;
-        check(found.QueryOrientationAngles(&omega, &phi, &kappa, &clockwise));
+        check(adjustedCamera.QueryOrientationAngles(&omega, &phi, &kappa, &clockwise));
         if (areSet({omega, phi, kappa})) check(camera.PutOrientationAngles(omega, phi, kappa, clockwise));
     }
 
     void takeLens() const {
         VARIANT_BOOL isBent = 0;
         Variant terms;
-        check(found.get_Konrady(&isBent));
-        check(found.get_KonradyParameters(terms.out()));
+        check(adjustedCamera.get_Konrady(&isBent));
+        check(adjustedCamera.get_KonradyParameters(terms.out()));
         if (isBent && std::ranges::any_of(terms.list<double>(), [](double term) { return term != 0; })) {
             check(camera.put_KonradyParameters(terms));
             check(camera.put_KonradyType(KonradyEven));
@@ -74,30 +74,30 @@ struct FoundValues {
         }
         Ref<IPoint> principal;
         Coord place{NAN, NAN};
-        check(found.get_PrincipalPoint(principal.out()));
+        check(adjustedCamera.get_PrincipalPoint(principal.out()));
         if (principal) check(principal->QueryCoords(&place.x, &place.y));
         if (std::isfinite(place.x + place.y)) check(camera.putref_PrincipalPoint(principal.get()));
-        take(&IFrameXform5::get_FocalLength, &IFrameXform5::put_FocalLength, positive);
+        take(&IFrameXform5::get_FocalLength, &IFrameXform5::put_FocalLength, isPositive);
     }
 
     void takeAccuracy() const {
         double x = 0, y = 0, z = 0;
-        check(found.QueryPosterioriAccuracyXYZ(&x, &y, &z));
+        check(adjustedCamera.QueryPosterioriAccuracyXYZ(&x, &y, &z));
         if (x > 0 || y > 0 || z > 0) check(camera.PutPosterioriAccuracyXYZ(x, y, z));
-        take(&IFrameXform5::get_PosterioriAccuracyofOmega, &IFrameXform5::put_PosterioriAccuracyofOmega, positive);
-        take(&IFrameXform5::get_PosterioriAccuracyofPhi, &IFrameXform5::put_PosterioriAccuracyofPhi, positive);
-        take(&IFrameXform5::get_PosterioriAccuracyofKappa, &IFrameXform5::put_PosterioriAccuracyofKappa, positive);
+        take(&IFrameXform5::get_PosterioriAccuracyofOmega, &IFrameXform5::put_PosterioriAccuracyofOmega, isPositive);
+        take(&IFrameXform5::get_PosterioriAccuracyofPhi, &IFrameXform5::put_PosterioriAccuracyofPhi, isPositive);
+        take(&IFrameXform5::get_PosterioriAccuracyofKappa, &IFrameXform5::put_PosterioriAccuracyofKappa, isPositive);
     }
 
     void takeShutter() const {
         VARIANT_BOOL isRolling = 0;
         take(&IFrameXform5::get_RollingShutter, &IFrameXform5::put_RollingShutter, always);
-        check(found.get_RollingShutter(&isRolling));
+        check(adjustedCamera.get_RollingShutter(&isRolling));
         if (!isRolling) return;
         Variant rates;
         take(&IFrameXform5::get_ImageHeight, &IFrameXform5::put_ImageHeight, always);
         take(&IFrameXform5::get_ImageWidth, &IFrameXform5::put_ImageWidth, always);
-        check(found.get_RollingShutterCorrection(rates.out()));
+        check(adjustedCamera.get_RollingShutterCorrection(rates.out()));
         check(camera.put_RollingShutterCorrection(rates));
     }
 };
@@ -116,21 +116,21 @@ Ref<IGeodataXform> mergedCamera(IGeodataXform* own, IFrameXform5& found) {
 
 // Shifts a model by a fixed number of pixels, so that it shows `to` where it showed `from`, on ground of one height.
 Ref<IGeodataXform> movedModel(const Ref<IRPCXform>& model, Coord from, Coord to, double ground) {
-    std::array<double, 90> all{};
+    std::array<double, 90> coefficients{};
     double level = noHeight;
-    check(model->QueryCoefficients(all.data()));
+    check(model->QueryCoefficients(coefficients.data()));
     check(model.query<ISensorXform>()->get_ConstantZ(&level));
-    if (!isHeight(level)) level = all[4];
+    if (!isHeight(level)) level = coefficients[4];
     std::vector<WKSPointZ> seen{{from.x, from.y, level}, {to.x, to.y, isHeight(ground) ? ground : level}};
     moveThrough(*model.query<IGeodataXform>(), TransformReverse, seen);
     const double right = seen[0].x - seen[1].x, up = seen[0].y - seen[1].y;
-    const auto moved = copyOf(model);
-    if (!std::isfinite(right + up)) return moved.query<IGeodataXform>();
+    const auto shiftedModel = copyOf(model);
+    if (!std::isfinite(right + up)) return shiftedModel.query<IGeodataXform>();
     // offsets of line and sample; lines count down
-    all[0] -= up;
-    all[1] += right;
-    check(moved->PutCoefficients(all.data()));
-    return moved.query<IGeodataXform>();
+    coefficients[0] -= up;
+    coefficients[1] += right;
+    check(shiftedModel->PutCoefficients(coefficients.data()));
+    return shiftedModel.query<IGeodataXform>();
 }
 
 Coord middleOf(const Ref<IPointCollection>& points) {
@@ -161,22 +161,23 @@ Ref<IGeodataXform> composeAdjustment(IGeodataXform* own, IGeodataXform* adjustme
     auto& steps = chain.steps;
     const auto isSensor = [](const auto& step) { return !!innerXform(step.get(), ISensorXform::iid); };
     const auto isOld = [](const auto& step) { return isCorrection(step.get()); };
-    const Ref<IGeodataXform> found(adjustment);
+    const Ref<IGeodataXform> adjustmentXform(adjustment);
     if (place == AdjustmentPlace::atEnd) {
         if (!steps.empty() && isOld(steps.back())) steps.pop_back();
-        steps.push_back(found);
+        steps.push_back(adjustmentXform);
     } else if (const auto model = std::find_if(steps.rbegin(), steps.rend(), isSensor);
-               isSensor(found) && model != steps.rend()) {
-        const auto camera = found.query<IFrameXform5>();
-        *model = camera && innerXform<IFrameXform5>(model->get()) ? mergedCamera(model->get(), *camera) : found;
+               isSensor(adjustmentXform) && model != steps.rend()) {
+        const auto camera = adjustmentXform.query<IFrameXform5>();
+        *model =
+            camera && innerXform<IFrameXform5>(model->get()) ? mergedCamera(model->get(), *camera) : adjustmentXform;
         steps.erase(std::remove_if(steps.begin(), model.base() - 1, isOld), model.base() - 1);
     } else {
         auto at = std::ranges::find_if(steps, [&](const auto& step) { return isOld(step) || isSensor(step); });
         if (at == steps.end()) at = steps.begin();
-        if (at != steps.end() && isOld(*at)) *at = found;
-        else steps.insert(at, found);
+        if (at != steps.end() && isOld(*at)) *at = adjustmentXform;
+        else steps.insert(at, adjustmentXform);
     }
-    return chain.whole();
+    return chain.combinedXform();
 }
 
 Ref<IGeodataXform> withoutAlignment(const Ref<IGeodataXform>& transform, double ground) {
@@ -186,42 +187,43 @@ Ref<IGeodataXform> withoutAlignment(const Ref<IGeodataXform>& transform, double 
         controlPointsOf(chain.steps.back().get(), from, to) != S_OK)
         return transform;
     chain.steps.pop_back();
-    if (!innerXform(chain.whole().get(), ISensorXform::iid)) return transform;
+    if (!innerXform(chain.combinedXform().get(), ISensorXform::iid)) return transform;
     if (const auto model = chain.steps.back().query<IRPCXform>())
         chain.steps.back() = movedModel(model, middleOf(from), middleOf(to), ground);
-    return chain.whole();
+    return chain.combinedXform();
 }
 
 Ref<IGeodataXform> correctionFor(IPolynomialXform* correction, IEnvelope* extent) {
     if (!correction || !extent) fail(E_INVALIDARG, "The correction, or the extent to fit it to, is missing.");
-    const auto fitted = copyOf(Ref(correction));
-    Ref<ISpatialReference> map, own;
+    const auto correctionCopy = copyOf(Ref(correction));
+    Ref<ISpatialReference> map, correctionReference;
     check(extent->get_SpatialReference(map.out()));
-    check(correction->get_SpatialReference(own.out()));
-    if (!IsSameSpatialReference(own.get(), map.get())) {
-        const SpatialReference from = systemOf(own.get()), to = systemOf(map.get());
+    check(correction->get_SpatialReference(correctionReference.out()));
+    if (!IsSameSpatialReference(correctionReference.get(), map.get())) {
+        const SpatialReference from = systemOf(correctionReference.get()), to = systemOf(map.get());
         if (from.isKnown() && to.isKnown()) {
             const Projection projection(from, to);
-            const Box2 box = boxIn(extent, own.get());
+            const Box2 box = boxIn(extent, correctionReference.get());
             constexpr int side = 5;  // points along each side, enough for any order
             std::vector<Coord> points;
             for (int i = 0; i < side * side; ++i)
                 points.push_back({std::lerp(box.xMin, box.xMax, i % side / (side - 1.0)),
                                   std::lerp(box.yMin, box.yMax, i / side / (side - 1.0))});
-            std::vector<Coord> moved = points;
-            moveThrough(*correction, TransformForward, moved);
+            std::vector<Coord> correctedPoints = points;
+            moveThrough(*correction, TransformForward, correctedPoints);
             projection.apply(points);
-            projection.apply(moved);
+            projection.apply(correctedPoints);
             const double middle = boxOf(extent).centre().x;
-            for (auto* places : {&points, &moved})
+            for (auto* places : {&points, &correctedPoints})
                 for (Coord& p : *places) p.x += turnsTo(middle, p.x, to);
             int32_t order = 1;
             check(correction->get_Order(&order));
-            check(fitted->DefineFromControlPoints(newPoints(points).get(), newPoints(moved).get(), order));
+            check(correctionCopy->DefineFromControlPoints(newPoints(points).get(), newPoints(correctedPoints).get(),
+                                                          order));
         }
-        check(fitted->putref_SpatialReference(map.get()));
+        check(correctionCopy->putref_SpatialReference(map.get()));
     }
-    return fitted;
+    return correctionCopy;
 }
 
 }  // namespace vexa

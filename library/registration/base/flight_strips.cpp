@@ -15,33 +15,34 @@ constexpr double farStep = 6, farStepInTurn = 3;
 
 std::vector<StripPlace> flightStrips(std::span<const Coord> places) {
     if (places.size() < 2) fail(E_FAIL, "There are fewer than two images to find strips in.");
-    std::vector<StripPlace> found;
+    std::vector<StripPlace> stripPlaces;
     int32_t strip = 1;
-    size_t open = 0, waiting = 0;  // images in the strip so far; the last of them that still lack a heading
-    double total = 0, steps = 0, ahead = NAN;
+    size_t imagesInStrip = 0,
+           withoutHeading = 0;  // images in the strip so far; the last of them that still lack a heading
+    double total = 0, steps = 0, lastHeading = NAN;
     for (size_t i = 0; i < places.size(); ++i) {
         const bool isLast = i + 1 == places.size();
-        double heading = ahead, step = 0;
+        double heading = lastHeading, step = 0;
         if (!isLast) {
             const double dx = places[i + 1].x - places[i].x, dy = places[i + 1].y - places[i].y;
             if (std::fabs(dx) < still && std::fabs(dy) < still) {
-                if (open == 0) ahead = heading = NAN;
+                if (imagesInStrip == 0) lastHeading = heading = NAN;
             } else {
                 step = std::hypot(dx, dy);
-                ahead = std::atan2(dy, dx);
-                if (open == waiting) heading = ahead;  // the strip has no heading yet
+                lastHeading = std::atan2(dy, dx);
+                if (imagesInStrip == withoutHeading) heading = lastHeading;  // the strip has no heading yet
             }
         }
-        found.push_back({strip, heading});
-        ++open;
+        stripPlaces.push_back({strip, heading});
+        ++imagesInStrip;
         if (std::isnan(heading)) {
-            ++waiting;
+            ++withoutHeading;
         } else {
-            for (; waiting > 0; --waiting) found[i - waiting].heading = heading;
+            for (; withoutHeading > 0; --withoutHeading) stripPlaces[i - withoutHeading].heading = heading;
         }
         bool ends = isLast;
         if (step > 0) {
-            const double turn = std::isnan(heading) ? 0 : angleBetween(heading, ahead),
+            const double turn = std::isnan(heading) ? 0 : angleBetween(heading, lastHeading),
                          average = total / steps;  // NaN at first
             ends = turn >= sharp || step > farStep * average || (turn >= slight && step > farStepInTurn * average);
             if (!ends) {
@@ -50,11 +51,11 @@ std::vector<StripPlace> flightStrips(std::span<const Coord> places) {
             }
         }
         if (!ends) continue;
-        if (open > 1) ++strip;
-        else found.back().strip = 0;
-        open = waiting = 0;
+        if (imagesInStrip > 1) ++strip;
+        else stripPlaces.back().strip = 0;
+        imagesInStrip = withoutHeading = 0;
     }
-    return found;
+    return stripPlaces;
 }
 
 }  // namespace vexa

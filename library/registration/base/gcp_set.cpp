@@ -100,13 +100,13 @@ public:
         if (!location) return E_INVALIDARG;
         if (!point) return E_POINTER;
         return guarded([&] {
-            const auto made = create<ITiePoint3>(classes::TiePoint);
-            check(made->put_ImageID(imageID));
-            check(made->put_PointID(state.pointID));
-            check(made->putref_Location(location));
+            const auto tiePoint = create<ITiePoint3>(classes::TiePoint);
+            check(tiePoint->put_ImageID(imageID));
+            check(tiePoint->put_PointID(state.pointID));
+            check(tiePoint->putref_Location(location));
             // A point that the image doesn't see only keeps its place on the ground.
-            if (image) made->ComputeImageCoords(image);
-            *point = Ref(made).detach();
+            if (image) tiePoint->ComputeImageCoords(image);
+            *point = Ref(tiePoint).detach();
         });
     }
 
@@ -115,12 +115,12 @@ public:
         return object ? guarded([&] { write(jsonOf(object), options); }) : E_INVALIDARG;
     }
     HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObject* object) override {
-        return object ? guarded([&] { state = read(jsonOf(object), options, state); }) : E_INVALIDARG;
+        return object ? guarded([&] { state = withMembers(jsonOf(object), options, state); }) : E_INVALIDARG;
     }
 
 private:
     void write(Json& json, IPropertySet* options) const;
-    static State read(Json& json, IPropertySet* options, State state);
+    static State withMembers(Json& json, IPropertySet* options, State state);
 };
 REGISTER_CLASS(GCPSet);
 
@@ -173,7 +173,7 @@ void GCPSet::write(Json& json, IPropertySet* options) const {
 }
 
 // Members that are missing keep their values. A text that is refused changes nothing.
-GCPSet::State GCPSet::read(Json& json, IPropertySet* options, State state) {
+GCPSet::State GCPSet::withMembers(Json& json, IPropertySet* options, State state) {
     const JsonElement element(json, options);
     if (int64_t id; element.get("PointID", id)) state.pointID = in32Bits(id, "point id");
     if (int64_t type; element.get("GCPType", type)) state.type = in32Bits(type, "type of a point");

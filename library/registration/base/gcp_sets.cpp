@@ -44,13 +44,14 @@ constexpr std::string_view membersOfPoint[] = {"type",
                            membersOfSight[] = {"imageID", "x", "y", "z", "u", "v", "score"};
 
 // Brings the names of members into the usual letter case, as people write these files by hand.
-Json withUsualLetterCase(const Json& given, std::span<const std::string_view> names, std::set<std::string>& unknown) {
-    if (!given.is_object()) return given;
+Json withUsualLetterCase(const Json& original, std::span<const std::string_view> names,
+                         std::set<std::string>& unknown) {
+    if (!original.is_object()) return original;
     Json object = Json::object();
-    for (const auto& [name, value] : given.items()) {
+    for (const auto& [name, value] : original.items()) {
         const auto known = std::ranges::find_if(names, [&](std::string_view one) { return equalNoCase(one, name); });
         if (known == names.end()) unknown.insert(name);
-        else if (name == *known || !given.contains(*known)) object[std::string(*known)] = value;
+        else if (name == *known || !original.contains(*known)) object[std::string(*known)] = value;
     }
     return object;
 }
@@ -69,15 +70,15 @@ public:
             const std::string given = bstrToUtf8(source);
             Json list = parseJson(fileExists(given) ? readFile(given) : given);
             if (!list.is_array()) fail(E_INVALIDARG, "The control points aren't a JSON array.");
-            std::set<std::string> unknown;
+            std::set<std::string> unknownNames;
             for (Json& point : list) {
-                point = withUsualLetterCase(point, membersOfPoint, unknown);
+                point = withUsualLetterCase(point, membersOfPoint, unknownNames);
                 if (const auto sights = point.find("imagePoints"); sights != point.end())
-                    for (Json& sight : *sights) sight = withUsualLetterCase(sight, membersOfSight, unknown);
+                    for (Json& sight : *sights) sight = withUsualLetterCase(sight, membersOfSight, unknownNames);
             }
             check(DeserializeJSONArray(nullptr, newJsonArray(std::move(list)).get()));
             std::string left;
-            for (const std::string& name : unknown) left += (left.empty() ? "\"" : ", \"") + name + '"';
+            for (const std::string& name : unknownNames) left += (left.empty() ? "\"" : ", \"") + name + '"';
             setErrorText(S_OK, left.empty() ? left : "Not known, and so not read: " + left + ".");
         });
     }
@@ -125,7 +126,7 @@ void GCPSets::load(IUnknown* table, IQueryFilter* filter) {
     };
     std::vector<Ref<IGCPSet>> sets;
     std::multimap<int32_t, Ref<IArray>> photos;
-    for (const GroundRow& row : ground.all(only("ImageID = 0"))) {
+    for (const GroundRow& row : ground.allRecords(only("ImageID = 0"))) {
         const auto set = create<IGCPSet>(classes::GCPSet);
         check(set->put_PointID(row.point));
         check(set->putref_GCP(pointAt(row.place).get()));
@@ -138,7 +139,7 @@ void GCPSets::load(IUnknown* table, IQueryFilter* filter) {
         sets.push_back(set);
     }
     PointRow row;
-    for (auto rows = PointTable(ground.table()).search(only("ImageID > 0")); rows.next(row);) {
+    for (auto rows = PointTable(ground.table()).search(only("ImageID > 0")); rows.nextRecord(row);) {
         const auto [first, last] = photos.equal_range(row.point);
         if (first == last || row.status == 0) continue;
         const auto photo = create<ITiePoint3>(classes::TiePoint);
@@ -190,16 +191,16 @@ PointRow photoRowOf(ITiePoint3& photo, const SpatialReference& map) {
 // The closest point within half a metre; null if there is none.
 const PointRow* nearestTo(const PointRow& ground, const std::vector<PointRow>& known, const SpatialReference& map) {
     const Coord unit = groundUnits(map, {ground.place.x, ground.place.y});
-    const PointRow* nearest = nullptr;
+    const PointRow* nearestRow = nullptr;
     double least = 0.5;
     for (const PointRow& one : known) {
         const double off = std::hypot((one.place.x - ground.place.x) * unit.x, (one.place.y - ground.place.y) * unit.y);
-        if (off < least || (off == least && !nearest)) {
-            nearest = &one;
+        if (off < least || (off == least && !nearestRow)) {
+            nearestRow = &one;
             least = off;
         }
     }
-    return nearest;
+    return nearestRow;
 }
 
 // A point replaces a control point of the table that lies within half a metre, with all its rows, and takes its id.
@@ -210,12 +211,12 @@ HRESULT GCPSets::save(ITable* table) {
     const SpatialReference& map = rows.table().schema().reference;
     // From here on nobody else can add points, which would get the same ids.
     TableChange change(rows);
-    std::vector<PointRow> known = rows.all({.where = "ImageID = 0 AND Type IN (0, 2, 3)"});
+    std::vector<PointRow> knownPoints = rows.allRecords({.where = "ImageID = 0 AND Type IN (0, 2, 3)"});
     const int64_t base = nextPointID(rows.table()) - 1;
-    int64_t highest = base;
-    std::set<int64_t> taken;
+    int64_t highestID = base;
+    std::set<int64_t> takenIDs;
 
-    std::vector<std::vector<PointRow>> all;
+    std::vector<std::vector<PointRow>> groups;
     for (const Ref<IGCPSet>& set : state.items) {
         if (!set) continue;
         PointRow ground = groundRowOf(*set, map);
@@ -223,27 +224,27 @@ HRESULT GCPSets::save(ITable* table) {
         check(set->get_ImagePoints(photos.out()));
         if (!ground.tag.empty() && !rows.has("Tag")) fail(E_INVALIDARG, rows.table().name() + " has no field Tag.");
 
-        const PointRow* const nearest = nearestTo(ground, known, map);
+        const PointRow* const nearest = nearestTo(ground, knownPoints, map);
         int64_t id = base + ground.point;
         if (nearest && nearest->point > 0) {
             id = nearest->point;
             rows.table().remove(ofPoint(id));
-            std::erase_if(known, [&](const PointRow& one) { return one.point == id; });
-        } else if (ground.point < 1 || taken.contains(id)) {
-            id = highest + 1;
+            std::erase_if(knownPoints, [&](const PointRow& one) { return one.point == id; });
+        } else if (ground.point < 1 || takenIDs.contains(id)) {
+            id = highestID + 1;
         }
-        taken.insert(id);
-        highest = std::max(highest, id);
+        takenIDs.insert(id);
+        highestID = std::max(highestID, id);
         ground.point = in32Bits(id, "point id");
 
-        std::vector<PointRow>& own = all.emplace_back(1, ground);
+        std::vector<PointRow>& own = groups.emplace_back(1, ground);
         for (const auto& photo : objectsOf<ITiePoint3>(photos.get())) {
             if (!photo) continue;
             own.push_back(photoRowOf(*photo, map));
             own.back().point = ground.point;
         }
     }
-    for (std::vector<PointRow>& own : all)
+    for (std::vector<PointRow>& own : groups)
         for (PointRow& row : own) {
             row.rays = static_cast<int32_t>(own.size());
             rows.insert(row);

@@ -32,11 +32,11 @@ void mix(const PixelSource& source, const CellArea& area, const Plane& plane, Re
             for (size_t i = 0; i < count; ++i)
                 sum[i] = weights[0] * sum[i] + weights[1] * green[i] + weights[2] * blue[i];
         });
-        for (const Plane& other : planes) plane.valid.keepCommon(other.valid);
+        for (const Plane& other : planes) plane.mask.keepCommon(other.mask);
     }
     for (size_t i = 0; i < count; ++i)
         if (!std::isfinite(sum[i])) {
-            plane.valid.clear(i);
+            plane.mask.clear(i);
             sum[i] = 0;
         }
 }
@@ -47,7 +47,7 @@ void clearBeyond(const Box2& part, const CellArea& area, const Plane& plane) {
     for (int32_t row = 0; row < plane.height; ++row)
         for (int32_t column = 0; column < plane.width; ++column, ++i)
             if (!part.contains({area.column + (column + 0.5) * across - 0.5, area.row + (row + 0.5) * down - 0.5}))
-                plane.valid.clear(i);
+                plane.mask.clear(i);
 }
 
 class GrayBand final : public DerivedSource {
@@ -73,8 +73,8 @@ public:
 private:
     void readInside(int32_t, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
-        const OwnedPlanes exact(planes[0].width, planes[0].height, 1, PT_F32);
-        const Plane& plane = exact[0];
+        const OwnedPlanes exactPlanes(planes[0].width, planes[0].height, 1, PT_F32);
+        const Plane& plane = exactPlanes[0];
         readPart(area, plane, resampling);
         float* const values = static_cast<float*>(plane.pixels);
         const size_t count = plane.size();
@@ -85,7 +85,7 @@ private:
                 values[i] = value < 0 ? 0 : value > most ? most : value;
             }
         });
-        exact.convertTo(planes);
+        exactPlanes.convertTo(planes);
     }
 
     void readPart(const CellArea& area, const Plane& plane, Resampling resampling) const {
@@ -121,7 +121,7 @@ Pixels referenceBand(const Variant& image) {
 }
 
 // Reads the raster without interpolation, as there is nothing between two codes of a palette.
-Pixels unmixed(const Variant& image, const Pixels& pixels) {
+Pixels withoutInterpolation(const Variant& image, const Pixels& pixels) {
     const auto raster = openedInput(image).query<IRaster>();
     if (!raster) return pixels;
     const Ref<IRaster> picked = copyOf(raster);
@@ -136,7 +136,7 @@ std::shared_ptr<const PixelSource> grayBand(const Variant& image, const GrayOpti
     if (!pixels) pixels = pixelsBehind(image);
     if (pixels->shape()->bands.size() == 1 && isInteger(pixels->shape()->type()))
         if (Colors colors = colorsOf(rasterBehind(image)); !colors.empty())
-            pixels = inColors(unmixed(image, pixels), std::move(colors));
+            pixels = inColors(withoutInterpolation(image, pixels), std::move(colors));
     SourceShape shape = *pixels->shape();
     shape.bands = {{options.bytes ? PT_U8 : PT_F32, std::nullopt}};
     return std::make_shared<GrayBand>(std::move(shape), pixels, options.part);

@@ -12,7 +12,7 @@
 namespace vexa {
 
 struct GroundHeights {
-    double mean, lowest, highest;
+    double mean, minimum, maximum;
 
     // `elevation` is anything that stands for a raster. No result when it has no heights in the area.
     static std::optional<GroundHeights> of(IUnknown* elevation, const Box2& area, const SpatialReference& map,

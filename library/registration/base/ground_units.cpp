@@ -26,18 +26,18 @@ double turnsTo(double near, double x, const SpatialReference& map) {
 }
 
 SpatialReference measuringMap(std::initializer_list<SpatialReference> maps, Coord place) {
-    const SpatialReference &first = *maps.begin(), &last = *(maps.end() - 1);
-    const bool isPlace = last.isKnown() && std::isfinite(place.x + place.y);
+    const SpatialReference &firstMap = *maps.begin(), &lastMap = *(maps.end() - 1);
+    const bool isPlace = lastMap.isKnown() && std::isfinite(place.x + place.y);
     const auto placeIn = [&](const SpatialReference& map) {
-        return Projection(last.withVertical(0), map.withVertical(0)).apply(place);
+        return Projection(lastMap.withVertical(0), map.withVertical(0)).apply(place);
     };
-    const double heightUnit = first.isProjected() ? first.unitFactor() : 1;
+    const double heightUnit = firstMap.isProjected() ? firstMap.unitFactor() : 1;
     for (const SpatialReference& map : maps)
-        if (map.isProjected() && (!first.isKnown() || map.unitFactor() == heightUnit) &&
+        if (map.isProjected() && (!firstMap.isKnown() || map.unitFactor() == heightUnit) &&
             (!isPlace || groundUnits(map, placeIn(map)) == Coord{1, 1}))
             return map;
-    if (!isPlace || !(last.isProjected() || last.isGeographic())) return first;
-    return utmAt(placeIn(SpatialReference::fromCode(4326))).withVertical(first.verticalCode());
+    if (!isPlace || !(lastMap.isProjected() || lastMap.isGeographic())) return firstMap;
+    return utmAt(placeIn(SpatialReference::fromCode(4326))).withVertical(firstMap.verticalCode());
 }
 
 }  // namespace vexa

@@ -135,7 +135,7 @@ public:
         return guarded([&] {
             completeState();
             native_.reset();
-            whole_ = sensor_ = heights_ = {};
+            imageToMap_ = sensor_ = heights_ = {};
         });
     }
     HRESULT Init(IUnknown* raster) override;
@@ -181,16 +181,16 @@ private:
 
     HRESULT place(double column, double row, IImageFeaturePoint2& point) {
         const Ref<ISpatialReference> reference = referenceOfShape(state.extent.get());
-        Coord at{column, row};
-        toMap({&at, 1});
+        Coord mapPlace{column, row};
+        toMap({&mapPlace, 1});
         Ref<IPoint> location;
         check(point.get_Location(location.out()));
         if (!location) {
-            location = newPoint(at, noHeight, reference.get());
+            location = newPoint(mapPlace, noHeight, reference.get());
             check(point.putref_Location(location.get()));
         }
         check(location->putref_SpatialReference(reference.get()));
-        check(location->PutCoords(at.x, at.y));
+        check(location->PutCoords(mapPlace.x, mapPlace.y));
         return completePoint(point);
     }
 
@@ -202,11 +202,11 @@ private:
         makeZAware(location.get(), nan);
         double z = nan;
         // The image's own coordinates stay the same when an adjustment moves it, whatever sensor it has.
-        if (whole_) {
+        if (imageToMap_) {
             Coord image = planeOf(location.get());
-            const Ref<ISpatialReference> own = referenceBehind(*whole_, TransformForward);
+            const Ref<ISpatialReference> own = referenceBehind(*imageToMap_, TransformForward);
             if (own && reference) image = Projection(system, systemOf(own.get())).apply(image);
-            moveThrough(*whole_, TransformReverse, {&image, 1});
+            moveThrough(*imageToMap_, TransformReverse, {&image, 1});
             check(point.PutImageCoords(image.x, image.y));
         }
         if (const auto heights = heights_.query<IGeodataXform2>(); heights) {
@@ -221,8 +221,9 @@ private:
     }
 
     std::unique_ptr<FeatureSet> native_;
-    bool complete_ = false;                        // whether the elements exist
-    Ref<IGeodataXform> whole_, sensor_, heights_;  // from the image to the map; the sensor in it; the one for heights
+    bool complete_ = false;  // whether the elements exist
+    Ref<IGeodataXform> imageToMap_, sensor_,
+        heights_;  // from the image to the map; the sensor in it; the one for heights
 };
 REGISTER_CLASS(ImageFeaturePoints);
 
@@ -240,17 +241,17 @@ HRESULT ImageFeaturePoints::Init(IUnknown* source) {
         check(putref_Extent(extent.get()));
         check(put_CellSize(cell.get()));
         sensor_ = heights_ = innerXform(xform.get(), ISensorXform::iid);
-        whole_ = xform;
+        imageToMap_ = xform;
     });
 }
 
 HRESULT ImageFeaturePoints::PrepareSensorXform() {
-    const auto prepared = sensor_.query<IRasterXform>();
-    if (!prepared) return S_OK;
+    const auto rasterXform = sensor_.query<IRasterXform>();
+    if (!rasterXform) return S_OK;
     return guarded([&] {
-        const Ref<ISpatialReference> own = referenceBehind(*sensor_, TransformForward);
+        const Ref<ISpatialReference> sensorReference = referenceBehind(*sensor_, TransformForward);
         const SpatialReference shown = systemOf(referenceOfShape(state.extent.get()).get()),
-                               system = systemOf(own.get());
+                               system = systemOf(sensorReference.get());
         double width = state.cellWidth, height = state.cellHeight;
         ProjectCellSize(width, height, shown, system, boxOf(state.extent.get()));
         if (const auto props = elevationOf(sensor_.get()).query<IRasterProps>()) {
@@ -266,7 +267,7 @@ HRESULT ImageFeaturePoints::PrepareSensorXform() {
                 height = demHeight;
             }
         }
-        Box2 area = boxIn(state.extent.get(), own.get());
+        Box2 area = boxIn(state.extent.get(), sensorReference.get());
         area = area.grown(area.width() * 0.1, area.height() * 0.1);
         const double cells = area.width() / width * (area.height() / height);
         if (cells > preparedCells) {
@@ -274,7 +275,7 @@ HRESULT ImageFeaturePoints::PrepareSensorXform() {
             width *= coarser;
             height *= coarser;
         }
-        check(prepared->Prepare(0, width, height, newEnvelope(area, own.get()).get()));
+        check(rasterXform->Prepare(0, width, height, newEnvelope(area, sensorReference.get()).get()));
     });
 }
 
@@ -282,8 +283,8 @@ HRESULT ImageFeaturePoints::Project(ISpatialReference* reference) {
     if (!state.extent) return E_PENDING;
     if (!reference) return E_INVALIDARG;
     return guarded([&] {
-        const Ref<ISpatialReference> old = referenceOfShape(state.extent.get());
-        if (systemOf(old.get()) == systemOf(reference)) return;
+        const Ref<ISpatialReference> oldReference = referenceOfShape(state.extent.get());
+        if (systemOf(oldReference.get()) == systemOf(reference)) return;
         completeState();
         int32_t columns = 0, rows = 0;
         check(QueryPixelSize(&columns, &rows));
@@ -291,7 +292,7 @@ HRESULT ImageFeaturePoints::Project(ISpatialReference* reference) {
             Ref<IPoint> location;
             if (item) check(item->get_Location(location.out()));
             if (!location) continue;
-            check(location->putref_SpatialReference(old.get()));
+            check(location->putref_SpatialReference(oldReference.get()));
             check(location->Project(reference));
         }
         check(state.extent->Project(reference));

@@ -39,14 +39,14 @@ struct CompactPoint {
         Variant signature;
         double x = 0, y = 0, scale = 0;
         int32_t id = 0;
-        auto whole = point.template query<IImageFeaturePoint2>();
+        auto completePoint = point.template query<IImageFeaturePoint2>();
         if (!a.reading) {
-            if (!whole) fail(E_INVALIDARG, "A match to be stored lacks one of its points.");
-            check(whole->get_Location(location.out()));
-            check(whole->get_Signature(signature.out()));
-            check(whole->QueryImageCoords(&x, &y));
-            check(whole->get_FeaturePointID(&id));
-            check(whole->get_Scale(&scale));
+            if (!completePoint) fail(E_INVALIDARG, "A match to be stored lacks one of its points.");
+            check(completePoint->get_Location(location.out()));
+            check(completePoint->get_Signature(signature.out()));
+            check(completePoint->QueryImageCoords(&x, &y));
+            check(completePoint->get_FeaturePointID(&id));
+            check(completePoint->get_Scale(&scale));
         }
         placeFields(a, location, true);
         a("Signature", signature);
@@ -55,13 +55,13 @@ struct CompactPoint {
         a("FeaturePointID", id);
         a("Scale", scale);
         if (a.reading) {
-            whole = create<IImageFeaturePoint2>(classes::ImageFeaturePoint);
-            check(whole->putref_Location(location.get()));
-            check(whole->put_Signature(signature));
-            check(whole->PutImageCoords(x, y));
-            check(whole->put_FeaturePointID(id));
-            check(whole->put_Scale(scale));
-            point = whole;
+            completePoint = create<IImageFeaturePoint2>(classes::ImageFeaturePoint);
+            check(completePoint->putref_Location(location.get()));
+            check(completePoint->put_Signature(signature));
+            check(completePoint->PutImageCoords(x, y));
+            check(completePoint->put_FeaturePointID(id));
+            check(completePoint->put_Scale(scale));
+            point = completePoint;
         }
     }
 };

@@ -18,20 +18,20 @@ struct Area {
 MaskAreas MaskAreas::of(IUnknown* table, IQueryFilter* filter, const SpatialReference& map) {
     if (!table) return {};
     const Records<Area> rows(table);
-    const SpatialReference& own = rows.table().schema().reference;
-    const bool moves = own.isKnown() && map.isKnown() && !(own == map);
-    std::vector<Shape> inside, outside;
-    for (Area& area : rows.all(queryOf(filter, rows.table().schema()))) {
+    const SpatialReference& tableReference = rows.table().schema().reference;
+    const bool moves = tableReference.isKnown() && map.isKnown() && !(tableReference == map);
+    std::vector<Shape> insideAreas, outsideAreas;
+    for (Area& area : rows.allRecords(queryOf(filter, rows.table().schema()))) {
         if (area.shape.kind != ShapeKind::polygon) continue;
-        (area.mask == 2 ? inside : outside)
-            .push_back(moves ? projected(area.shape, Projection(own, map)) : std::move(area.shape));
+        (area.mask == 2 ? insideAreas : outsideAreas)
+            .push_back(moves ? projected(area.shape, Projection(tableReference, map)) : std::move(area.shape));
     }
-    return {unionOf(inside), unionOf(outside)};
+    return {unionOf(insideAreas), unionOf(outsideAreas)};
 }
 
 Shape MaskAreas::clip(const Shape& area) const {
-    const Shape kept = inside.isEmpty() ? area : intersectionOf(area, inside);
-    return outside.isEmpty() ? kept : differenceOf(kept, outside);
+    const Shape kept = insideArea.isEmpty() ? area : intersectionOf(area, insideArea);
+    return outsideArea.isEmpty() ? kept : differenceOf(kept, outsideArea);
 }
 
 }  // namespace vexa

@@ -10,7 +10,7 @@
 namespace vexa {
 
 struct MaskAreas {
-    Shape inside, outside;
+    Shape insideArea, outsideArea;
 
     // The areas of a table in the reference `map`. Without a table everything counts.
     static MaskAreas of(IUnknown* table, IQueryFilter* filter, const SpatialReference& map);

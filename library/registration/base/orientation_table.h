@@ -43,7 +43,8 @@ using OrientationTable = Records<OrientationRow>;
 inline std::map<int32_t, OrientationRow> orientationsOf(IUnknown* table) {
     std::map<int32_t, OrientationRow> rows;
     if (!table) return rows;
-    for (OrientationRow& row : OrientationTable(table, {"ImageID"}).all()) rows.emplace(row.image, std::move(row));
+    for (OrientationRow& row : OrientationTable(table, {"ImageID"}).allRecords())
+        rows.emplace(row.image, std::move(row));
     return rows;
 }
 

@@ -15,28 +15,28 @@ std::vector<Shape> besideEachOther(const std::vector<Shape>& areas, const Spatia
     const auto turn = turnOf(map);
     const auto first = std::ranges::find_if(areas, [](const Shape& area) { return !area.isEmpty(); });
     if (!turn || first == areas.end()) return areas;
-    const double near = first->points[0].x, length = turn->second - turn->first;
-    std::vector<Shape> joined = areas;
-    Box2 all;
+    const double nearLongitude = first->points[0].x, length = turn->second - turn->first;
+    std::vector<Shape> movedAreas = areas;
+    Box2 commonExtent;
     bool isMoved = false, isWorld = false;
-    for (Shape& shape : joined) {
+    for (Shape& shape : movedAreas) {
         if (shape.isEmpty()) continue;
         const double width = extentOf(shape).width();
         // Moves each point by itself, because outlines that were traced in pixels may jump across the end of the map.
         for (Coord& p : shape.points) {
-            const double by = turnsTo(near, p.x, map);
+            const double by = turnsTo(nearLongitude, p.x, map);
             isMoved = isMoved || by != 0;
             p.x += by;
         }
         const Box2 extent = extentOf(shape);
         // An area around the whole earth loses its width here, because both of its ends move to the same longitude.
         isWorld = isWorld || (width > length / 2 && extent.width() < 1e-9 * length);
-        all.add(extent);
+        commonExtent.add(extent);
     }
-    if (!isMoved || isWorld || all.width() >= length / 2) return areas;
-    for (Shape& shape : joined)
+    if (!isMoved || isWorld || commonExtent.width() >= length / 2) return areas;
+    for (Shape& shape : movedAreas)
         if (!shape.isEmpty()) shape = madeSimple(shape);
-    return joined;
+    return movedAreas;
 }
 
 Shape inOneTurn(const Shape& area, const SpatialReference& map) {
@@ -84,24 +84,24 @@ Overlaps::Overlaps(std::vector<Shape> areas) : areas_(std::move(areas)) {
     }
 }
 
-std::vector<size_t> Overlaps::near(const Box2& box, size_t from) const {
-    std::vector<size_t> found, open{1};
-    while (!open.empty()) {
-        const size_t node = open.back();
-        open.pop_back();
+std::vector<size_t> Overlaps::areasNear(const Box2& box, size_t from) const {
+    std::vector<size_t> areas, openNodes{1};
+    while (!openNodes.empty()) {
+        const size_t node = openNodes.back();
+        openNodes.pop_back();
         if (!boxes_[node].touches(box)) continue;  // empty boxes touch nothing
         if (node < width_) {
-            open.push_back(2 * node);
-            open.push_back(2 * node + 1);
-        } else if (const size_t area = leaves_[node - width_]; area >= from) found.push_back(area);
+            openNodes.push_back(2 * node);
+            openNodes.push_back(2 * node + 1);
+        } else if (const size_t area = leaves_[node - width_]; area >= from) areas.push_back(area);
     }
-    std::ranges::sort(found);
-    return found;
+    std::ranges::sort(areas);
+    return areas;
 }
 
 std::vector<Overlaps::Common> Overlaps::of(const Shape& area, size_t from) const {
     std::vector<Common> found;
-    for (const size_t i : near(extentOf(area), from)) {
+    for (const size_t i : areasNear(extentOf(area), from)) {
         Shape common = intersectionOf(area, areas_[i]);
         if (const double size = areaOf(common); size > 0) found.push_back({i, std::move(common), size});
     }

@@ -30,7 +30,7 @@ public:
         double area;
     };
     std::vector<Common> of(const Shape& area, size_t from = 0) const;  // with the areas from `from` on, in their order
-    std::vector<size_t> near(const Box2& box, size_t from = 0) const;  // areas whose extents touch the box
+    std::vector<size_t> areasNear(const Box2& box, size_t from = 0) const;  // areas whose extents touch the box
     const Shape& operator[](size_t index) const { return areas_[index]; }
     size_t size() const { return areas_.size(); }
 

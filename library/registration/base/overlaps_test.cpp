@@ -24,7 +24,7 @@ TEST(Overlaps, AreThoseOfAllPairs) {
             const auto found = all.of(areas[i], i + 1);
             auto next = found.begin();
             for (size_t k = i + 1; k < count; ++k) {
-                const Box2 common = extentOf(areas[i]).common(extentOf(areas[k]));
+                const Box2 common = extentOf(areas[i]).intersection(extentOf(areas[k]));
                 if (!(common.width() * common.height() > 0)) continue;
                 ASSERT_NE(next, found.end()) << i << ' ' << k;
                 EXPECT_EQ(next->index, k);

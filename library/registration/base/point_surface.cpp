@@ -31,14 +31,14 @@ Ref<IFunctionRasterDataset> surfaceThrough(const Shape& points, const GridGeomet
 Ref<IFunctionRasterDataset> pointSurface(std::span<const WKSPointZ> points, int32_t columns, int32_t rows,
                                          vexaSurfaceMethod method) {
     if (columns < 1 || rows < 1) fail(E_INVALIDARG, "The image has no pixels.");
-    Shape scattered{.kind = ShapeKind::multipoint};
+    Shape multipoint{.kind = ShapeKind::multipoint};
     for (const WKSPointZ& p : points) {
-        scattered.points.push_back({p.x, p.y});
-        scattered.z.push_back(p.z);
+        multipoint.points.push_back({p.x, p.y});
+        multipoint.z.push_back(p.z);
     }
     const double cell = columns / 512.0;
     const auto cellsIn = [&](int32_t pixels) { return static_cast<int32_t>(std::floor(pixels / cell + 0.5)); };
-    return surfaceThrough(scattered, {-0.5, 0.5, cell, cell, cellsIn(columns), std::max(cellsIn(rows), 1)}, {}, method,
+    return surfaceThrough(multipoint, {-0.5, 0.5, cell, cell, cellsIn(columns), std::max(cellsIn(rows), 1)}, {}, method,
                           method == SurfaceNearDistance ? 16 * cell : 0);
 }
 

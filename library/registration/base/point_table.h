@@ -76,7 +76,7 @@ inline Query ofPoint(int64_t point) { return {.where = "PointID = " + numberText
 // An id above all that are in the table.
 inline int32_t nextPointID(const Table& table) {
     Row highest;
-    if (!table.search({.fields = "PointID", .orderBy = "PointID DESC"}).next(highest)) return 1;
+    if (!table.search({.fields = "PointID", .orderBy = "PointID DESC"}).readNext(highest)) return 1;
     const double id = numberOf(highest.values[static_cast<size_t>(table.schema().find("PointID"))]);
     return in32Bits(std::max<int64_t>(0, static_cast<int64_t>(id)) + 1, "point id");
 }

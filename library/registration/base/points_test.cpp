@@ -168,7 +168,7 @@ TEST(GroundPoints, ReplaceThemselvesInTheirTable) {
                                 R"("imagePoints":[{"imageID":3,"x":15,"y":0}]},)"
                                 R"({"pointID":2,"x":500000,"y":0,"z":20,"spatialReference":{"code":32633}}])")));
     for (int time = 0; time < 2; ++time) check(points->SaveToTable(table.get()));
-    const std::vector<PointRow> rows = PointTable(table.get()).all({.orderBy = "PointID"});
+    const std::vector<PointRow> rows = PointTable(table.get()).allRecords({.orderBy = "PointID"});
     ASSERT_EQ(rows.size(), 3u);
     EXPECT_EQ(rows[2].point, 2);
     EXPECT_EQ(rows[2].place.z, 20);
@@ -193,7 +193,7 @@ TEST(GroundPoints, SavedAtOnceGetIdsOfTheirOwn) {
         },
         [](size_t, int) {});
     std::set<int32_t> ids;
-    for (const PointRow& row : PointTable(Database::ofThread(path).table("Points")).all()) ids.insert(row.point);
+    for (const PointRow& row : PointTable(Database::ofThread(path).table("Points")).allRecords()) ids.insert(row.point);
     EXPECT_EQ(ids.size(), count);
 }
 

@@ -74,23 +74,23 @@ inline Shape shapeOf(const WKSPointZ& place) {
 }
 template<class T> constexpr bool isShape = std::is_same_v<T, Shape> || std::is_same_v<T, WKSPointZ>;
 
-constexpr int missing = -2;  // the table has no such field; Table::shapePlace is -1
+constexpr int missingField = -2;  // the table has no such field; Table::shapePlace is -1
 
 struct Places {
     const TableSchema& schema;
     std::vector<int> places;
     std::string names;  // of the fields that the table has
     template<class T> void operator()(const char* name, T&) {
-        int place = missing;
+        int place = missingField;
         if constexpr (isShape<T>) {
             if (schema.shape != ShapeKind::none) {
                 place = Table::shapePlace;
                 name = schema.shapeName.c_str();
             }
         } else if (place = schema.find(name); place < 0) {
-            place = missing;
+            place = missingField;
         }
-        if (place != missing) names += (names.empty() ? "" : ", ") + std::string(name);
+        if (place != missingField) names += (names.empty() ? "" : ", ") + std::string(name);
         places.push_back(place);
     }
 };
@@ -100,7 +100,7 @@ struct Reader {
     template<class T> void operator()(const char*, T& value) {
         const int at = *place++;
         if constexpr (isShape<T>) read(row.shape, value);
-        else if (at != missing) read(row.values[static_cast<size_t>(at)], value);
+        else if (at != missingField) read(row.values[static_cast<size_t>(at)], value);
         else read(Value(), value);
     }
 };
@@ -109,7 +109,7 @@ struct Writer {
     const int* place;
     template<class T> void operator()(const char*, const T& value) {
         const int at = *place++;
-        if (at == missing) return;
+        if (at == missingField) return;
         if constexpr (isShape<T>) row.shape = shapeOf(value);
         else row.values[static_cast<size_t>(at)] = valueOf(value);
     }
@@ -130,7 +130,7 @@ public:
         places_ = std::move(found.places);
         names_ = std::move(found.names);
         for (const int place : places_)
-            if (place != record::missing) written_.push_back(place);
+            if (place != record::missingField) writtenFields_.push_back(place);
     }
 
     Table& table() { return table_; }
@@ -139,8 +139,8 @@ public:
 
     class Search {
     public:
-        bool next(Record& record) {
-            if (!rows_.next(row_)) return false;
+        bool nextRecord(Record& record) {
+            if (!rows_.readNext(row_)) return false;
             record = {};
             record::Reader reader{row_, places_.data()};
             record.fields(reader);
@@ -160,30 +160,30 @@ public:
         query.fields = names_.empty() ? table_.schema().idName : names_;
         return {table_.search(query), places_};
     }
-    std::vector<Record> all(const Query& query = {}) const {
+    std::vector<Record> allRecords(const Query& query = {}) const {
         std::vector<Record> records;
         Search rows = search(query);
         records.reserve(rows.size());
-        for (Record record; rows.next(record);) records.push_back(std::move(record));
+        for (Record record; rows.nextRecord(record);) records.push_back(std::move(record));
         return records;
     }
-    std::optional<Record> first(const Query& query) const {
+    std::optional<Record> firstRecord(const Query& query) const {
         Record record;
-        return search(query).next(record) ? std::optional(std::move(record)) : std::nullopt;
+        return search(query).nextRecord(record) ? std::optional(std::move(record)) : std::nullopt;
     }
 
     // Returns the id of the new row.
     int64_t insert(const Record& record) {
-        if (new_.values.empty()) new_ = table_.newRow();
-        write(record, new_);
-        return table_.insert(new_);
+        if (newRow_.values.empty()) newRow_ = table_.newRow();
+        write(record, newRow_);
+        return table_.insert(newRow_);
     }
     // Writes the fields of the record, and leaves the others alone.
     void update(int64_t id, const Record& record) {
         Row row = table_.newRow();
         row.id = id;
         write(record, row);
-        table_.update(row, written_);
+        table_.update(row, writtenFields_);
     }
 
 private:
@@ -192,25 +192,25 @@ private:
         const_cast<Record&>(record).fields(writer);  // one list of fields serves reading and writing
     }
     Table table_;
-    std::vector<int> places_, written_;
+    std::vector<int> places_, writtenFields_;
     std::string names_;
-    Row new_;  // reused, as many rows are inserted one after the other
+    Row newRow_;  // reused, as many rows are inserted one after the other
 };
 
 // Makes one change of all that happens from here to `commit`, in this table and others of its database: everything
 // stays, or nothing.
 class TableChange {
 public:
-    explicit TableChange(const Table& table) : base_(table.database()), all_(base_) {}
+    explicit TableChange(const Table& table) : base_(table.database()), transaction_(base_) {}
     template<class Record> explicit TableChange(const Records<Record>& records) : TableChange(records.table()) {}
     void commit() {
-        all_.commit();
+        transaction_.commit();
         base_.keep();
     }
 
 private:
     Database base_;
-    Transaction all_;
+    Transaction transaction_;
 };
 
 // The same for several tables. Tables of one file share a single change, because a change within another gets slower
@@ -219,17 +219,17 @@ class TableChanges {
 public:
     void add(const Table& table) {
         const std::string path = table.database().path();
-        if (!fileExists(path) || paths_.insert(path).second) all_.emplace_front(table);
+        if (!fileExists(path) || paths_.insert(path).second) changes_.emplace_front(table);
     }
     void commit() {
-        for (; !all_.empty(); all_.pop_front()) all_.front().commit();
+        for (; !changes_.empty(); changes_.pop_front()) changes_.front().commit();
     }
     ~TableChanges() {
-        while (!all_.empty()) all_.pop_front();  // in reverse order
+        while (!changes_.empty()) changes_.pop_front();  // in reverse order
     }
 
 private:
-    std::list<TableChange> all_;
+    std::list<TableChange> changes_;
     std::set<std::string> paths_;
 };
 

@@ -15,7 +15,7 @@ using enum FieldType;
 
 struct Layout {
     std::vector<Field> fields;
-    std::vector<const char*> indexed;
+    std::vector<const char*> indexedFields;
     ShapeKind shape = ShapeKind::none;
     bool hasZ = false;
     const char* ownName = "";  // how the name of an unnamed table begins
@@ -125,7 +125,7 @@ Ref<ITable> createRegistrationTable(RegistrationTable kind, IUnknown* workspace,
     if (layout.shape != ShapeKind::none) schema.reference = systemOf(reference);
     Ref<ITable> table;
     check(home->CreateTable(Bstr(name), newFields(schema).get(), table.out()));
-    for (const char* field : layout.indexed) check(table->AddIndex(Bstr(field)));
+    for (const char* field : layout.indexedFields) check(table->AddIndex(Bstr(field)));
     return table;
 }
 

@@ -11,14 +11,14 @@
 namespace vexa {
 namespace {
 
-constexpr double rest = 0.2;  // the share of a block that makes another row or column
+constexpr double roundingShare = 0.2;  // the share of a block that makes another row or column
 constexpr double mostBlocks = 1 << 28;
 
 }  // namespace
 
 SampleGrid::SampleGrid(const Box2& extent, double block) {
-    const double columns = std::floor(extent.width() / block + 1 - rest),
-                 rows = std::floor(extent.height() / block + 1 - rest);
+    const double columns = std::floor(extent.width() / block + 1 - roundingShare),
+                 rows = std::floor(extent.height() / block + 1 - roundingShare);
     if (!(block > 0) || !(columns >= 1 && rows >= 1 && columns * rows <= mostBlocks))
         fail(E_FAIL, "The images can't be cut into blocks of this size.");
     grid_ = {extent.xMin, extent.yMax, block, block, static_cast<int32_t>(columns), static_cast<int32_t>(rows)};
@@ -30,8 +30,8 @@ SampleGrid::SampleGrid(const Box2& extent, double block) {
 CellWindow SampleGrid::windowOf(const Box2& area) const {
     const Coord from = grid_.cellsAt({area.xMin, area.yMax}), to = grid_.cellsAt({area.xMax, area.yMin});
     const auto range = [](double first, double last, int32_t count) {
-        const auto end = static_cast<int64_t>(std::clamp(std::floor(last + 1 - rest), 1.0, double(count)));
-        const auto begin = static_cast<int64_t>(std::clamp(std::floor(first + rest), 0.0, double(end - 1)));
+        const auto end = static_cast<int64_t>(std::clamp(std::floor(last + 1 - roundingShare), 1.0, double(count)));
+        const auto begin = static_cast<int64_t>(std::clamp(std::floor(first + roundingShare), 0.0, double(end - 1)));
         return std::pair(begin, end - begin);
     };
     const auto [column, columns] = range(from.x, to.x, grid_.columns);
@@ -57,8 +57,8 @@ CellWindow SampleGrid::windowAround(const std::vector<Cell>& cells) {
 template<class Work> void SampleGrid::forEachQuarter(const Shape& area, Work&& work) {
     PolygonRasterizer cells(fine_, {0, 0, fine_.columns, fine_.rows});
     cells.add(area);
-    for (PolygonRasterizer::Run run; cells.next(run);)
-        for (int32_t column = run.first; column <= run.last; ++column)
+    for (PolygonRasterizer::Run run; cells.nextRun(run);)
+        for (int32_t column = run.firstColumn; column <= run.lastColumn; ++column)
             work(quarters_[static_cast<size_t>(run.row) * static_cast<size_t>(fine_.columns) +
                            static_cast<size_t>(column)]);
 }
@@ -66,7 +66,7 @@ template<class Work> void SampleGrid::forEachQuarter(const Shape& area, Work&& w
 void SampleGrid::add(const Shape& footprint) {
     if (footprint.isEmpty()) return;
     forEachQuarter(bufferOf(footprint, grid_.cellHeight / 2), [](uint8_t& count) {
-        if (count < most) ++count;
+        if (count < maxCount) ++count;
     });
 }
 void SampleGrid::exclude(const Shape& area) {
@@ -80,8 +80,8 @@ void SampleGrid::countImages() {
     };
     for (int32_t row = 0; row < grid_.rows; ++row)
         for (int32_t column = 0; column < grid_.columns; ++column)
-            at(column, row) = std::max({quarter(2 * column, 2 * row), quarter(2 * column + 1, 2 * row),
-                                        quarter(2 * column, 2 * row + 1), quarter(2 * column + 1, 2 * row + 1)});
+            countAt(column, row) = std::max({quarter(2 * column, 2 * row), quarter(2 * column + 1, 2 * row),
+                                             quarter(2 * column, 2 * row + 1), quarter(2 * column + 1, 2 * row + 1)});
 }
 
 }  // namespace vexa

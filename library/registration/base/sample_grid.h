@@ -22,7 +22,7 @@ namespace vexa {
 
 class SampleGrid {
 public:
-    static constexpr uint8_t most = 254;  // the highest count; 255 is left for callers who mark blocks
+    static constexpr uint8_t maxCount = 254;  // the highest count; 255 is left for callers who mark blocks
 
     // Raises E_FAIL when the extent holds no block, or more than fit into memory.
     SampleGrid(const Box2& extent, double block);
@@ -41,8 +41,8 @@ public:
     void keepOnly(const Shape& area);  // excludes everything outside of the area
     void countImages();                // gives the blocks their counts, at the end
 
-    uint8_t& at(int64_t column, int64_t row) { return blocks_[static_cast<size_t>(row * grid_.columns + column)]; }
-    uint8_t& at(const Cell& cell) { return at(cell.first, cell.second); }
+    uint8_t& countAt(int64_t column, int64_t row) { return blocks_[static_cast<size_t>(row * grid_.columns + column)]; }
+    uint8_t& countAt(const Cell& cell) { return countAt(cell.first, cell.second); }
 
 private:
     template<class Work> void forEachQuarter(const Shape& area, Work&& work);

@@ -15,13 +15,13 @@ TEST(SampleGrid, CountsTheImagesOfBlocks) {
     grid.add(polygonOf({20, 0, 42.5, 39}));
     grid.exclude(polygonOf({0, 29, 50, 39}));
     grid.countImages();
-    EXPECT_EQ(grid.at(0, 0), 0);
+    EXPECT_EQ(grid.countAt(0, 0), 0);
     const std::vector<int> counts{1, 2, 2, 2, 1};
     for (int32_t column = 0; column < 5; ++column)
-        EXPECT_EQ(grid.at(column, 2), counts[static_cast<size_t>(column)]) << column;
+        EXPECT_EQ(grid.countAt(column, 2), counts[static_cast<size_t>(column)]) << column;
     const auto shared = [&] {  // blocks that two images or more see
         int count = 0;
-        for (int32_t i = 0; i < 20; ++i) count += grid.at(i % 5, i / 5) > 1;
+        for (int32_t i = 0; i < 20; ++i) count += grid.countAt(i % 5, i / 5) > 1;
         return count;
     };
     EXPECT_EQ(shared(), 9);

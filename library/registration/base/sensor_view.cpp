@@ -35,8 +35,8 @@ void project(std::span<WKSPointZ> points, const SpatialReference& from, const Sp
 }  // namespace
 
 SensorView::SensorView(IUnknown* image, const SpatialReference& map) {
-    whole_ = queryAs<IGeodataXform>(image);
-    if (!whole_) {
+    imageToMap_ = queryAs<IGeodataXform>(image);
+    if (!imageToMap_) {
         const auto blocks = queryAs<IRawBlocks>(image);
         if (!blocks) fail(E_INVALIDARG, "Only datasets of rasters and transforms tell how an image was taken.");
         Ref<IRasterInfo> info;
@@ -50,14 +50,15 @@ SensorView::SensorView(IUnknown* image, const SpatialReference& map) {
         grid_ = GridGeometry::divided(boxOf(native.get()), columns, rows);
         const auto dataset = queryAs<IGeoDataset2>(image);
         if (!dataset) fail(E_INVALIDARG, "The dataset doesn't tell where it lies.");
-        check(dataset->get_GeodataXform(whole_.out()));
+        check(dataset->get_GeodataXform(imageToMap_.out()));
         check(dataset->get_SpatialReference(reference.out()));
-        own_ = systemOf(reference.get());
+        imageReference_ = systemOf(reference.get());
     }
-    const TransformChain chain = TransformChain::of(whole_.get());
-    if (chain.steps.empty()) whole_ = nullptr;
-    else if (const auto reference = referenceBehind(*whole_, TransformForward)) own_ = systemOf(reference.get());
-    map_ = map.isKnown() ? map : own_;
+    const TransformChain chain = TransformChain::of(imageToMap_.get());
+    if (chain.steps.empty()) imageToMap_ = nullptr;
+    else if (const auto reference = referenceBehind(*imageToMap_, TransformForward))
+        imageReference_ = systemOf(reference.get());
+    map_ = map.isKnown() ? map : imageReference_;
     for (size_t i = chain.steps.size(); i-- > 0 && !model_;) {
         model_ = innerXform(chain.steps[i].get(), ISensorXform::iid);
         if (model_) behindModel_.assign(chain.steps.begin() + static_cast<ptrdiff_t>(i) + 1, chain.steps.end());
@@ -68,18 +69,19 @@ SensorView::SensorView(IUnknown* image, const SpatialReference& map) {
     }
 }
 
-SensorView SensorView::uncorrected() const {
+SensorView SensorView::withoutCorrection() const {
     SensorView before = *this;
-    TransformChain chain = TransformChain::of(whole_.get());
+    TransformChain chain = TransformChain::of(imageToMap_.get());
     if (chain.steps.empty() || !isCorrection(chain.steps.back().get())) return before;
     chain.steps.pop_back();
-    before.whole_ = chain.steps.empty() ? nullptr : chain.whole();
+    before.imageToMap_ = chain.steps.empty() ? nullptr : chain.combinedXform();
     return before;
 }
 
 double SensorView::heightUnit() const {
-    if (own_.verticalCode() && map_.verticalCode() && !(own_ == map_)) return map_.verticalUnitFactor();
-    return frame() && own_.isProjected() ? own_.unitFactor() : 1;
+    if (imageReference_.verticalCode() && map_.verticalCode() && !(imageReference_ == map_))
+        return map_.verticalUnitFactor();
+    return frame() && imageReference_.isProjected() ? imageReference_.unitFactor() : 1;
 }
 
 Coord SensorView::pixelOf(Coord place) const {
@@ -95,28 +97,28 @@ void SensorView::toMap(std::span<WKSPointZ> points) const {
     }
     // Heights may have another vertical reference in the image's own map. The right heights there are found by
     // iteration.
-    std::vector<WKSPointZ> moved;
+    std::vector<WKSPointZ> shownPoints;
     for (int round = 0; round < 5; ++round) {
-        moved = image;
-        if (whole_) moveThrough(*whole_, TransformForward, moved);
-        project(moved, own_, map_);
-        double most = 0;
+        shownPoints = image;
+        if (imageToMap_) moveThrough(*imageToMap_, TransformForward, shownPoints);
+        project(shownPoints, imageReference_, map_);
+        double largestError = 0;
         for (size_t i = 0; i < points.size(); ++i) {
-            const double off = isHeight(points[i].z) ? points[i].z - moved[i].z : 0;
+            const double off = isHeight(points[i].z) ? points[i].z - shownPoints[i].z : 0;
             if (std::isfinite(off)) {
                 image[i].z += off;
-                most = std::max(most, std::fabs(off));
+                largestError = std::max(largestError, std::fabs(off));
             }
         }
-        if (most <= 1e-3) break;
+        if (largestError <= 1e-3) break;
     }
-    std::ranges::copy(moved, points.begin());
+    std::ranges::copy(shownPoints, points.begin());
 }
 
 void SensorView::toPixels(std::span<WKSPointZ> points) const {
     std::vector<WKSPointZ> moved(points.begin(), points.end());
-    project(moved, map_, own_);
-    if (whole_) moveThrough(*whole_, TransformReverse, moved);
+    project(moved, map_, imageReference_);
+    if (imageToMap_) moveThrough(*imageToMap_, TransformReverse, moved);
     for (size_t i = 0; i < points.size(); ++i) {
         const Coord at = pixelOf({moved[i].x, moved[i].y});
         points[i] = {at.x, at.y, points[i].z};
@@ -133,17 +135,17 @@ std::optional<SensorView::Pose> SensorView::pose() const {
     Pose pose;
     WKSPointZ centre{};
     int32_t polarity = -1;
-    Ref<IGeodataXform> local;
+    Ref<IGeodataXform> localFrame;
     check(position->QueryCoords(&centre.x, &centre.y));
     check(position->get_Z(&centre.z));
     check(camera->QueryExteriorOrientation(pose.rotation.data()));
     check(camera->get_Polarity(&polarity));
-    check(camera->get_LSR(local.out()));
+    check(camera->get_LSR(localFrame.out()));
     if (polarity > 0) pose.rotation = lookingForward(pose.rotation);
 
     // Transforms points around the centre to the map as well, which shows how the axes rotate.
     constexpr double arm = 50;
-    const Coord unit = local ? Coord{1, 1} : groundUnits(own_, {centre.x, centre.y});
+    const Coord unit = localFrame ? Coord{1, 1} : groundUnits(imageReference_, {centre.x, centre.y});
     std::vector<WKSPointZ> places(7, centre);
     for (size_t axis = 0; axis < 3; ++axis)
         for (const size_t side : {0, 1}) {
@@ -153,23 +155,23 @@ std::optional<SensorView::Pose> SensorView::pose() const {
             else if (axis == 1) p.y += step / unit.y;
             else p.z += step;
         }
-    const bool turns = local || !behindModel_.empty() || !(own_ == map_);
-    if (const auto frame = local.query<IGeodataXform3D>())
+    const bool turns = localFrame || !behindModel_.empty() || !(imageReference_ == map_);
+    if (const auto frame = localFrame.query<IGeodataXform3D>())
         check(frame->Transform3D(TransformForward, static_cast<int32_t>(places.size()), places.data()));
     for (const auto& step : behindModel_) moveThrough(*step, TransformForward, places);
-    project(places, own_, map_);
+    project(places, imageReference_, map_);
     pose.centre = {places[0].x, places[0].y, places[0].z};
     if (!turns) return pose;
 
-    Eigen::Matrix3d moved, rotation;
+    Eigen::Matrix3d axes, rotation;
     for (int axis = 0; axis < 3; ++axis) {
         const WKSPointZ &from = places[static_cast<size_t>(1 + 2 * axis)],
                         &to = places[static_cast<size_t>(2 + 2 * axis)];
-        moved.col(axis) << to.x - from.x, to.y - from.y, to.z - from.z;
+        axes.col(axis) << to.x - from.x, to.y - from.y, to.z - from.z;
     }
-    if (!moved.allFinite()) return std::nullopt;
+    if (!axes.allFinite()) return std::nullopt;
     // The rotation alone, whatever the units along the map's axes.
-    const Eigen::JacobiSVD<Eigen::Matrix3d> parts(moved, Eigen::ComputeFullU | Eigen::ComputeFullV);
+    const Eigen::JacobiSVD<Eigen::Matrix3d> parts(axes, Eigen::ComputeFullU | Eigen::ComputeFullV);
     const Eigen::Map<Eigen::Matrix<double, 3, 3, Eigen::RowMajor>> result(pose.rotation.data());
     rotation = result * (parts.matrixU() * parts.matrixV().transpose()).transpose();
     for (int i = 0; i < 9; ++i) pose.rotation[static_cast<size_t>(i)] = rotation(i / 3, i % 3);

@@ -46,7 +46,7 @@ public:
     }
 
     // The view from before an adjustment corrected the image's map. The next adjustment starts with it.
-    SensorView uncorrected() const;
+    SensorView withoutCorrection() const;
 
     Coord imageCoords(Coord pixel) const {
         return {grid_.left + (pixel.x + 0.5) * grid_.cellWidth, grid_.top - (pixel.y + 0.5) * grid_.cellHeight};
@@ -63,7 +63,7 @@ public:
     // other images have metres. Another map changes this only when both maps have a vertical reference.
     double heightUnit() const;
 
-    const Ref<IGeodataXform>& way() const { return whole_; }
+    const Ref<IGeodataXform>& way() const { return imageToMap_; }
     // The sensor model itself; null for an image that simply lies in its map.
     const Ref<IGeodataXform>& model() const { return model_; }
     Ref<IFrameXform5> frame() const { return model_.query<IFrameXform5>(); }
@@ -87,9 +87,9 @@ public:
     std::optional<Box2> betweenMarks() const;
 
 private:
-    SpatialReference own_, map_;
+    SpatialReference imageReference_, map_;
     GridGeometry grid_{.left = -0.5, .top = 0.5};
-    Ref<IGeodataXform> whole_, model_;  // whole_ is null when image coordinates are those of the map
+    Ref<IGeodataXform> imageToMap_, model_;  // whole_ is null when image coordinates are those of the map
     std::vector<Ref<IGeodataXform>> behindModel_;
 };
 

@@ -15,14 +15,14 @@ struct SharpenedParts {
 
 // The parts of each pansharpening in an image, the outermost first. Empty for other images.
 inline std::vector<SharpenedParts> sharpenedParts(IUnknown* dataset) {
-    std::vector<SharpenedParts> all;
+    std::vector<SharpenedParts> partsOfAll;
     for (const FunctionChain& sharpened : functionsOfClass(dataset, classes::PansharpeningFunction)) {
         const auto arguments = sharpened.arguments.query<IPansharpeningFunctionArguments>();
-        SharpenedParts& parts = all.emplace_back();
+        SharpenedParts& parts = partsOfAll.emplace_back();
         check(arguments->get_MultispectralRaster(parts.colours.out()));
         check(arguments->get_PanchromaticRaster(parts.fine.out()));
     }
-    return all;
+    return partsOfAll;
 }
 
 }  // namespace vexa

@@ -59,7 +59,7 @@ inline std::map<int32_t, SolutionRow> solutionsOf(IUnknown* table) {
     std::map<int32_t, SolutionRow> rows;
     SolutionTable solution(table, {"ImageID", "Data", "RMS"});
     SolutionRow row;
-    for (auto all = solution.search({.orderBy = solution.table().schema().idName}); all.next(row);)
+    for (auto all = solution.search({.orderBy = solution.table().schema().idName}); all.nextRecord(row);)
         rows[row.image] = std::move(row);
     return rows;
 }
@@ -74,7 +74,7 @@ inline std::map<int32_t, double> errorsOfImages(IUnknown* table) {
     std::map<int32_t, double> errors;
     const Records<ImageError> solution(table, {"ImageID", "RMS"});
     ImageError row;
-    for (auto all = solution.search({.orderBy = solution.table().schema().idName}); all.next(row);)
+    for (auto all = solution.search({.orderBy = solution.table().schema().idName}); all.nextRecord(row);)
         errors[row.image] = row.rms;
     return errors;
 }

@@ -86,7 +86,7 @@ inline std::vector<std::string> writeTestPhotos(const std::string& folder, int c
         std::vector<OwnedPlane> planes;
         for (int band = 0; band < (isGrey ? 2 : 3); ++band) {
             planes.emplace_back(TestBlock::columns, TestBlock::rows, type);
-            planes.back().plane().valid.fill(0, planes.back().plane().size(), true);
+            planes.back().plane().mask.fill(0, planes.back().plane().size(), true);
         }
         const TestBlock::Camera camera = TestBlock::cameraOf(image);
         for (int row = 0; row < TestBlock::rows; ++row)

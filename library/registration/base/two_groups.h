@@ -8,11 +8,11 @@
 namespace vexa {
 
 struct TwoGroups {
-    double low, high;                                   // the means
-    double border() const { return (low + high) / 2; }  // belongs to the lower group
+    double lowMean, highMean;                                   // the means
+    double border() const { return (lowMean + highMean) / 2; }  // belongs to the lower group
 
     explicit TwoGroups(const std::vector<double>& values)
-        : low(std::ranges::min(values)), high(std::ranges::max(values)) {
+        : lowMean(std::ranges::min(values)), highMean(std::ranges::max(values)) {
         for (int round = 0; round < 100; ++round) {
             double sums[2]{}, counts[2]{};
             for (const double value : values) {
@@ -21,8 +21,8 @@ struct TwoGroups {
             }
             if (counts[0] == 0 || counts[1] == 0) return;  // all values are alike
             const double before = border();
-            low = sums[0] / counts[0];
-            high = sums[1] / counts[1];
+            lowMean = sums[0] / counts[0];
+            highMean = sums[1] / counts[1];
             if (border() == before) return;
         }
     }

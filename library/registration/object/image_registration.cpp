@@ -301,7 +301,7 @@ public:
                                    ITrackCancel* cancel) override {
         return guarded([&] {
             const auto engines = create<IBlockAdjustmentEngineManager>(classes::BlockAdjustmentEngineManager);
-            solved_ = computeBlockAdjustment(
+            solvedMap_ = computeBlockAdjustment(
                 job(cancel), *engines, {catalog, filter, points, pointFilter, orientation, text(type)},
                 AdjustmentOptions(text(options)), {solution, solutionPoints, quality, messages});
         });
@@ -325,7 +325,7 @@ public:
     HRESULT LoadBlockAdjustmentSolution(BSTR path, BSTR type, BSTR options, ITable* solution, ITable* solutionPoints,
                                         ITable* quality, IPropertySet* messages, ITrackCancel* cancel) override {
         return guarded([&] {
-            loadSolution(text(path), text(type), AdjustmentOptions(text(options)), solved_,
+            loadSolution(text(path), text(type), AdjustmentOptions(text(options)), solvedMap_,
                          {solution, solutionPoints, quality, messages}, cancel);
         });
     }
@@ -486,7 +486,7 @@ private:
 
     JobSettings settings_;
     Ref<IPropertySet> parameters_ = newPropertySet();
-    SpatialReference solved_;  // the map of the last adjustment
+    SpatialReference solvedMap_;  // the map of the last adjustment
 };
 REGISTER_CLASS(ImageRegistration);
 

@@ -55,36 +55,36 @@ HRESULT calibrateCameras(const Job& job, IUnknown* source, int32_t mode, IQueryF
     Block& block = input.block;
 
     const std::vector<BundleOptions::Freedom> freedom = withoutLens(block);
-    std::string unsettled;
+    std::string unsettledParts;
     if (std::ranges::any_of(freedom, [](const auto& camera) { return camera != BundleOptions::Freedom{}; })) {
-        const std::vector<BlockCamera> told = block.cameras;
+        const std::vector<BlockCamera> originalCameras = block.cameras;
         if (buildNetwork(job, block, message::calibratingCameras, freedom) < 4)
             return reportNothingDone("The images don't share enough points: no network came of them.");
         // Parameters that the images don't determine get their old values back.
         BundleOptions options{.cameras = freedom};
         for (size_t i = 0; i < block.images.size(); ++i)
-            if (block.images[i].placed)
+            if (block.images[i].isPlaced)
                 options.centres.push_back({static_cast<int32_t>(i), block.images[i].centre, {1, 1, 1}});
         options.checkpoint = checkpointOf(job, message::calibratingCameras);
-        block.cameras = told;
-        for (const auto& [camera, part] : calibrate(block, options, told))
-            unsettled += "The images don't settle the " + std::string(part) + " of camera " + input.cameras[camera].id +
-                         ", which stays as it was. ";
+        block.cameras = originalCameras;
+        for (const auto& [camera, part] : calibrate(block, options, originalCameras))
+            unsettledParts += "The images don't settle the " + std::string(part) + " of camera " +
+                              input.cameras[camera].id + ", which stays as it was. ";
         adjustAndJudge(block, options);
     }
 
     if (RasterStatusHelper(job.cancel).IsCancelled()) fail(E_CANCELLED);
-    TableChange all(table);
+    TableChange transaction(table);
     Lens row;
-    for (auto rows = table.search({.where = ofImages}); rows.next(row);) {
+    for (auto rows = table.search({.where = ofImages}); rows.nextRecord(row);) {
         const int32_t at = input.imageOf(row.image);
         if (at < 0) continue;
         const auto camera = static_cast<size_t>(block.images[static_cast<size_t>(at)].camera);
         const auto& [name, pixel, up] = input.cameras[camera];
         table.update(rows.id(), lensOf(row.image, name, block.cameras[camera].onFilm(pixel, up)));
     }
-    all.commit();
-    if (!unsettled.empty()) setErrorText(S_OK, unsettled);
+    transaction.commit();
+    if (!unsettledParts.empty()) setErrorText(S_OK, unsettledParts);
     return S_OK;
 }
 

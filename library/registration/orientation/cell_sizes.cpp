@@ -20,13 +20,13 @@ namespace {
 
 struct Scales {
     int32_t category = 1;
-    double finest = NAN, coarsest = NAN, from = NAN, to = NAN;
+    double lowCellSize = NAN, highCellSize = NAN, minCellSize = NAN, maxCellSize = NAN;
     void fields(auto& a) {
         a("Category", category);
-        a("LowPS", finest);
-        a("HighPS", coarsest);
-        a("MinPS", from);
-        a("MaxPS", to);
+        a("LowPS", lowCellSize);
+        a("HighPS", highCellSize);
+        a("MinPS", minCellSize);
+        a("MaxPS", maxCellSize);
     }
 };
 struct Candidate {
@@ -46,7 +46,7 @@ double groundSizeOf(const SensorView& view) {
 double usualDistance(const std::vector<double>& distances) {
     const TwoGroups groups(distances);
     const auto near = std::ranges::count_if(distances, [&](double d) { return d <= groups.border(); });
-    return 2 * near >= std::ssize(distances) ? groups.low : groups.high;
+    return 2 * near >= std::ssize(distances) ? groups.lowMean : groups.highMean;
 }
 
 }  // namespace
@@ -54,16 +54,16 @@ double usualDistance(const std::vector<double>& distances) {
 void updateCellSizes(const Job& job, IUnknown* source, IQueryFilter* filter, ITable* solution) {
     const CatalogImages images(source, filter);
     Records<Scales> table(images.table(), {"LowPS", "HighPS"});
-    const std::map<int32_t, double> solved = solution ? errorsOfImages(solution) : std::map<int32_t, double>();
+    const std::map<int32_t, double> errorsByImage = solution ? errorsOfImages(solution) : std::map<int32_t, double>();
     RasterStatusHelper status(job.cancel);
     status.FireStart(static_cast<int64_t>(images.size()));
-    TableChange all(table);
+    TableChange transaction(table);
     Scales row;
-    for (auto rows = table.search(queryOf(filter, table.table().schema())); rows.next(row);) {
+    for (auto rows = table.search(queryOf(filter, table.table().schema())); rows.nextRecord(row);) {
         status.FireSteps();
         if (row.category == static_cast<int32_t>(ItemCategory::setAside)) {
-            const auto found = solved.find(static_cast<int32_t>(rows.id()));
-            if (solution && (found == solved.end() || !(found->second < noPlaceRMS))) continue;
+            const auto found = errorsByImage.find(static_cast<int32_t>(rows.id()));
+            if (solution && (found == errorsByImage.end() || !(found->second < noPlaceRMS))) continue;
             row.category = static_cast<int32_t>(ItemCategory::image);
         }
         const CatalogImage* image = images.find(rows.id());
@@ -74,14 +74,14 @@ void updateCellSizes(const Job& job, IUnknown* source, IQueryFilter* filter, ITa
             if (failure.code() == E_CANCELLED) throw;
         }
         if (!std::isfinite(size)) continue;
-        const double ratio = row.finest > 0 ? size / row.finest : 1;
-        row.finest = size;
-        row.coarsest = std::isnan(row.coarsest) ? size : row.coarsest * ratio;
-        row.from = std::isnan(row.from) ? 0 : row.from * ratio;
-        row.to = row.to > 10 * row.coarsest ? row.to * ratio : 10 * row.coarsest;
+        const double ratio = row.lowCellSize > 0 ? size / row.lowCellSize : 1;
+        row.lowCellSize = size;
+        row.highCellSize = std::isnan(row.highCellSize) ? size : row.highCellSize * ratio;
+        row.minCellSize = std::isnan(row.minCellSize) ? 0 : row.minCellSize * ratio;
+        row.maxCellSize = row.maxCellSize > 10 * row.highCellSize ? row.maxCellSize * ratio : 10 * row.highCellSize;
         table.update(rows.id(), row);
     }
-    all.commit();
+    transaction.commit();
 }
 
 void selectCandidates(const Job& job, IUnknown* source, IQueryFilter* filter, double mostTilt) {
@@ -91,13 +91,13 @@ void selectCandidates(const Job& job, IUnknown* source, IQueryFilter* filter, do
     Records<Candidate> table(shown);
     RasterStatusHelper status(job.cancel);
     status.FireStart(static_cast<int64_t>(images.size()));
-    TableChange all(table);
+    TableChange transaction(table);
     for (const CatalogImage& image : images) {
         status.FireSteps();
         const auto pose = image.view().pose();
         table.update(image.id, {!pose || pose->tilt() <= mostTilt + 1e-9});
     }
-    all.commit();
+    transaction.commit();
 }
 
 CellSize estimateCellSize(const Job& job, IUnknown* source, IQueryFilter* filter, ITable* solutionPoints,
@@ -106,34 +106,34 @@ CellSize estimateCellSize(const Job& job, IUnknown* source, IQueryFilter* filter
         const GridGeometry grid = gridOf(rasterBehind(Variant(Ref(source))).get());
         return {grid.cellWidth, grid.cellHeight};
     }
-    const double least = std::max(1.0, AdjustmentOptions(options).number("minPoints", 500));
+    const double minPoints = std::max(1.0, AdjustmentOptions(options).number("minPoints", 500));
     const CatalogImages images(source, filter);
     const SolutionPointTable points(solutionPoints, {"ImageID", "PointID", "Status", "Residual"});
     std::map<int32_t, WKSPointZ> ground;
-    for (const SolutionPointRow& row : points.all({.where = "ImageID = 0 AND Status > 0 AND Residual < 2"}))
+    for (const SolutionPointRow& row : points.allRecords({.where = "ImageID = 0 AND Status > 0 AND Residual < 2"}))
         if (std::isfinite(row.place.x + row.place.z)) ground[row.point] = row.place;
     RasterStatusHelper status(job.cancel);
     status.FireStart(static_cast<int64_t>(images.size()));
     std::vector<std::pair<double, double>> sizes;
-    int others = 0;
+    int otherCount = 0;
     for (const CatalogImage& image : images) {
         status.FireSteps();
         const SensorView view(image.dataset().get(), points.table().schema().reference);
         const auto pose = view.pose();
         const Coord pixel = view.pixelSize();
         if (!pose || !(pixel.x > 0) || !(pixel.y > 0)) {
-            if (++others == 2) break;
+            if (++otherCount == 2) break;
             continue;
         }
         const Coord unit = groundUnits(view.map(), {pose->centre[0], pose->centre[1]});
         const double height = view.heightUnit() / (view.map().isProjected() ? view.map().unitFactor() : 1);
         std::vector<double> distances;
-        for (const SolutionPointRow& row : points.all({.where = ofImage(image.id).where + " AND Status > 0"}))
+        for (const SolutionPointRow& row : points.allRecords({.where = ofImage(image.id).where + " AND Status > 0"}))
             if (const auto found = ground.find(row.point); found != ground.end())
                 distances.push_back(std::hypot((found->second.x - pose->centre[0]) * unit.x,
                                                (found->second.y - pose->centre[1]) * unit.y,
                                                (found->second.z - pose->centre[2]) * height));
-        if (static_cast<double>(distances.size()) < least) continue;
+        if (static_cast<double>(distances.size()) < minPoints) continue;
         double focalLength = 0;
         check(view.frame()->get_FocalLength(&focalLength));
         const double scale = usualDistance(distances) / focalLength;

@@ -31,7 +31,7 @@ struct Coverage {
 
 struct Common {
     int32_t image = 0;
-    std::string others, id;
+    std::string otherIDs, id;
     int32_t count = 0;
     std::optional<int32_t> points, manyRays;
     double share = NAN;
@@ -39,7 +39,7 @@ struct Common {
     Shape area;
     void fields(auto& a) {
         a("ImageID", image);
-        a("ImageID2", others);
+        a("ImageID2", otherIDs);
         a("ID", id);
         a("Count", count);
         a("PointCount", points);
@@ -62,17 +62,17 @@ struct Sight {
 };
 // Groups all sights by image in one pass, as there are thousands of areas to ask about.
 std::unordered_map<int32_t, std::vector<Sight>> sightsIn(const PointTable& points, RasterStatusHelper& status) {
-    std::unordered_map<int32_t, std::vector<Sight>> all;
+    std::unordered_map<int32_t, std::vector<Sight>> sightsByImage;
     auto rows = Records<Seen>(points.table()).search({.where = "Status = 1 AND ImageID > 0"});
-    for (Seen seen; rows.next(seen);) {
+    for (Seen seen; rows.nextRecord(seen);) {
         status.FireSteps(0);
         if (std::isfinite(seen.place.x))
-            all[seen.image].push_back({seen.point, seen.rays > 2, {seen.place.x, seen.place.y}});
+            sightsByImage[seen.image].push_back({seen.point, seen.rays > 2, {seen.place.x, seen.place.y}});
     }
-    return all;
+    return sightsByImage;
 }
 
-Shape moved(Shape shape, const SpatialReference& from, const SpatialReference& to) {
+Shape projectedShape(Shape shape, const SpatialReference& from, const SpatialReference& to) {
     if (shape.isEmpty() || !from.isKnown() || !to.isKnown() || from == to) return shape;
     return projected(shape, Projection(from, to));
 }
@@ -89,33 +89,34 @@ void findCoverage(const Job& job, IUnknown* source, IQueryFilter* filter, ITable
     const CatalogImages images(source, filter);
     const PointTable points(tiePoints, {"ImageID"});
     Records<Coverage> table(coverage, {"ImageID", "Coverage", "Count", "Multirays"});
-    const SpatialReference &map = points.table().schema().reference, &own = table.table().schema().reference;
+    const SpatialReference &map = points.table().schema().reference, &ownReference = table.table().schema().reference;
     const bool hasPlaces = points.has("V1") && points.has("V2");
     RasterStatusHelper status(job.cancel);
     status.FireStart(static_cast<int64_t>(images.size()), messageText(message::analyzingControlPoints));
-    TableChange all(table);
+    TableChange transaction(table);
     for (const CatalogImage& image : images) {
         status.FireSteps();
         if (image.footprint.isEmpty()) continue;
-        Coverage found{.image = image.id};
+        Coverage imageCoverage{.image = image.id};
         std::vector<Coord> onMap, inImage;
-        for (const PointRow& row : points.all({.where = ofImage(image.id).where + " AND Status > 0"})) {
+        for (const PointRow& row : points.allRecords({.where = ofImage(image.id).where + " AND Status > 0"})) {
             if (std::isfinite(row.place.x)) onMap.push_back({row.place.x, row.place.y});
             if (std::isfinite(row.v1 + row.v2)) inImage.push_back({row.v1, row.v2});
-            found.manyRays += row.rays > 2;
+            imageCoverage.manyRays += row.rays > 2;
         }
-        found.points = static_cast<int32_t>(onMap.size());
+        imageCoverage.points = static_cast<int32_t>(onMap.size());
         if (const Shape hull = hullOf(std::move(onMap)); !hull.isEmpty()) {
-            found.area = moved(hull, map, own);
-            found.share = areaOf(moved(hull, map, images.reference())) / areaOf(image.footprint);
+            imageCoverage.area = projectedShape(hull, map, ownReference);
+            imageCoverage.share = areaOf(projectedShape(hull, map, images.reference())) / areaOf(image.footprint);
         }
         // Photos aren't true to scale on the map, so their share is measured in the image's own pixels.
-        if (const Shape hull = hasPlaces && found.points > 2 ? hullOf(std::move(inImage)) : Shape(); !hull.isEmpty())
+        if (const Shape hull = hasPlaces && imageCoverage.points > 2 ? hullOf(std::move(inImage)) : Shape();
+            !hull.isEmpty())
             if (const SensorView view = image.view(); view.frame() && view.columns() > 0)
-                found.share = areaOf(hull) / (static_cast<double>(view.columns()) * view.rows());
-        table.insert(found);
+                imageCoverage.share = areaOf(hull) / (static_cast<double>(view.columns()) * view.rows());
+        table.insert(imageCoverage);
     }
-    all.commit();
+    transaction.commit();
 }
 
 void findPairCoverage(const Job& job, IUnknown* source, IQueryFilter* filter, ITable* tiePoints, ITable* coverage,
@@ -127,7 +128,7 @@ void findPairCoverage(const Job& job, IUnknown* source, IQueryFilter* filter, IT
     RasterStatusHelper status(job.cancel);
     const auto sights = points ? sightsIn(*points, status) : std::unordered_map<int32_t, std::vector<Sight>>();
     const MaskAreas mask = MaskAreas::of(options.mask, options.maskFilter, images.reference());
-    const SpatialReference& own = table.table().schema().reference;
+    const SpatialReference& ownReference = table.table().schema().reference;
 
     std::vector<const CatalogImage*> byID;
     for (const CatalogImage& image : images) byID.push_back(&image);
@@ -144,42 +145,42 @@ void findPairCoverage(const Job& job, IUnknown* source, IQueryFilter* filter, IT
     const auto tell = [&](const Region& region) {
         Common row{.image = byID[region.images[0]]->id, .count = static_cast<int32_t>(region.images.size())};
         for (size_t i = 1; i < region.images.size(); ++i)
-            row.others += (i > 1 ? "," : "") + std::to_string(byID[region.images[i]]->id);
-        row.id = std::to_string(row.image) + "," + row.others;
+            row.otherIDs += (i > 1 ? "," : "") + std::to_string(byID[region.images[i]]->id);
+        row.id = std::to_string(row.image) + "," + row.otherIDs;
         std::ranges::replace(row.id, ',', '.');
-        row.area = moved(region.area, images.reference(), own);
+        row.area = projectedShape(region.area, images.reference(), ownReference);
         if (points) {
             const Box2 box = extentOf(region.area);
             const SpatialReference& map = points->table().schema().reference;
-            const Box2 around =
-                extentOf(moved(polygonOf(box.grown(0.1 * box.width(), 0.1 * box.height())), images.reference(), map));
-            std::unordered_set<int32_t> seen;
+            const Box2 extentAround = extentOf(
+                projectedShape(polygonOf(box.grown(0.1 * box.width(), 0.1 * box.height())), images.reference(), map));
+            std::unordered_set<int32_t> visiblePoints;
             std::vector<Coord> again;
             int32_t manyRays = 0;
             for (const size_t image : region.images)
                 if (const auto found = sights.find(byID[image]->id); found != sights.end())
                     for (const Sight& sight : found->second)
-                        if (around.contains(sight.place) && !seen.insert(sight.point).second) {
+                        if (extentAround.contains(sight.place) && !visiblePoints.insert(sight.point).second) {
                             again.push_back(sight.place);
                             manyRays += sight.manyRays;
                         }
             row.points = static_cast<int32_t>(again.size());
             row.manyRays = manyRays;
-            const Shape hull = moved(hullOf(std::move(again)), map, own);
+            const Shape hull = projectedShape(hullOf(std::move(again)), map, ownReference);
             row.share = std::min(1.0, areaOf(hull) / areaOf(row.area));
         }
         table.insert(row);
     };
 
     status.FireStart(static_cast<int64_t>(byID.size()));
-    TableChange all(table);
+    TableChange transaction(table);
     for (size_t i = 0; i < byID.size(); ++i) {
         status.FireSteps();
         const double area = areaOf(areas[i]);
         if (!(area > 0)) continue;
         constexpr size_t most = 5000;  // hundreds of images may lie on top of each other
         std::vector<Region> regions{{areas[i], {i}}};
-        for (const size_t other : overlaps.near(extentOf(areas[i]), i + 1)) {
+        for (const size_t other : overlaps.areasNear(extentOf(areas[i]), i + 1)) {
             const double smaller = std::min(area, areaOf(areas[other]));
             for (size_t r = 0, before = regions.size(); r < before && regions.size() < most; ++r) {
                 if (static_cast<int32_t>(regions[r].images.size()) >= options.maximumImages) continue;
@@ -197,7 +198,7 @@ void findPairCoverage(const Job& job, IUnknown* source, IQueryFilter* filter, IT
             tell(regions[r]);
         }
     }
-    all.commit();
+    transaction.commit();
 }
 
 }  // namespace vexa

@@ -42,8 +42,8 @@ std::vector<std::string> excludeOverlapping(const Job& job, IUnknown* source, IQ
     RasterStatusHelper status(job.cancel);
     status.FireStart(static_cast<int64_t>(images.size()));
     std::vector<bool> out(images.size());
-    std::vector<int32_t> excluded;
-    const auto exclude = [&](size_t i) { out[i] = true, excluded.push_back(images[i].id); };
+    std::vector<int32_t> excludedImages;
+    const auto exclude = [&](size_t i) { out[i] = true, excludedImages.push_back(images[i].id); };
     for (size_t a = 0; a < images.size(); ++a) {
         status.FireSteps();
         const double area = areaOf(areas[a]);
@@ -51,17 +51,18 @@ std::vector<std::string> excludeOverlapping(const Job& job, IUnknown* source, IQ
         for (const auto& [b, common, size] : overlaps.of(areas[a])) {
             if (b == a || out[b]) continue;
             const double other = areaOf(areas[b]);
-            const int32_t before = priorities[a], after = priorities[b];
-            const bool isLess =
-                before > after || (before == after && (other > area || (other == area && images[b].id < images[a].id)));
+            const int32_t priorityOfFirst = priorities[a], priorityOfSecond = priorities[b];
+            const bool isLess = priorityOfFirst > priorityOfSecond ||
+                                (priorityOfFirst == priorityOfSecond &&
+                                 (other > area || (other == area && images[b].id < images[a].id)));
             if (size / other >= overlap && isLess) {
                 exclude(a);
                 break;
             }
-            if (size / area >= overlap && before < after) exclude(b);
+            if (size / area >= overlap && priorityOfFirst < priorityOfSecond) exclude(b);
         }
     }
-    return setAside(job, images, excluded);
+    return setAside(job, images, excludedImages);
 }
 
 std::vector<std::string> excludePoorlyAdjusted(const Job& job, IUnknown* source, IQueryFilter* filter, double mostRMS,
@@ -77,16 +78,16 @@ std::vector<std::string> excludePoorlyAdjusted(const Job& job, IUnknown* source,
 std::vector<std::string> excludePoorlyCovered(const Job& job, IUnknown* source, IQueryFilter* filter,
                                               double leastCoverage, ITable* coverage, ITable* orientations) {
     const CatalogImages images(source, filter);
-    std::set<int32_t> excluded;
+    std::set<int32_t> excludedImages;
     if (coverage && leastCoverage > 0)
         if (const Records<Covered> rows(coverage); rows.has("ImageID") && rows.has("Coverage"))
-            for (const Covered& row : rows.all())
-                if (row.coverage < leastCoverage) excluded.insert(row.image);
+            for (const Covered& row : rows.allRecords())
+                if (row.coverage < leastCoverage) excludedImages.insert(row.image);
     if (orientations)
         if (const Records<InStrip> rows(orientations); rows.has("ImageID") && rows.has("StripID"))
-            for (const InStrip& row : rows.all())
-                if (row.image > 0 && row.strip && *row.strip <= 0) excluded.insert(row.image);
-    return setAside(job, images, {excluded.begin(), excluded.end()});
+            for (const InStrip& row : rows.allRecords())
+                if (row.image > 0 && row.strip && *row.strip <= 0) excludedImages.insert(row.image);
+    return setAside(job, images, {excludedImages.begin(), excludedImages.end()});
 }
 
 }  // namespace vexa

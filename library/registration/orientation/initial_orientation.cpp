@@ -29,42 +29,43 @@ HRESULT estimateOrientation(const Job& job, IUnknown* source, int32_t mode, IQue
     if (table.table().count({.where = ofImages}) == 0) return reportNothingDone(withoutRows);
     NetworkInput input(job, source, filter, PointTable(tiePoints, {"ImageID", "PointID", "V1", "V2", "Type", "Status"}),
                        [](const PointRow&) { return true; });
-    const std::vector<BlockImage> known = input.block.images;
+    const std::vector<BlockImage> recordedImages = input.block.images;
     const std::vector<BundleOptions::Freedom> freedom = withoutLens(input.block);
     if (buildNetwork(job, input.block, message::estimatingInitialOrientation, freedom) < 4)
         return reportNothingDone("The images don't share enough points: no network came of them.");
-    if (!fitToPlaces(input.block, known))
+    if (!fitToPlaces(input.block, recordedImages))
         return reportNothingDone("The places of the images say nothing of how their network lies.");
     if (mode == adjustWithPositions) {
         // Adjusts the network once more with the recorded places, because these show the shape of a long block better
         // than the network does.
         double squares = 0, count = 0;
-        for (size_t i = 0; i < known.size(); ++i)
-            if (input.block.images[i].placed)
+        for (size_t i = 0; i < recordedImages.size(); ++i)
+            if (input.block.images[i].isPlaced)
                 for (size_t k = 0; k < 3; ++k) {
-                    squares += std::pow(input.block.images[i].centre[k] - known[i].centre[k], 2);
+                    squares += std::pow(input.block.images[i].centre[k] - recordedImages[i].centre[k], 2);
                     ++count;
                 }
-        const double off = std::sqrt(squares / count);
+        const double meanDistance = std::sqrt(squares / count);
         BundleOptions options{.cameras = freedom};
-        for (size_t i = 0; i < known.size() && off > 0; ++i)
-            if (input.block.images[i].placed)
-                options.centres.push_back({static_cast<int32_t>(i), known[i].centre, {off, off, off}});
+        for (size_t i = 0; i < recordedImages.size() && meanDistance > 0; ++i)
+            if (input.block.images[i].isPlaced)
+                options.centres.push_back(
+                    {static_cast<int32_t>(i), recordedImages[i].centre, {meanDistance, meanDistance, meanDistance}});
         options.checkpoint = checkpointOf(job, message::estimatingInitialOrientation);
-        if (off > 0) adjust(input.block, options);
+        if (meanDistance > 0) adjust(input.block, options);
     }
 
     if (RasterStatusHelper(job.cancel).IsCancelled()) fail(E_CANCELLED);
-    TableChange all(table);
-    size_t written = 0;
+    TableChange transaction(table);
+    size_t writtenCount = 0;
     Found row;
-    for (auto rows = table.search({.where = ofImages}); rows.next(row);) {
+    for (auto rows = table.search({.where = ofImages}); rows.nextRecord(row);) {
         const int32_t at = input.imageOf(row.image);
         const auto i = static_cast<size_t>(at);
-        if (at < 0 || !input.block.images[i].placed) continue;
+        if (at < 0 || !input.block.images[i].isPlaced) continue;
         const BlockImage& image = input.block.images[i];
         const OrientationAngles angles = anglesOf(lookingForward(image.rotation), true);
-        const Vector3& centre = mode == takeNetworkPositions ? image.centre : known[i].centre;
+        const Vector3& centre = mode == takeNetworkPositions ? image.centre : recordedImages[i].centre;
         // The network was fitted to places with errors of metres, so that a steep view is more likely an error than a
         // fact.
         const auto level = [&](double angle) {
@@ -72,10 +73,10 @@ HRESULT estimateOrientation(const Job& job, IUnknown* source, int32_t mode, IQue
         };
         table.update(rows.id(), {row.image, angles.kappa, level(angles.phi), level(angles.omega), centre[0], centre[1],
                                  centre[2]});
-        ++written;
+        ++writtenCount;
     }
-    all.commit();
-    return written ? S_OK : reportNothingDone(withoutRows);
+    transaction.commit();
+    return writtenCount ? S_OK : reportNothingDone(withoutRows);
 }
 
 void checkOrientation(const Job& job, IUnknown* source, IQueryFilter* filter) {

@@ -33,7 +33,7 @@ NetworkInput::NetworkInput(const Job& job, IUnknown* source, IQueryFilter* filte
                            const std::function<bool(const PointRow&)>& takes) {
     RasterStatusHelper status(job.cancel);
     std::map<int32_t, FrameImage> frames;
-    std::vector<Ref<IFrameXform5>> known;  // cameras without a name are told apart by their parameters
+    std::vector<Ref<IFrameXform5>> knownCameras;  // cameras without a name are told apart by their parameters
     const CatalogImages catalog(source, filter, CatalogImages::byName);
     status.FireStart(static_cast<int64_t>(catalog.size()));
     const SpatialReference map = mapOfCameras(catalog);
@@ -49,12 +49,12 @@ NetworkInput::NetworkInput(const Job& job, IUnknown* source, IQueryFilter* filte
         // Compares the models from before any adjustment, as photos that were added later have no other.
         auto first = innerXform<IFrameXform5>(xformBeforeAdjustment(dataset.get()).get());
         if (!first) first = frame;
-        size_t number = known.size();
-        for (size_t i = 0; i < known.size(); ++i) {
+        size_t number = knownCameras.size();
+        for (size_t i = 0; i < knownCameras.size(); ++i) {
             VARIANT_BOOL same = 0;
-            if (known[i]->IsSameCamera(first.get(), &same) == S_OK && same) number = i;
+            if (knownCameras[i]->IsSameCamera(first.get(), &same) == S_OK && same) number = i;
         }
-        if (number == known.size()) known.push_back(first);
+        if (number == knownCameras.size()) knownCameras.push_back(first);
         Bstr name;
         check(frame->get_CameraID(name.out()));
         const std::string id = name.str().empty() ? std::to_string(number + 1) : name.str();
@@ -86,7 +86,7 @@ NetworkInput::NetworkInput(const Job& job, IUnknown* source, IQueryFilter* filte
     PointRow row;
     auto all = tiePoints.search({.where = "Type = 1 AND Status <> 0 AND ImageID > 0"});
     status.FireStart(static_cast<int64_t>(all.size()));
-    for (; all.next(row); status.FireSteps())
+    for (; all.nextRecord(row); status.FireSteps())
         if (frames.contains(row.image) && std::isfinite(row.v1 + row.v2) && takes(row)) rows.push_back(row);
     for (const PointRow& one : rows) {
         images.push_back(one.image);
@@ -98,13 +98,14 @@ NetworkInput::NetworkInput(const Job& job, IUnknown* source, IQueryFilter* filte
     }
     for (const int32_t id : images) block.images.push_back(frames[id].image);
     block.points.assign(points.size(), {NAN, NAN, NAN});
-    for (const PointRow& one : rows) {
-        const FrameImage& frame = frames[one.image];
+    for (const PointRow& point : rows) {
+        const FrameImage& frame = frames[point.image];
         const Camera& camera = cameras[static_cast<size_t>(frame.camera)];
-        std::array<Coord, 1> film{{{one.v1, one.v2}}};
+        std::array<Coord, 1> film{{{point.v1, point.v2}}};
         frame.interior.apply(TransformForward, film);
-        block.sights.push_back(
-            {imageOf(one.image), pointOf(one.point), {film[0].x / camera.pixel, camera.up * film[0].y / camera.pixel}});
+        block.sights.push_back({imageOf(point.image),
+                                pointOf(point.point),
+                                {film[0].x / camera.pixel, camera.up * film[0].y / camera.pixel}});
     }
 }
 

@@ -58,7 +58,7 @@ TEST_F(Orientation, ComesOfTiePointsAlone) {
         PointTable table(points.get());
         TableChange all(table);
         PointRow row;
-        for (auto seen = table.search({.where = "ImageID > 0"}); seen.next(row);) {
+        for (auto seen = table.search({.where = "ImageID > 0"}); seen.nextRecord(row);) {
             row.v1 = std::exchange(row.v2, -row.v1);
             table.update(seen.id(), row);
         }
@@ -79,7 +79,7 @@ TEST_F(Orientation, ComesOfTiePointsAlone) {
         PointTable table(points.get());
         TableChange all(table);
         PointRow row;
-        for (auto seen = table.search({.where = "ImageID > 0"}); seen.next(row);) {
+        for (auto seen = table.search({.where = "ImageID > 0"}); seen.nextRecord(row);) {
             const double x = row.v1 - (TestBlock::columns - 1) / 2.0, y = row.v2 + (TestBlock::rows - 1) / 2.0,
                          more = bend * (x * x + y * y) / std::pow(TestBlock::focalLength, 2);
             row.v1 += more * x;
@@ -98,7 +98,7 @@ TEST_F(Orientation, ComesOfTiePointsAlone) {
         const auto same = catalogOfPhotos(path("In" + std::to_string(code) + "_" + std::to_string(mode) + ".qmd"),
                                           photos, SpatialReference::fromCode(code));
         findStripsAndKappa(job, same.get(), nullptr, points.get(), orientations.get());
-        for (const Arrow& arrow : Records<Arrow>(orientations.get()).all({.where = "ImageID > 0"})) {
+        for (const Arrow& arrow : Records<Arrow>(orientations.get()).allRecords({.where = "ImageID > 0"})) {
             EXPECT_EQ(arrow.strip, (arrow.image - 1) / TestBlock::frames + 1);
             const Box2 box = extentOf(arrow.shape);
             EXPECT_NEAR(std::hypot(box.width(), box.height()), 31, 10) << arrow.image;
@@ -172,7 +172,7 @@ TEST_F(Orientation, FindsWrongPoints) {
     std::mt19937 random(3);
     PointRow row;
     TableChange all(table);
-    for (auto rows = table.search({.where = "ImageID > 0"}); rows.next(row);) {
+    for (auto rows = table.search({.where = "ImageID > 0"}); rows.nextRecord(row);) {
         row.feature = 0;
         row.v1 += random() / 4294967296.0 - 0.5;
         row.v2 += random() / 4294967296.0 - 0.5;
@@ -185,7 +185,7 @@ TEST_F(Orientation, FindsWrongPoints) {
     all.commit();
     EXPECT_EQ(detectBlunders(job, city.get(), nullptr, points.get()), S_OK);
     int lost = 0, found = 0, wrong = 0;
-    for (auto rows = table.search(ofImage(4)); rows.next(row);) {
+    for (auto rows = table.search(ofImage(4)); rows.nextRecord(row);) {
         const bool isWrong = row.point % 10 == 0 && row.type == tiePoint && row.rays > 2;
         wrong += isWrong;
         found += isWrong && row.status == 0;
@@ -222,27 +222,27 @@ TEST_F(Orientation, ImagesAreJudgedByWhatTiesThem) {
 
     const auto coverage = tableOf(RegistrationTable::coverage, "Coverage");
     findCoverage(job, city.get(), nullptr, points.get(), coverage.get());
-    auto rows = Records<Row>(coverage.get()).all();
+    auto rows = Records<Row>(coverage.get()).allRecords();
     ASSERT_EQ(rows.size(), 4u);
     EXPECT_GT(rows[1].coverage, 0.7);
     EXPECT_LT(rows[1].coverage, 1);
 
     const auto pairs = tableOf(RegistrationTable::pairCoverage, "Pairs");
     findPairCoverage(job, city.get(), nullptr, points.get(), pairs.get(), {.minimumOverlap = 0.3, .maximumImages = 3});
-    rows = Records<Row>(pairs.get()).all({.where = "ID = '1.2'"});
+    rows = Records<Row>(pairs.get()).allRecords({.where = "ID = '1.2'"});
     ASSERT_EQ(rows.size(), 1u);
     EXPECT_EQ(rows[0].count, 2);
     EXPECT_GT(rows[0].pointCount, 50);
     EXPECT_GT(rows[0].pointCoverage, 0.6);
-    EXPECT_EQ(Records<Row>(pairs.get()).all({.where = "ID = '1.2.3'"}).size(), 1u);
-    EXPECT_EQ(Records<Row>(pairs.get()).all({.where = "Count > 3"}).size(), 0u);
+    EXPECT_EQ(Records<Row>(pairs.get()).allRecords({.where = "ID = '1.2.3'"}).size(), 1u);
+    EXPECT_EQ(Records<Row>(pairs.get()).allRecords({.where = "Count > 3"}).size(), 0u);
 
     // Links lie in the map of their own table.
     const auto degrees = newReference(SpatialReference::fromCode(4326));
     const auto links = createRegistrationTable(RegistrationTable::links, workspace.get(), "Links", degrees.get());
     linkTiePoints(job, points.get(), nullptr, links.get());
-    rows = Records<Row>(links.get()).all();
-    EXPECT_EQ(rows.size(), PointTable(points.get()).all({.where = "ImageID > 0"}).size());
+    rows = Records<Row>(links.get()).allRecords();
+    EXPECT_EQ(rows.size(), PointTable(points.get()).allRecords({.where = "ImageID > 0"}).size());
     EXPECT_NEAR(rows[0].shape.points[0].x, 13.85, 0.01);
 
     selectCandidates(job, city.get(), nullptr, 2);
@@ -269,7 +269,7 @@ TEST_F(Orientation, PointsGetHeightsAndLoseWhatIsWrong) {
 
     const GridGeometry grid{TestBlock::east - 200, TestBlock::north + 200, 2, 2, 200, 200};
     const OwnedPlane heights(200, 200, PT_F32);
-    heights.plane().valid.fill(0, heights.plane().size(), true);
+    heights.plane().mask.fill(0, heights.plane().size(), true);
     for (int row = 0; row < 200; ++row)
         for (int column = 0; column < 200; ++column) {
             const Coord at = grid.centreOf(column, row);
@@ -284,7 +284,7 @@ TEST_F(Orientation, PointsGetHeightsAndLoseWhatIsWrong) {
     const auto ground = create<IRasterDataset>(classes::RasterDataset);
     check(ground->OpenFromFile(Bstr(path("ground.tif"))));
     addElevationControl(job, city.get(), nullptr, points.get(), ground.get(), 0.3);
-    const auto control = PointTable(points.get()).all({.where = "ImageID = 0"});
+    const auto control = PointTable(points.get()).allRecords({.where = "ImageID = 0"});
     ASSERT_EQ(control.size(), 4u);
     for (const PointRow& row : control) {
         EXPECT_EQ(row.type, controlPoint);
@@ -293,7 +293,7 @@ TEST_F(Orientation, PointsGetHeightsAndLoseWhatIsWrong) {
     }
     // Without a known accuracy, points mustn't look as if their places were measured.
     addElevationControl(job, city.get(), nullptr, points.get(), ground.get(), -1);
-    const auto unsure = PointTable(points.get()).all({.where = "ImageID = 0 AND V2 = -1"});
+    const auto unsure = PointTable(points.get()).allRecords({.where = "ImageID = 0 AND V2 = -1"});
     ASSERT_EQ(unsure.size(), 4u);
     for (const PointRow& row : unsure) EXPECT_EQ(row.v1, -2);
 
@@ -305,7 +305,7 @@ TEST_F(Orientation, PointsGetHeightsAndLoseWhatIsWrong) {
         SolutionPointTable rows(solved.get());
         const Projection way(testMap(), map);
         Coord middle{};
-        for (const PointRow& row : PointTable(points.get()).all({.where = "ImageID > 0"})) {
+        for (const PointRow& row : PointTable(points.get()).allRecords({.where = "ImageID > 0"})) {
             middle = way.apply(Coord{row.place.x, row.place.y});
             rows.insert({.image = row.image, .point = row.point, .residual = 0.5});
             rows.insert({.point = row.point, .place = {middle.x, middle.y, row.place.z}, .residual = 0.5});

@@ -42,25 +42,25 @@ struct Seen {
 // ground moves through the picture in the opposite direction.
 int quarterTurnsOf(const std::vector<Seen>& images, const PointTable& tiePoints) {
     std::array<int, 4> votes{};
-    std::map<int32_t, Coord> before;
+    std::map<int32_t, Coord> lastPlaces;
     for (const auto& [image, film, up] : images) {
-        std::map<int32_t, Coord> now;
+        std::map<int32_t, Coord> currentPlaces;
         double x = 0, y = 0;
-        int shared = 0;
-        for (const PointRow& row : tiePoints.all({.where = ofImage(image).where + " AND Status > 0"})) {
+        int sharedCount = 0;
+        for (const PointRow& row : tiePoints.allRecords({.where = ofImage(image).where + " AND Status > 0"})) {
             if (!std::isfinite(row.v1 + row.v2)) continue;
-            std::array<Coord, 1> at{{{row.v1, row.v2}}};
-            film.apply(TransformForward, at);
-            at[0].y *= up;
-            now[row.point] = at[0];
-            if (const auto found = before.find(row.point); found != before.end()) {
-                x += at[0].x - found->second.x;
-                y += at[0].y - found->second.y;
-                ++shared;
+            std::array<Coord, 1> filmPlace{{{row.v1, row.v2}}};
+            film.apply(TransformForward, filmPlace);
+            filmPlace[0].y *= up;
+            currentPlaces[row.point] = filmPlace[0];
+            if (const auto found = lastPlaces.find(row.point); found != lastPlaces.end()) {
+                x += filmPlace[0].x - found->second.x;
+                y += filmPlace[0].y - found->second.y;
+                ++sharedCount;
             }
         }
-        before = std::move(now);
-        if (shared < 8) continue;
+        lastPlaces = std::move(currentPlaces);
+        if (sharedCount < 8) continue;
         const auto quarter =
             static_cast<size_t>(std::lround((180 - std::atan2(y, x) * 180 / std::numbers::pi) / 90)) % 4;
         if (++votes[quarter] > 8) return static_cast<int>(quarter);
@@ -96,51 +96,51 @@ void findStripsAndKappa(const Job& job, IUnknown* source, IQueryFilter* filter, 
         }
     }
     const std::vector<StripPlace> strips = flightStrips(places);
-    const double turned =
+    const double quarterTurns =
         tiePoints ? quarterTurnsOf(images, PointTable(tiePoints, {"ImageID", "PointID"})) * std::numbers::pi / 2 : 0;
 
-    const SpatialReference& own = table.table().schema().reference;
-    std::map<int32_t, Placed> found;
+    const SpatialReference& tableReference = table.table().schema().reference;
+    std::map<int32_t, Placed> placedImages;
     for (size_t i = 0; i < images.size(); ++i) {
-        const double heading = std::isnan(strips[i].heading) ? 0 : strips[i].heading, kappa = heading + turned;
+        const double heading = std::isnan(strips[i].heading) ? 0 : strips[i].heading, kappa = heading + quarterTurns;
         const Coord at = places[i];
-        found[images[i].image] = {images[i].image, strips[i].strip, degreesOf(kappa),
-                                  lineOf({{at.x + 30 * std::cos(heading), at.y + 30 * std::sin(heading)},
-                                          at,
-                                          {at.x + 20 * std::cos(kappa), at.y + 20 * std::sin(kappa)}},
-                                         map, own)};
+        placedImages[images[i].image] = {images[i].image, strips[i].strip, degreesOf(kappa),
+                                         lineOf({{at.x + 30 * std::cos(heading), at.y + 30 * std::sin(heading)},
+                                                 at,
+                                                 {at.x + 20 * std::cos(kappa), at.y + 20 * std::sin(kappa)}},
+                                                map, tableReference)};
     }
 
-    TableChange all(table);
-    std::map<int32_t, Placed> missing = found;
-    std::vector<int64_t> others;
+    TableChange transaction(table);
+    std::map<int32_t, Placed> missingImages = placedImages;
+    std::vector<int64_t> otherRows;
     bool hasPath = false;
     Placed row;
-    for (auto rows = table.search(); rows.next(row);) {
+    for (auto rows = table.search(); rows.nextRecord(row);) {
         hasPath = hasPath || row.strip == flightPath;
         if (row.image <= 0) continue;
-        if (const auto placed = found.find(row.image); placed != found.end()) {
+        if (const auto placed = placedImages.find(row.image); placed != placedImages.end()) {
             table.update(rows.id(), placed->second);
-            missing.erase(row.image);
+            missingImages.erase(row.image);
         } else {
-            others.push_back(rows.id());
+            otherRows.push_back(rows.id());
         }
     }
-    if (missing.empty()) {  // the table has rows for all images: the others are in no strip
+    if (missingImages.empty()) {  // the table has rows for all images: the others are in no strip
         Records<StripOf> strip(table.table());
-        for (const int64_t id : others) strip.update(id, {0});
+        for (const int64_t id : otherRows) strip.update(id, {0});
     }
-    for (const auto& [image, placed] : missing) table.insert(placed);
-    if (!hasPath) table.insert({0, flightPath, NAN, lineOf(places, map, own)});
+    for (const auto& [image, placed] : missingImages) table.insert(placed);
+    if (!hasPath) table.insert({0, flightPath, NAN, lineOf(places, map, tableReference)});
 
-    if (!tiePoints) return all.commit();
+    if (!tiePoints) return transaction.commit();
     Table shown = catalog.table();
     if (shown.schema().find("StripID") < 0) shown.addField({.name = "StripID", .type = FieldType::integer});
     Records<StripOf> strip(shown);
     TableChange both(strip);
-    for (const auto& [image, placed] : found) strip.update(image, {placed.strip});
+    for (const auto& [image, placed] : placedImages) strip.update(image, {placed.strip});
     both.commit();
-    all.commit();
+    transaction.commit();
 }
 
 }  // namespace vexa

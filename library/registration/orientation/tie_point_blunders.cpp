@@ -23,7 +23,8 @@ HRESULT detectBlunders(const Job& job, IUnknown* source, IQueryFilter* filter, I
         return S_OK;
     std::set<int32_t> control;
     PointRow row;
-    for (auto rows = table.search({.where = "Type > 1 AND Status > 0"}); rows.next(row);) control.insert(row.point);
+    for (auto rows = table.search({.where = "Type > 1 AND Status > 0"}); rows.nextRecord(row);)
+        control.insert(row.point);
     NetworkInput input(job, source, filter, table, [&](const PointRow& one) { return !control.contains(one.point); });
     if (input.points.empty()) return S_OK;
     if (buildNetwork(job, input.block, message::estimatingInitialOrientation, withoutLens(input.block)) < 4)
@@ -32,7 +33,7 @@ HRESULT detectBlunders(const Job& job, IUnknown* source, IQueryFilter* filter, I
 
     TableChange all(table);
     Records<PointStatus> statuses(table.table());
-    for (auto rows = table.search({.where = "Type = 1 AND Status > 0"}); rows.next(row);)
+    for (auto rows = table.search({.where = "Type = 1 AND Status > 0"}); rows.nextRecord(row);)
         if (const int32_t at = input.pointOf(row.point); at >= 0 && judgement.points[static_cast<size_t>(at)])
             statuses.update(rows.id(), {0});
     all.commit();

@@ -53,35 +53,36 @@ Ref<IPropertySet> computeBandAlignment(const Ref<IUnknown>& dataset, std::string
     if (reference.empty()) reference = keyOf(dataset, referenceBandProperty);
     const auto named = std::ranges::find_if(
         names, [&](const auto& name) { return !reference.empty() && equalNoCase(name, reference); });
-    const size_t first = named == names.end() ? 0 : static_cast<size_t>(named - names.begin());
+    const size_t referenceBand = named == names.end() ? 0 : static_cast<size_t>(named - names.begin());
     const GridGeometry& grid = pixels->shape()->grid;
-    const CellWindow all{0, 0, grid.columns, grid.rows};
-    const GrayImage fixed = readGray(*pixels, static_cast<int32_t>(first) + 1, all);
+    const CellWindow fullWindow{0, 0, grid.columns, grid.rows};
+    const GrayImage referenceImage = readGray(*pixels, static_cast<int32_t>(referenceBand) + 1, fullWindow);
     std::vector<double> coefficients;
-    double least = 1;
+    double leastCorrelation = 1;
     for (size_t band = 0; band < count; ++band) {
         BandShift shift{{}, 1};
-        if (band != first) {
-            const auto found = findBandShift(fixed, readGray(*pixels, static_cast<int32_t>(band) + 1, all));
+        if (band != referenceBand) {
+            const auto found =
+                findBandShift(referenceImage, readGray(*pixels, static_cast<int32_t>(band) + 1, fullWindow));
             if (!found) fail(E_FAIL, "Band " + std::to_string(band + 1) + " shows too little of what the others do.");
             shift = *found;
         }
         const Affine& transform = shift.transform;
         coefficients.insert(coefficients.end(),
                             {transform.a, transform.b, transform.c, transform.d, transform.e, transform.f});
-        least = std::min(least, shift.correlation);
-        std::vector<Coord> moved;
+        leastCorrelation = std::min(leastCorrelation, shift.correlation);
+        std::vector<Coord> shiftedCorners;
         for (const Coord corner : corners) {
             const Coord at = transform({corner.x, -corner.y});
-            moved.push_back({at.x, -at.y});
+            shiftedCorners.push_back({at.x, -at.y});
         }
         const auto xform = create<IPolynomialXform>(classes::PolynomialXform);
-        check(xform->DefineFromControlPoints(newPoints(corners).get(), newPoints(moved).get(), 1));
+        check(xform->DefineFromControlPoints(newPoints(corners).get(), newPoints(shiftedCorners).get(), 1));
         const auto own = newPropertySet();
         setProperty(own.get(), "Xform", Variant(xform));
         setProperty(result.get(), names[band].empty() ? "Band_" + std::to_string(band + 1) : names[band], Variant(own));
     }
-    setProperty(result.get(), "MinCC", least);
+    setProperty(result.get(), "MinCC", leastCorrelation);
     setProperty(result.get(), alignmentOfBands, Variant(newDoubleArray(coefficients)));
     return result;
 }
@@ -155,36 +156,37 @@ AlignedImages measureAlignments(const Job& job, const Ref<ITable>& catalog, IQue
     check(commands->Init(Bstr("ComputeBandAlignment"), pattern.get(), field, rows.get()));
     CommandOptions terms = job.commandOptions();
     terms.failuresToo = true;
-    terms.expected = static_cast<int64_t>(images);
+    terms.expectedCount = static_cast<int64_t>(images);
     terms.message = messageText(message::aligningBands);
-    AlignedImages all;
+    AlignedImages alignments;
     runCommands(commands.get(), terms, [&](CommandResult& result) {
         int32_t id = 0;
         check(result.command->get_ID(&id));
         if (result.status == E_CANCELLED || result.status == E_ABORT) result.checkStatus();
-        Aligned& one = all[id];
+        Aligned& imageAlignment = alignments[id];
         if (failed(result.status)) return;
-        one.alignment = result.value.object<IPropertySet>();
-        one.flight = Args(result.value).text("FlightID");
-        const auto numbers = valuesOf(property(one.alignment.get(), alignmentOfBands).object<IDoubleArray>().get());
+        imageAlignment.alignment = result.value.object<IPropertySet>();
+        imageAlignment.flight = Args(result.value).text("FlightID");
+        const auto numbers =
+            valuesOf(property(imageAlignment.alignment.get(), alignmentOfBands).object<IDoubleArray>().get());
         for (size_t i = 0; i + 6 <= numbers.size(); i += 6) {
             const double* n = numbers.data() + i;
             for (const Coord corner : corners)
-                one.places.push_back(Affine{n[0], n[1], n[2], n[3], n[4], n[5]}({corner.x, -corner.y}));
+                imageAlignment.places.push_back(Affine{n[0], n[1], n[2], n[3], n[4], n[5]}({corner.x, -corner.y}));
         }
     });
-    return all;
+    return alignments;
 }
 
 void markOddOnes(AlignedImages& all) {
     for (auto& [id, one] : all) {
-        int compared = 0, alike = 0;
+        int comparedCount = 0, similarCount = 0;
         for (const auto& [other, it] : all)
             if (other != id && it.flight == one.flight && !it.places.empty() && it.places.size() == one.places.size()) {
-                ++compared;
-                alike += one.isLike(it);
+                ++comparedCount;
+                similarCount += one.isLike(it);
             }
-        one.isOdd = compared > 2 && alike < 0.6 * compared;
+        one.isOdd = comparedCount > 2 && similarCount < 0.6 * comparedCount;
     }
 }
 
@@ -192,13 +194,14 @@ void markOddOnes(AlignedImages& all) {
 using BestAlignments = std::map<std::pair<std::string, size_t>, Ref<IPropertySet>>;
 
 BestAlignments bestOf(const AlignedImages& all) {
-    BestAlignments best;
+    BestAlignments bestAlignments;
     for (const auto& [id, one] : all) {
         if (one.isOdd) continue;
-        Ref<IPropertySet>& chosen = best[{one.flight, one.places.size() / corners.size()}];
-        if (property(one.alignment.get(), "MinCC", 0.0) > property(chosen.get(), "MinCC", 0.0)) chosen = one.alignment;
+        Ref<IPropertySet>& bestAlignment = bestAlignments[{one.flight, one.places.size() / corners.size()}];
+        if (property(one.alignment.get(), "MinCC", 0.0) > property(bestAlignment.get(), "MinCC", 0.0))
+            bestAlignment = one.alignment;
     }
-    return best;
+    return bestAlignments;
 }
 
 }  // namespace
@@ -207,21 +210,21 @@ Ref<IArray> alignCameraBands(const Job& job, IUnknown* source, IQueryFilter* fil
     const CatalogImages images(source, filter);
     if (images.size() == 0) return nullptr;
     const auto catalog = images.catalog().query<ITable>();
-    AlignedImages all = measureAlignments(job, catalog, filter, images.size());
-    markOddOnes(all);
-    BestAlignments best = bestOf(all);
+    AlignedImages alignments = measureAlignments(job, catalog, filter, images.size());
+    markOddOnes(alignments);
+    BestAlignments bestAlignments = bestOf(alignments);
     if (fieldIndex(catalog.get(), "BandAlignmentQuality") < 0)
         addField(catalog.get(),
                  {.name = "BandAlignmentQuality", .type = FieldType::real, .alias = "Band Alignment Quality"});
     Records<QualityOf> qualities(catalog.get());
     const auto results = newArray();
-    for (const auto& [id, one] : all) {
+    for (const auto& [id, one] : alignments) {
         const CatalogImage* image = images.find(id);
         if (!image || option(one.alignment.get(), "Existing")) continue;
         const auto dataset = image->dataset();
         const bool isOwn = one.alignment && !one.isOdd;
         const std::string flight = one.alignment ? one.flight : keyOf(dataset, "FlightID");
-        const Ref<IPropertySet> alignment = isOwn ? one.alignment : best[{flight, bandsIn(dataset)}];
+        const Ref<IPropertySet> alignment = isOwn ? one.alignment : bestAlignments[{flight, bandsIn(dataset)}];
         const bool isAligned = dataset && alignment && applyBandAlignment(dataset, alignment.get());
         const double quality = isAligned ? isOwn : NAN;
         qualities.update(id, {quality});

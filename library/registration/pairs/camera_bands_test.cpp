@@ -27,7 +27,7 @@ TEST_F(CameraBands, AreBroughtOntoEachOther) {
         for (int32_t band = 0; band < (image == 2 ? 1 : bands); ++band) {
             owned.emplace_back(columns, rows, PT_U8);
             const Plane& plane = planes.emplace_back(owned.back().plane());
-            plane.valid.setAll();
+            plane.mask.setAll();
             const auto view = plane.as<uint8_t>();
             const Affine back = truth[static_cast<size_t>(band)].inverse();
             for (int32_t row = 0; row < rows; ++row)

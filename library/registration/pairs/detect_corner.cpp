@@ -18,8 +18,8 @@ Ref<IImageFeaturePoint> detectCorner(const Job& job, IUnknown* image, IPoint* lo
     const int32_t side = args.number("SearchWndSize", 7);
     if (!(sigma >= 0 && sigma < 100 && k >= 0 && threshold >= 0) || side < 1 || side > 4096)
         fail(E_INVALIDARG, "A setting of the search for corners makes no sense.");
-    const SourceBands shown = shownPixels(Variant(Ref(image)));
-    const auto shape = shown.source->shape();
+    const SourceBands shownBands = shownPixels(Variant(Ref(image)));
+    const auto shape = shownBands.source->shape();
     const Coord cells = shape->grid.cellsAt(shapeIn(queryAs<IGeometry>(location).get(), shape->reference).points.at(0));
     // Only corners in the middle square count. The window is larger, as the outermost pixels of the square need
     // neighbours.
@@ -27,7 +27,7 @@ Ref<IImageFeaturePoint> detectCorner(const Job& job, IUnknown* image, IPoint* lo
     const CellWindow window{static_cast<int64_t>(std::floor(cells.x)) - whole / 2,
                             static_cast<int64_t>(std::floor(cells.y)) - whole / 2, whole, whole};
     const std::vector<Corner> corners =
-        findCorners(cornerResponse(readGray(*shown.source, shown.first, window), {sigma, k}), threshold);
+        findCorners(cornerResponse(readGray(*shownBands.source, shownBands.firstBand, window), {sigma, k}), threshold);
     const auto isSearched = [&](int32_t at) { return at >= edge && at < edge + side; };
     const auto corner =
         std::ranges::find_if(corners, [&](const Corner& one) { return isSearched(one.column) && isSearched(one.row); });

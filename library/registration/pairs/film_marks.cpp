@@ -6,10 +6,10 @@
 namespace vexa {
 namespace {
 
-constexpr double reach = 0.06;     // as a share of the film: how far marks may lie from their expected places
-constexpr double alike = 0.7;      // the least correlation
-constexpr double tolerance = 2;    // pixels
-constexpr double mostSkew = 0.05;  // how far scans may be askew, and films stretched
+constexpr double reach = 0.06;          // as a share of the film: how far marks may lie from their expected places
+constexpr double minCorrelation = 0.7;  // the least correlation
+constexpr double tolerance = 2;         // pixels
+constexpr double mostSkew = 0.05;       // how far scans may be askew, and films stretched
 
 // An affine transformation from the expected places of marks to the real ones. It must be little more than a shift.
 struct ScanModel {
@@ -55,52 +55,53 @@ std::vector<Spot> spotsOf(const ExpectedMark& mark, const PixelSource& scan, Coo
     const GrayImage part = readGray(scan, 1, window);
     const double edge =
         std::min({mark.middle.x, mark.middle.y, picture.columns - 1 - mark.middle.x, picture.rows - 1 - mark.middle.y});
-    std::vector<Spot> exact;
+    std::vector<Spot> exactSpots;
     for (const Spot& rough : SearchChipGlobal(picture, part)) {
         const Coord estimate{rough.column + mark.middle.x - picture.columns / 2,
                              rough.row + mark.middle.y - picture.rows / 2};
         // Leaves out the rim of the mark's picture, as it shows what lay beside the mark in another scan.
         const auto spot = LeastSquaresMatch(picture, mark.middle, part, estimate,
                                             {.half = std::clamp(static_cast<int32_t>(0.75 * edge), 5, 40)});
-        if (spot && spot->correlation >= alike)
-            exact.push_back({spot->column + static_cast<double>(window.column),
-                             spot->row + static_cast<double>(window.row), spot->correlation});
+        if (spot && spot->correlation >= minCorrelation)
+            exactSpots.push_back({spot->column + static_cast<double>(window.column),
+                                  spot->row + static_cast<double>(window.row), spot->correlation});
     }
-    return exact;
+    return exactSpots;
 }
 
 LocatedMarks locate(std::span<const ExpectedMark> marks, const PixelSource& scan, int32_t radius) {
     const GridGeometry grid = scan.shape()->grid;
     std::vector<PlacePair> pairs;
     std::vector<std::pair<size_t, double>> origins;  // for each pair, the mark and its score
-    std::vector<Coord> expected;
+    std::vector<Coord> expectedPlaces;
     for (const ExpectedMark& mark : marks) {
         const Coord place{(grid.columns - 1) / 2.0 + mark.place.x, (grid.rows - 1) / 2.0 + mark.place.y};
         for (const Spot& spot : spotsOf(mark, scan, place, radius)) {
             pairs.push_back({place, {spot.column, spot.row}});
-            origins.emplace_back(expected.size(), spot.correlation);
+            origins.emplace_back(expectedPlaces.size(), spot.correlation);
         }
-        expected.push_back(place);
+        expectedPlaces.push_back(place);
     }
-    LocatedMarks found;
+    LocatedMarks located;
     const auto fit = robustFit<ScanModel>(pairs, tolerance);
     if (!fit) {  // any two spots fit two marks
-        for (size_t i = 0; i < origins.size(); ++i) found.seen += i == 0 || origins[i].first != origins[i - 1].first;
-        found.seen = std::min(found.seen, ScanModel::needed - 1);
-        return found;
+        for (size_t i = 0; i < origins.size(); ++i)
+            located.visibleCount += i == 0 || origins[i].first != origins[i - 1].first;
+        located.visibleCount = std::min(located.visibleCount, ScanModel::needed - 1);
+        return located;
     }
-    for (const Coord& place : expected) found.places.push_back({fit->model.transform(place)});
+    for (const Coord& place : expectedPlaces) located.places.push_back({fit->model.transform(place)});
     for (size_t i = 0; i < pairs.size(); ++i)
-        if (auto& place = found.places[origins[i].first]; fit->fits[i] && origins[i].second > place.score)
+        if (auto& place = located.places[origins[i].first]; fit->fits[i] && origins[i].second > place.score)
             place = {pairs[i].to, origins[i].second, true};
     double squares = 0;
-    for (size_t i = 0; i < expected.size(); ++i)
-        if (const auto& place = found.places[i]; place.isSeen) {
-            ++found.seen;
-            squares += std::pow(fit->model.distance({expected[i], place.pixel}), 2);
+    for (size_t i = 0; i < expectedPlaces.size(); ++i)
+        if (const auto& place = located.places[i]; place.isSeen) {
+            ++located.visibleCount;
+            squares += std::pow(fit->model.distance({expectedPlaces[i], place.pixel}), 2);
         }
-    found.error = std::sqrt(squares / static_cast<double>(found.seen));
-    return found;
+    located.error = std::sqrt(squares / static_cast<double>(located.visibleCount));
+    return located;
 }
 
 }  // namespace
@@ -111,28 +112,28 @@ LocatedMarks locateMarks(const PixelSource& scan, std::span<const FilmMark> mark
     for (const FilmMark& mark : marks) film.add(mark.film);
     const auto radius = static_cast<int32_t>(reach * std::max(film.width(), film.height()) / pixel);
     const Coord middle = film.centre();
-    std::vector<ExpectedMark> expected;
+    std::vector<ExpectedMark> expectedMarks;
     for (const FilmMark& mark : marks)
-        expected.push_back(
+        expectedMarks.push_back(
             {mark.picture, mark.middle, {(mark.film.x - middle.x) / pixel, (middle.y - mark.film.y) / pixel}});
 
-    LocatedMarks best;
-    double most = 0;
+    LocatedMarks bestMarks;
+    double bestScore = 0;
     for (int turn = 0; turn < 4; ++turn) {
         if (!turns || *turns == turn) {
-            LocatedMarks found = locate(expected, scan, radius);
+            LocatedMarks located = locate(expectedMarks, scan, radius);
             double score = 0;
-            for (const auto& place : found.places) score += place.score;
+            for (const auto& place : located.places) score += place.score;
             // A further rotation must score clearly better than the best so far: marks that look the same after a
             // quarter turn fit both.
-            if (score > 1.02 * most || (most == 0 && found.seen > best.seen)) {
-                most = score;
-                best = std::move(found);
+            if (score > 1.02 * bestScore || (bestScore == 0 && located.visibleCount > bestMarks.visibleCount)) {
+                bestScore = score;
+                bestMarks = std::move(located);
             }
         }
-        for (ExpectedMark& mark : expected) mark.turn();
+        for (ExpectedMark& mark : expectedMarks) mark.turn();
     }
-    return best;
+    return bestMarks;
 }
 
 }  // namespace vexa

@@ -27,7 +27,7 @@ struct LocatedMarks {
         bool isSeen = false;  // false: computed from the other marks
     };
     std::vector<Place> places;  // one for each mark
-    size_t seen = 0;
+    size_t visibleCount = 0;
     double error = 0;  // root mean square error of the marks that are seen, in pixels
 };
 

@@ -57,7 +57,7 @@ Affine wayTo(int turns) {
 }
 template<class Value> std::shared_ptr<MemorySource> imageOf(int32_t size, Value&& value) {
     const auto image = std::make_shared<MemorySource>(SourceShape{{-0.5, 0.5, 1, 1, size, size}, {}, {{PT_F32, {}}}});
-    image->plane(1).valid.setAll();
+    image->plane(1).mask.setAll();
     for (int32_t y = 0; y < size; ++y)
         for (int32_t x = 0; x < size; ++x)
             static_cast<float*>(image->plane(1).pixels)[y * size + x] = smooth(x, y, value);
@@ -78,7 +78,7 @@ TEST(FilmMarks, AreFoundHoweverTheScanIsTurned) {
     for (int turns = 0; turns < 4; ++turns) {
         SCOPED_TRACE(turns);
         const LocatedMarks found = locateMarks(*scanOf(turns), film, pixel);
-        ASSERT_EQ(found.seen, std::size(marks));
+        ASSERT_EQ(found.visibleCount, std::size(marks));
         EXPECT_LT(found.error, 0.1);
         for (size_t i = 0; i < std::size(marks); ++i) {
             const Coord truth = wayTo(turns)(marks[i]);
@@ -89,7 +89,7 @@ TEST(FilmMarks, AreFoundHoweverTheScanIsTurned) {
         const Coord place = back(at);
         return place.y > 50 ? filmAt(place) : 0.1;
     });
-    EXPECT_EQ(locateMarks(*torn, std::span(film).first(4), pixel).seen, 2);
+    EXPECT_EQ(locateMarks(*torn, std::span(film).first(4), pixel).visibleCount, 2);
 }
 
 const Attached attached;
@@ -102,7 +102,7 @@ protected:
         for (size_t i = 0; i < bytes.plane().size(); ++i)
             static_cast<uint8_t*>(bytes.plane().pixels)[i] =
                 static_cast<uint8_t>(static_cast<const float*>(image.plane(1).pixels)[i] * 255 + 0.5F);
-        bytes.plane().valid.setAll();
+        bytes.plane().mask.setAll();
         RasterWriter writer(path(name), formatNamed("TIFF"), {.columns = size, .rows = size, .hasHoles = false}, true);
         writer.write(0, 0, {&bytes.plane(), 1});
         writer.finish();

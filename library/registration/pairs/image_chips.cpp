@@ -57,17 +57,17 @@ std::vector<double> exportImageChips(const Job& job, IUnknown* catalog, IQueryFi
             const auto dataset = image.dataset();
             if (!dataset) continue;
             const SensorView view(dataset.get(), map);
-            const Coord at = view.pixelAt(ground);
-            const double column = std::floor(at.x + 0.5), row = std::floor(at.y + 0.5);
+            const Coord pixel = view.pixelAt(ground);
+            const double column = std::floor(pixel.x + 0.5), row = std::floor(pixel.y + 0.5);
             if (!(column >= 0 && row >= 0 && column < view.columns() && row < view.rows())) continue;
             const auto half = size / 2;
             const CellWindow chip = CellWindow{static_cast<int64_t>(column) - half, static_cast<int64_t>(row) - half,
                                                int64_t{2} * half + 1, int64_t{2} * half + 1}
-                                        .common({0, 0, view.columns(), view.rows()});
+                                        .intersection({0, 0, view.columns(), view.rows()});
             writeChip(folder + "/img_" + numberText(id) + "_" + numberText(image.id) + "_" + numberText(chip.row) +
                           "_" + numberText(chip.column) + ".jpg",
                       dataset, chip);
-            const Coord place = view.imageCoords(at);
+            const Coord place = view.imageCoords(pixel);
             records.insert(records.end(), {double(id), double(image.id), place.x, place.y});
         }
         status.FireSteps();

@@ -41,7 +41,7 @@ std::optional<std::vector<Coord>> missesOf(const Links& links, int32_t order, st
     return misses;
 }
 
-double longer(Coord miss) { return std::max(std::fabs(miss.x), std::fabs(miss.y)); }
+double largerPart(Coord miss) { return std::max(std::fabs(miss.x), std::fabs(miss.y)); }
 
 }  // namespace
 
@@ -71,7 +71,7 @@ Links readLinkFile(const std::string& path) {
     return links;
 }
 
-void writeLinkFile(const std::string& path, const Links& links, const std::vector<Coord>& transformed) {
+void writeLinkFile(const std::string& path, const Links& links, const std::vector<Coord>& transformedPoints) {
     std::string text;
     const auto add = [&](double value, char end) {
         std::string number = numberText(value);
@@ -80,7 +80,7 @@ void writeLinkFile(const std::string& path, const Links& links, const std::vecto
         text += number + end;
     };
     for (size_t i = 0; i < links.size(); ++i) {
-        const Coord miss{links.to[i].x - transformed[i].x, links.to[i].y - transformed[i].y};
+        const Coord miss{links.to[i].x - transformedPoints[i].x, links.to[i].y - transformedPoints[i].y};
         for (const double value : {links.from[i].x, links.from[i].y, links.to[i].x, links.to[i].y, miss.x, miss.y})
             add(value, '\t');
         add(std::hypot(miss.x, miss.y), '\n');
@@ -89,65 +89,65 @@ void writeLinkFile(const std::string& path, const Links& links, const std::vecto
 }
 
 std::vector<size_t> findBlunders(const Links& links, int32_t order, double sigma, double tolerance) {
-    const size_t count = links.size(), needed = neededFor(order);
-    if (count < needed + 3) return {};
+    const size_t count = links.size(), minLinks = neededFor(order);
+    if (count < minLinks + 3) return {};
     std::mt19937 random(5489);
-    std::vector<size_t> places(count), kept;
+    std::vector<size_t> places(count), keptLinks;
     std::iota(places.begin(), places.end(), 0);
     // Least median of squares (Rousseeuw 1984): of many fits through a few links each, the one whose better half of all
     // links lies closest.
-    const size_t half = (count + needed + 1) / 2;
-    double least = INFINITY;
-    std::vector<Coord> best;
+    const size_t half = (count + minLinks + 1) / 2;
+    double leastMedian = INFINITY;
+    std::vector<Coord> bestMisses;
     for (int round = 0; round < 1000; ++round) {
-        for (size_t i = 0; i < needed; ++i) std::swap(places[i], places[i + random() % (count - i)]);
-        const auto misses = missesOf(links, order, std::span(places).first(needed));
+        for (size_t i = 0; i < minLinks; ++i) std::swap(places[i], places[i + random() % (count - i)]);
+        const auto misses = missesOf(links, order, std::span(places).first(minLinks));
         if (!misses) continue;
         std::vector<double> off;
-        for (const Coord miss : *misses) off.push_back(std::isfinite(miss.x + miss.y) ? longer(miss) : INFINITY);
+        for (const Coord miss : *misses) off.push_back(std::isfinite(miss.x + miss.y) ? largerPart(miss) : INFINITY);
         std::nth_element(off.begin(), off.begin() + static_cast<ptrdiff_t>(half - 1), off.end());
-        if (off[half - 1] < least) {
-            least = off[half - 1];
-            best = *misses;
+        if (off[half - 1] < leastMedian) {
+            leastMedian = off[half - 1];
+            bestMisses = *misses;
         }
     }
-    if (best.empty()) return {};
-    double usual = 1.4826 * (1 + 5.0 / static_cast<double>(count - needed)) * least;
+    if (bestMisses.empty()) return {};
+    double usualMiss = 1.4826 * (1 + 5.0 / static_cast<double>(count - minLinks)) * leastMedian;
     for (int round = 0; round < 10; ++round) {
         std::vector<size_t> now;
         for (size_t i = 0; i < count; ++i)
-            if (longer(best[i]) <= std::max(sigma * usual, tolerance)) now.push_back(i);
-        if (now == kept || now.size() < needed + 1) break;
-        kept = now;
-        const auto misses = missesOf(links, order, kept);
+            if (largerPart(bestMisses[i]) <= std::max(sigma * usualMiss, tolerance)) now.push_back(i);
+        if (now == keptLinks || now.size() < minLinks + 1) break;
+        keptLinks = now;
+        const auto misses = missesOf(links, order, keptLinks);
         if (!misses) break;
-        best = *misses;
+        bestMisses = *misses;
         double sum = 0;
-        for (const size_t i : kept) sum += best[i].x * best[i].x + best[i].y * best[i].y;
-        usual = std::sqrt(sum / 2 / static_cast<double>(kept.size() - needed));
+        for (const size_t i : keptLinks) sum += bestMisses[i].x * bestMisses[i].x + bestMisses[i].y * bestMisses[i].y;
+        usualMiss = std::sqrt(sum / 2 / static_cast<double>(keptLinks.size() - minLinks));
     }
     std::vector<size_t> wrong;
     for (size_t i = count; i-- > 0;)
-        if (!std::ranges::binary_search(kept, i)) wrong.push_back(i);
-    return kept.size() < half ? std::vector<size_t>() : wrong;
+        if (!std::ranges::binary_search(keptLinks, i)) wrong.push_back(i);
+    return keptLinks.size() < half ? std::vector<size_t>() : wrong;
 }
 
 std::vector<size_t> findWorst(const Links& links, int32_t order, double mostRMS) {
-    std::vector<size_t> kept(links.size()), removed;
-    std::iota(kept.begin(), kept.end(), 0);
-    while (kept.size() > 2 * neededFor(order)) {
-        const auto misses = missesOf(links, order, kept);
+    std::vector<size_t> keptLinks(links.size()), removedLinks;
+    std::iota(keptLinks.begin(), keptLinks.end(), 0);
+    while (keptLinks.size() > 2 * neededFor(order)) {
+        const auto misses = missesOf(links, order, keptLinks);
         if (!misses) break;
         double sum = 0;
         const auto off = [&](size_t i) { return std::hypot((*misses)[i].x, (*misses)[i].y); };
-        for (const size_t i : kept) sum += off(i) * off(i);
-        if (std::sqrt(sum / static_cast<double>(kept.size())) <= mostRMS) break;
-        const auto worst = std::ranges::max_element(kept, {}, off);
-        removed.push_back(*worst);
-        kept.erase(worst);
+        for (const size_t i : keptLinks) sum += off(i) * off(i);
+        if (std::sqrt(sum / static_cast<double>(keptLinks.size())) <= mostRMS) break;
+        const auto worst = std::ranges::max_element(keptLinks, {}, off);
+        removedLinks.push_back(*worst);
+        keptLinks.erase(worst);
     }
-    std::ranges::sort(removed, std::ranges::greater{});
-    return removed;
+    std::ranges::sort(removedLinks, std::ranges::greater{});
+    return removedLinks;
 }
 
 }  // namespace vexa

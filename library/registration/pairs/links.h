@@ -33,7 +33,7 @@ struct Links {
 Links readLinkFile(const std::string& path);
 // Writes a link file. Each line also tells how far the transformed source misses its target: along x, along y and in
 // all.
-void writeLinkFile(const std::string& path, const Links& links, const std::vector<Coord>& transformed);
+void writeLinkFile(const std::string& path, const Links& links, const std::vector<Coord>& transformedPoints);
 
 // Finds wrong links: those that lie off the transformation that most links obey, by more than `sigma` times the usual
 // error and by more than `tolerance`. `order` is 1 to 3 for a polynomial, -2 for a shift and -3 for a perspective.

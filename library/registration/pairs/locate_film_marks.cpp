@@ -37,8 +37,8 @@ struct Camera {
     double pixel = 0;  // the size of a pixel on the film, in millimetres
 };
 
-// Reads the cameras by their ids. When `wanted` isn't empty, only that one.
-std::map<std::string, Camera> camerasOf(ITable* table, IQueryFilter* filter, const std::string& wanted) {
+// Reads the cameras by their ids. When `wantedCamera` isn't empty, only that one.
+std::map<std::string, Camera> camerasOf(ITable* table, IQueryFilter* filter, const std::string& wantedCamera) {
     std::map<std::string, Camera> cameras;
     Ref<ICursor> rows;
     check(table->Search(filter, rows.out()));
@@ -56,7 +56,7 @@ std::map<std::string, Camera> camerasOf(ITable* table, IQueryFilter* filter, con
         };
         const Variant id = value("CameraID");
         const std::string name = id.empty() ? "" : id.text();
-        if (!wanted.empty() && name != wanted) continue;
+        if (!wantedCamera.empty() && name != wantedCamera) continue;
         Camera& camera = cameras[name];
         camera.pixel = number("PixelSize");
         if (!(camera.pixel > 0)) fail(E_INVALIDARG, "The pixels of a mark's picture have no size on the film.");
@@ -82,25 +82,27 @@ struct Found {
     double error = 0;
 };
 
-Found search(const Ref<IRasterDataset>& dataset, const std::map<std::string, Camera>& cameras, int32_t turned) {
+Found search(const Ref<IRasterDataset>& dataset, const std::map<std::string, Camera>& cameras, int32_t quarterTurns) {
     const auto gray = grayBand(Variant(dataset));
-    LocatedMarks best;
-    const Camera* by = nullptr;
+    LocatedMarks bestMarks;
+    const Camera* bestCamera = nullptr;
     for (const auto& [name, camera] : cameras) {
-        LocatedMarks found = locateMarks(*gray, camera.marks, camera.pixel,
-                                         turned >= 1 && turned <= 4 ? std::optional(turned - 1) : std::nullopt);
-        if (!by || found.seen > best.seen) {
-            best = std::move(found);
-            by = &camera;
+        LocatedMarks found =
+            locateMarks(*gray, camera.marks, camera.pixel,
+                        quarterTurns >= 1 && quarterTurns <= 4 ? std::optional(quarterTurns - 1) : std::nullopt);
+        if (!bestCamera || found.visibleCount > bestMarks.visibleCount) {
+            bestMarks = std::move(found);
+            bestCamera = &camera;
         }
     }
-    if (!by) fail(E_INVALIDARG, "The table has no marks of this camera.");
-    if (best.seen < fewestMarks)
-        fail(E_FAIL, "Only " + numberText(best.seen) + " of the " + numberText(by->marks.size()) +
+    if (!bestCamera) fail(E_INVALIDARG, "The table has no marks of this camera.");
+    if (bestMarks.visibleCount < fewestMarks)
+        fail(E_FAIL, "Only " + numberText(bestMarks.visibleCount) + " of the " + numberText(bestCamera->marks.size()) +
                          " marks of the film were found; it takes " + numberText(fewestMarks) + ".");
-    Found found{{}, best.error};
-    for (size_t i = 0; i < best.places.size(); ++i)
-        found.marks.push_back({best.places[i].pixel, by->marks[i].film, best.places[i].score, best.places[i].isSeen});
+    Found found{{}, bestMarks.error};
+    for (size_t i = 0; i < bestMarks.places.size(); ++i)
+        found.marks.push_back({bestMarks.places[i].pixel, bestCamera->marks[i].film, bestMarks.places[i].score,
+                               bestMarks.places[i].isSeen});
     return found;
 }
 
@@ -116,31 +118,31 @@ double errorOf(std::span<const KeptMark> marks) {
 
 HRESULT locateFiducials(const Args& args, Variant& result) {
     const auto dataset = openInput<IRasterDataset>(args.required("Raster"), "Raster");
-    Found found{keptMarks(dataset.get())};
+    Found foundMarks{keptMarks(dataset.get())};
     const Ref<ITable> table = args.has("TemplateTable") ? tableGiven(args.value("TemplateTable")) : nullptr;
     if (table) {
         const auto attributes = args.object<IPropertySet>("AttributeSet");
         const Variant camera = property(attributes.get(), "CameraID");
-        found = search(dataset,
-                       camerasOf(table.get(), args.object<IQueryFilter>("TemplateFilter").get(),
-                                 camera.empty() ? "" : camera.text()),
-                       args.number("FCS", 0));
+        foundMarks = search(dataset,
+                            camerasOf(table.get(), args.object<IQueryFilter>("TemplateFilter").get(),
+                                      camera.empty() ? "" : camera.text()),
+                            args.number("FCS", 0));
         try {
-            keepMarks(dataset.get(), found.marks);
+            keepMarks(dataset.get(), foundMarks.marks);
             // Marks can't be stored beside an image in a read-only archive. They are returned all the same.
         } catch (const Failure& failure) {
             if (failure.code() != STG_E_ACCESSDENIED) throw;
         }
     } else {
-        if (found.marks.empty())
+        if (foundMarks.marks.empty())
             fail(E_INVALIDARG, "No marks are known of the image, and no \"TemplateTable\" tells how they look.");
-        found.error = errorOf(found.marks);
+        foundMarks.error = errorOf(foundMarks.marks);
     }
 
     std::vector<Coord> pixels, film;
     std::vector<double> scores;
     std::vector<int32_t> status;
-    for (const KeptMark& mark : found.marks) {
+    for (const KeptMark& mark : foundMarks.marks) {
         pixels.push_back({mark.pixel.x, -mark.pixel.y});
         film.push_back(mark.film);
         scores.push_back(mark.score);
@@ -152,7 +154,7 @@ HRESULT locateFiducials(const Args& args, Variant& result) {
     setProperty(answer.get(), "FilmFiducials", Variant(newPoints(film)));
     setProperty(answer.get(), "Scores", Variant(newDoubleArray(scores)));
     setProperty(answer.get(), "Status", Variant(newLongArray(status)));
-    setProperty(answer.get(), "RMSE", found.error);
+    setProperty(answer.get(), "RMSE", foundMarks.error);
     result = Variant(answer);
     return S_OK;
 }

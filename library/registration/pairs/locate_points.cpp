@@ -30,8 +30,8 @@ namespace {
 // A located point in the form in which processes exchange it.
 struct Record {
     int32_t image = 0, count = 0, index = 0;
-    int32_t scores[LocatedPoint::most]{};
-    WKSPointZ images[LocatedPoint::most]{}, ground[LocatedPoint::most]{};
+    int32_t scores[LocatedPoint::maxCandidates]{};
+    WKSPointZ images[LocatedPoint::maxCandidates]{}, ground[LocatedPoint::maxCandidates]{};
     int32_t nothing[8]{};
 };
 using RecordNumbers = std::array<int32_t, 50>;
@@ -94,24 +94,25 @@ std::vector<LocatingImage> imagesOf(const Job& job, const std::vector<Ref<IUnkno
 std::vector<LocatedPoint> locateIn(const Job& job, const std::vector<LocatingImage>& images, const Pattern& pattern,
                                    const WKSPointZ& anchor) {
     RasterStatusHelper status(job.cancel);
-    std::vector<LocatedPoint> found{shownBy(images[0], anchor)};
+    std::vector<LocatedPoint> locatedPoints{shownBy(images[0], anchor)};
     inOrder(
         images.size() - 1, helpersOf(job), [&](size_t i) { return locate(images[0], images[i + 1], pattern, anchor); },
         [&](size_t, LocatedPoint one) {
             if (status.IsCancelled()) fail(E_ABORT);
-            found.push_back(std::move(one));
+            locatedPoints.push_back(std::move(one));
         });
-    return found;
+    return locatedPoints;
 }
 
-Ref<ITiePoint3> tiePointOf(const LocatedPoint& found, const SensorView& view, ISpatialReference* map) {
-    const LocatedPoint::Candidate& best = found.candidates.at(0);
-    const WKSPointZ place = view.groundAt(view.pixelOf({best.image.x, best.image.y}), best.image.z);
+Ref<ITiePoint3> tiePointOf(const LocatedPoint& locatedPoint, const SensorView& view, ISpatialReference* map) {
+    const LocatedPoint::Candidate& bestCandidate = locatedPoint.candidates.at(0);
+    const WKSPointZ place =
+        view.groundAt(view.pixelOf({bestCandidate.image.x, bestCandidate.image.y}), bestCandidate.image.z);
     const auto point = create<ITiePoint3>(classes::TiePoint);
-    check(point->put_ImageID(found.image));
+    check(point->put_ImageID(locatedPoint.image));
     check(point->putref_Location(newPoint({place.x, place.y}, place.z, map).get()));
-    check(point->PutImageCoords(best.image.x, best.image.y));
-    check(point->put_Score(std::min(0.99, best.score * 0.01)));
+    check(point->PutImageCoords(bestCandidate.image.x, bestCandidate.image.y));
+    check(point->put_Score(std::min(0.99, bestCandidate.score * 0.01)));
     return point;
 }
 
@@ -150,19 +151,19 @@ CommandHandler locating{"LocateTiePoints", &locateByCommand,
 // Compares what the images show around the point in the map, each image by itself. This needs no sensor models.
 Ref<IArray> locateByPatches(const Job& job, const std::vector<Ref<IUnknown>>& datasets, const std::vector<int32_t>& ids,
                             const Ref<IPoint>& anchor) {
-    Job own = job;
-    own.matchMethod = TemplateMatching;
-    setProperty(own.parameters.get(), "SearchExt_W", 33);
-    setProperty(own.parameters.get(), "SearchExt_H", 33);
-    const auto found = newArray();
+    Job patchJob = job;
+    patchJob.matchMethod = TemplateMatching;
+    setProperty(patchJob.parameters.get(), "SearchExt_W", 33);
+    setProperty(patchJob.parameters.get(), "SearchExt_H", 33);
+    const auto tiePoints = newArray();
     const auto add = [&](size_t image, const Ref<IPoint>& place, double score) {
         const auto point = create<ITiePoint3>(classes::TiePoint);
         check(point->put_ImageID(ids[image]));
         check(point->putref_Location(place.get()));
         check(point->put_Score(score));
-        check(found->Add(point.get()));
+        check(tiePoints->Add(point.get()));
     };
-    const Ref<IRaster> first = rasterBehind(Variant(datasets[0]));
+    const Ref<IRaster> firstRaster = rasterBehind(Variant(datasets[0]));
     for (size_t i = 1; i < datasets.size(); ++i) {
         const auto matches = create<IImageMatchPoints>(classes::ImageMatchPoints);
         const auto match = create<IImageMatchPoint>(classes::ImageMatchPoint);
@@ -176,7 +177,7 @@ Ref<IArray> locateByPatches(const Job& job, const std::vector<Ref<IUnknown>>& da
         double score = 0;
         Ref<IPoint> place;
         try {
-            matchImagePatch(own, first.get(), rasterBehind(Variant(datasets[i])).get(), matches.get());
+            matchImagePatch(patchJob, firstRaster.get(), rasterBehind(Variant(datasets[i])).get(), matches.get());
         } catch (const Failure& failure) {  // this image doesn't show the point
             if (failure.code() == E_CANCELLED || failure.code() == E_ABORT) throw;
             continue;
@@ -186,9 +187,9 @@ Ref<IArray> locateByPatches(const Job& job, const std::vector<Ref<IUnknown>>& da
         if (score >= 0.5) add(i, place, score);
     }
     int32_t count = 0;
-    check(found->get_Count(&count));
+    check(tiePoints->get_Count(&count));
     if (count > 0) add(0, anchor, 1);
-    return found;
+    return tiePoints;
 }
 
 }  // namespace
@@ -254,23 +255,23 @@ bool isFromTable(IGCPSet* point, const SpatialReference& map) {
 }  // namespace
 
 WKSPointZ measuredGround(IGCPSet* point, const SpatialReference& map, double heightUnit) {
-    Ref<IPoint> given;
+    Ref<IPoint> givenPoint;
     VARIANT_BOOL isEmpty = VARIANT_TRUE;
     int32_t id = 0;
     check(point->get_PointID(&id));
-    check(point->get_GCP(given.out()));
-    if (given) check(given->get_IsEmpty(&isEmpty));
+    check(point->get_GCP(givenPoint.out()));
+    if (givenPoint) check(givenPoint->get_IsEmpty(&isEmpty));
     if (isEmpty) return {NAN, NAN, noHeight};
-    const Anchor place(given.get());
-    std::array<Coord, 1> at{{{place.place.x, place.place.y}}};
+    const Anchor place(givenPoint.get());
+    std::array<Coord, 1> position{{{place.place.x, place.place.y}}};
     double z = isHeight(place.place.z) ? place.place.z : 0;
     const SpatialReference own = place.map.isKnown() ? place.map : SpatialReference::fromCode(4326);
-    Projection(own, map).apply(at, &z);
+    Projection(own, map).apply(position, &z);
     if (!(own == map && isFromTable(point, map))) z *= metresPerHeight(own, map) / heightUnit;
-    if (!std::isfinite(at[0].x + at[0].y))
+    if (!std::isfinite(position[0].x + position[0].y))
         fail(E_INVALIDARG,
              "Point " + numberText(id) + " lies nowhere on the map. Without a spatial reference places are degrees.");
-    return {at[0].x, at[0].y, isHeight(place.place.z) ? z : noHeight};
+    return {position[0].x, position[0].y, isHeight(place.place.z) ? z : noHeight};
 }
 
 namespace {
@@ -280,17 +281,17 @@ Coord measuredIn(IGCPSet* set, ITiePoint3* photo, const CatalogImage& image, con
     double u = DBL_MAX, v = DBL_MAX;
     check(photo->QueryImageCoords(&u, &v));
     Ref<IPoint> location;
-    Coord at{};
+    Coord recordedPlace{};
     VARIANT_BOOL isEmpty = VARIANT_TRUE;
     check(photo->get_Location(location.out()));
     if (location) check(location->get_IsEmpty(&isEmpty));
-    if (!isEmpty) check(location->QueryCoords(&at.x, &at.y));
+    if (!isEmpty) check(location->QueryCoords(&recordedPlace.x, &recordedPlace.y));
     if (u < DBL_MAX && v < DBL_MAX) {
         // People measure pixels in any image. For an image that lies in a map, tables hold places on the map instead.
         // Places in degrees may look like pixels.
         const Coord pixel{u, -v}, there = view.pixelOf({u, v});
-        const bool isPlace =
-            !view.model() && !isEmpty && view.shows(there) && std::hypot(at.x - u, at.y - v) < 1e-9 * std::hypot(u, v);
+        const bool isPlace = !view.model() && !isEmpty && view.shows(there) &&
+                             std::hypot(recordedPlace.x - u, recordedPlace.y - v) < 1e-9 * std::hypot(u, v);
         return view.shows(pixel) && !isPlace ? pixel : there;
     }
     if (isEmpty) return {NAN, NAN};
@@ -300,26 +301,26 @@ Coord measuredIn(IGCPSet* set, ITiePoint3* photo, const CatalogImage& image, con
     const Ref<ISpatialReference> map = newReference(view.map());
     check(place.query<IGeometry>()->putref_SpatialReference(space.get()));
     check(place.query<IGeometry>()->Project(map.get()));
-    check(place->QueryCoords(&at.x, &at.y));
-    return view.pixelAt({at.x, at.y, noHeight});
+    check(place->QueryCoords(&recordedPlace.x, &recordedPlace.y));
+    return view.pixelAt({recordedPlace.x, recordedPlace.y, noHeight});
 }
 
 // A copy of a measured point, with places on the map.
 class MeasuredPoint {
 public:
-    MeasuredPoint(IGCPSet* given, const CatalogImages& images, const SpatialReference& map, double heightUnit)
+    MeasuredPoint(IGCPSet* measuredSet, const CatalogImages& images, const SpatialReference& map, double heightUnit)
         : set_(create<IGCPSet>(classes::GCPSet)) {
         int32_t type = 0;
         double xy = 0, z = 0;
         Bstr tag;
-        Ref<IArray> measured;
-        check(given->get_PointID(&id_));
-        check(given->get_GCPType(&type));
-        check(given->get_Accuracy(&xy, &z));
-        check(given->get_Tag(tag.out()));
-        check(given->get_ImagePoints(measured.out()));
+        Ref<IArray> imagePoints;
+        check(measuredSet->get_PointID(&id_));
+        check(measuredSet->get_GCPType(&type));
+        check(measuredSet->get_Accuracy(&xy, &z));
+        check(measuredSet->get_Tag(tag.out()));
+        check(measuredSet->get_ImagePoints(imagePoints.out()));
         const Ref<ISpatialReference> reference = newReference(map);
-        ground = measuredGround(given, map, heightUnit);
+        ground = measuredGround(measuredSet, map, heightUnit);
         check(set_->put_PointID(id_));
         check(set_->put_GCPType(type));
         check(set_->put_Accuracy(xy, z));
@@ -328,8 +329,8 @@ public:
             check(set_->putref_GCP(newPoint({ground.x, ground.y}, ground.z, reference.get()).get()));
         check(set_->putref_ImagePointSpatialReference(reference.get()));
         check(set_->putref_ImagePoints(photos_.get()));
-        for (const auto& photo : objectsOf<ITiePoint3>(measured.get()))
-            if (photo) add(given, copyOf(photo), images, map);
+        for (const auto& photo : objectsOf<ITiePoint3>(imagePoints.get()))
+            if (photo) add(measuredSet, copyOf(photo), images, map);
     }
 
     struct Photo {
@@ -347,14 +348,16 @@ public:
     }
 
 private:
-    void add(IGCPSet* given, const Ref<ITiePoint3>& photo, const CatalogImages& images, const SpatialReference& map) {
+    void add(IGCPSet* measuredSet, const Ref<ITiePoint3>& photo, const CatalogImages& images,
+             const SpatialReference& map) {
         int32_t id = 0;
         check(photo->get_ImageID(&id));
         check(photos_->Add(photo.get()));
         WKSPointZ place = ground;
         if (const CatalogImage* image = images.find(id)) {
             SensorView view(image->dataset().get(), map);
-            if (const Coord pixel = measuredIn(given, photo.get(), *image, view); std::isfinite(pixel.x + pixel.y)) {
+            if (const Coord pixel = measuredIn(measuredSet, photo.get(), *image, view);
+                std::isfinite(pixel.x + pixel.y)) {
                 if (!view.shows(pixel))
                     fail(E_INVALIDARG, "Point " + numberText(id_) + " was measured beyond image " + numberText(id) +
                                            ", which has " + numberText(view.columns()) + " x " +
@@ -406,36 +409,38 @@ void locateAllTiePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter,
         check(sets->Add(point.set().get()));
         if (point.photos.empty() || std::isnan(point.ground.x)) continue;
 
-        const MeasuredPoint::Photo& first = point.photos[0];
+        const MeasuredPoint::Photo& firstPhoto = point.photos[0];
         double height = point.ground.z;
         if (!isHeight(height) && point.photos.size() > 1)
-            height = meetingOf(sightOf(first.view, first.pixel, 0),
+            height = meetingOf(sightOf(firstPhoto.view, firstPhoto.pixel, 0),
                                sightOf(point.photos[1].view, point.photos[1].pixel, 0), map)
                          .z;
-        const WKSPointZ anchor = first.view.groundAt(first.pixel, height);
+        const WKSPointZ anchor = firstPhoto.view.groundAt(firstPhoto.pixel, height);
 
         // Images from right above the point show it best.
-        const Coord there = toCatalog.apply(Coord{anchor.x, anchor.y}), unit = groundUnits(images.reference(), there);
-        std::vector<std::pair<double, const CatalogImage*>> others;
+        const Coord catalogPlace = toCatalog.apply(Coord{anchor.x, anchor.y}),
+                    unit = groundUnits(images.reference(), catalogPlace);
+        std::vector<std::pair<double, const CatalogImage*>> otherImages;
         for (const CatalogImage& image : images) {
             if (std::ranges::find(point.photos, &image, &MeasuredPoint::Photo::image) != point.photos.end() ||
-                !containsPoint(image.footprint, there))
+                !containsPoint(image.footprint, catalogPlace))
                 continue;
             const Coord middle = centroidOf(image.footprint);
-            others.emplace_back(std::hypot((middle.x - there.x) * unit.x, (middle.y - there.y) * unit.y), &image);
+            otherImages.emplace_back(
+                std::hypot((middle.x - catalogPlace.x) * unit.x, (middle.y - catalogPlace.y) * unit.y), &image);
         }
-        std::ranges::stable_sort(others, {}, &std::pair<double, const CatalogImage*>::first);
-        if (limit > 0 && others.size() > limit + limit / 3) others.resize(limit + limit / 3);
+        std::ranges::stable_sort(otherImages, {}, &std::pair<double, const CatalogImage*>::first);
+        if (limit > 0 && otherImages.size() > limit + limit / 3) otherImages.resize(limit + limit / 3);
 
         std::vector<Ref<IUnknown>> datasets;
         std::vector<int32_t> ids;
-        others.insert(others.begin(), {0, first.image});
-        for (const auto& [distance, image] : others)
+        otherImages.insert(otherImages.begin(), {0, firstPhoto.image});
+        for (const auto& [distance, image] : otherImages)
             if (const auto dataset = image->dataset(); dataset && SensorView(dataset.get(), map).model()) {
                 datasets.emplace_back(dataset);
                 ids.push_back(image->id);
             }
-        if (ids.size() < 2 || ids[0] != first.image->id) continue;
+        if (ids.size() < 2 || ids[0] != firstPhoto.image->id) continue;
         const auto found = locatedIn(job, imagesOf(job, datasets, ids, map), anchor, limit > 0 ? limit : ids.size());
         for (size_t k = 1; k < found.size(); ++k) point.add(found[k]);
     }

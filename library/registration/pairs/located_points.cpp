@@ -15,45 +15,47 @@ namespace vexa {
 namespace {
 
 constexpr int32_t searchSide = 511;
-constexpr double enough = 0.6, certain = 0.8;
+constexpr double minCorrelation = 0.6, sureCorrelation = 0.8;
 
 // Resamples an image to a level plane. The sensor model is only asked for a few places, and interpolated between them.
 GrayImage levelView(const LocatingImage& image, const GridGeometry& grid, double height) {
     constexpr int32_t step = 16;
-    const int32_t across = (grid.columns + step - 1) / step + 1, down = (grid.rows + step - 1) / step + 1;
+    const int32_t nodesAcross = (grid.columns + step - 1) / step + 1, nodesDown = (grid.rows + step - 1) / step + 1;
     std::vector<WKSPointZ> nodes;
-    for (int32_t row = 0; row < down; ++row)
-        for (int32_t column = 0; column < across; ++column) {
+    for (int32_t row = 0; row < nodesDown; ++row)
+        for (int32_t column = 0; column < nodesAcross; ++column) {
             const Coord place = grid.centreOf(column * step, row * step);
             nodes.push_back({place.x, place.y, height});
         }
     image.view.toPixels(nodes);
-    Box2 seen;
+    Box2 visibleArea;
     for (const WKSPointZ& p : nodes)
-        if (std::isfinite(p.x + p.y)) seen.add(Coord{p.x, p.y});
+        if (std::isfinite(p.x + p.y)) visibleArea.add(Coord{p.x, p.y});
     GrayImage view(grid.columns, grid.rows);
-    const Box2 inside{std::max(seen.xMin, 0.0) - 3, std::max(seen.yMin, 0.0) - 3,
-                      std::min(seen.xMax, image.view.columns() - 1.0) + 3,
-                      std::min(seen.yMax, image.view.rows() - 1.0) + 3};
-    if (seen.isEmpty() || !(inside.xMin < inside.xMax && inside.yMin < inside.yMax)) return view;
+    const Box2 neededArea{std::max(visibleArea.xMin, 0.0) - 3, std::max(visibleArea.yMin, 0.0) - 3,
+                          std::min(visibleArea.xMax, image.view.columns() - 1.0) + 3,
+                          std::min(visibleArea.yMax, image.view.rows() - 1.0) + 3};
+    if (visibleArea.isEmpty() || !(neededArea.xMin < neededArea.xMax && neededArea.yMin < neededArea.yMax)) return view;
 
     // An image with finer pixels than the cells is read at a coarser resolution.
-    const WKSPointZ &a = nodes[0], &b = nodes[1], &c = nodes[static_cast<size_t>(across)];
+    const WKSPointZ &a = nodes[0], &b = nodes[1], &c = nodes[static_cast<size_t>(nodesAcross)];
     const double pixels = std::sqrt(std::fabs((b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x))) / step;
     const double factor = std::isfinite(pixels) ? std::max(pixels, 1.0) : 1;
-    const double left = std::floor(inside.xMin), top = std::floor(inside.yMin);
-    const double columns = std::ceil((inside.xMax - left) / factor), rows = std::ceil((inside.yMax - top) / factor);
+    const double left = std::floor(neededArea.xMin), top = std::floor(neededArea.yMin);
+    const double columns = std::ceil((neededArea.xMax - left) / factor),
+                 rows = std::ceil((neededArea.yMax - top) / factor);
     if (columns > 4096 || rows > 4096) return view;  // seen from the side, or upside down
     const GrayImage source = readGray(*image.gray, 1, {left, top, columns * factor, rows * factor},
                                       static_cast<int32_t>(columns), static_cast<int32_t>(rows));
 
     for (int32_t row = 0; row < grid.rows; ++row)
         for (int32_t column = 0; column < grid.columns; ++column) {
-            const WKSPointZ* node = &nodes[static_cast<size_t>(row / step * across + column / step)];
+            const WKSPointZ* node = &nodes[static_cast<size_t>(row / step * nodesAcross + column / step)];
             const double u = column % step / double(step), v = row % step / double(step);
             const auto between = [&](double WKSPointZ::*axis) {
                 const double upper = node[0].*axis + u * (node[1].*axis - node[0].*axis),
-                             lower = node[across].*axis + u * (node[across + 1].*axis - node[across].*axis);
+                             lower =
+                                 node[nodesAcross].*axis + u * (node[nodesAcross + 1].*axis - node[nodesAcross].*axis);
                 return upper + v * (lower - upper);
             };
             const double x = (between(&WKSPointZ::x) + 0.5 - left) / factor - 0.5,
@@ -68,7 +70,7 @@ GrayImage levelView(const LocatingImage& image, const GridGeometry& grid, double
     return view;
 }
 
-GridGeometry around(Coord place, const Pattern& pattern, int32_t side) {
+GridGeometry gridAround(Coord place, const Pattern& pattern, int32_t side) {
     return {place.x - side * pattern.cellWidth / 2,
             place.y + side * pattern.cellHeight / 2,
             pattern.cellWidth,
@@ -97,7 +99,7 @@ void measureCells(const SensorView& view, const WKSPointZ& anchor, Pattern& patt
 Pattern patternOf(const LocatingImage& image, const WKSPointZ& anchor) {
     Pattern pattern;
     measureCells(image.view, anchor, pattern);
-    pattern.pixels = levelView(image, around({anchor.x, anchor.y}, pattern, Pattern::side), anchor.z);
+    pattern.pixels = levelView(image, gridAround({anchor.x, anchor.y}, pattern, Pattern::side), anchor.z);
     return pattern;
 }
 
@@ -126,24 +128,25 @@ LocatedPoint shownBy(const LocatingImage& image, const WKSPointZ& anchor) {
     return {image.id, {{100, {place.x, place.y, anchor.z}, anchor}}};
 }
 
-LocatedPoint locate(const LocatingImage& from, const LocatingImage& in, const Pattern& pattern,
+LocatedPoint locate(const LocatingImage& from, const LocatingImage& searchedImage, const Pattern& pattern,
                     const WKSPointZ& anchor) {
-    LocatedPoint found{in.id, {}};
-    const GridGeometry grid = around({anchor.x, anchor.y}, pattern, searchSide);
-    const GrayImage shown = levelView(in, grid, anchor.z);
+    LocatedPoint located{searchedImage.id, {}};
+    const GridGeometry grid = gridAround({anchor.x, anchor.y}, pattern, searchSide);
+    const GrayImage searchedView = levelView(searchedImage, grid, anchor.z);
 
     // A point that is higher or lower than expected lies on the epipolar line: the first image's ray, as the other
     // image sees it.
     const Sight sight = sightOf(from.view, from.view.pixelAt(anchor), anchor.z);
-    const WKSPointZ lower = in.view.groundAt(in.view.pixelAt(sight[1]), anchor.z);
+    const WKSPointZ lower = searchedImage.view.groundAt(searchedImage.view.pixelAt(sight[1]), anchor.z);
     Coord along{(lower.x - anchor.x) / grid.cellWidth, (lower.y - anchor.y) / grid.cellHeight};
     const double length = std::hypot(along.x, along.y);
     along = length > 1e-6 && std::isfinite(length) ? Coord{along.x / length, along.y / length} : Coord{1, 0};
 
     const Coord middle{Pattern::side / 2, Pattern::side / 2}, start{searchSide / 2, searchSide / 2};
-    std::vector<Spot> spots = SearchAlongDirection(pattern.pixels, shown, start, along, LocatedPoint::most);
-    if (spots.empty() || spots[0].correlation < certain) {
-        std::vector<Spot> anywhere = SearchChipGlobal(pattern.pixels, shown, LocatedPoint::most);
+    std::vector<Spot> spots =
+        SearchAlongDirection(pattern.pixels, searchedView, start, along, LocatedPoint::maxCandidates);
+    if (spots.empty() || spots[0].correlation < sureCorrelation) {
+        std::vector<Spot> anywhere = SearchChipGlobal(pattern.pixels, searchedView, LocatedPoint::maxCandidates);
         if (!anywhere.empty() && (spots.empty() || anywhere[0].correlation > spots[0].correlation)) spots = anywhere;
     }
     // The middle of a large painted cross is plain white. Such a pattern was located in an overview only, and has to be
@@ -156,30 +159,33 @@ LocatedPoint locate(const LocatingImage& from, const LocatingImage& in, const Pa
     if (int32_t half = options.half / 2; isPlain(half)) {
         while (half < Pattern::side / 4 && isPlain(half)) half += half / 2;
         options.half = 2 * half;
-        options.farthest = 8;
+        options.maxDistance = 8;
         options.rings = 1;
     }
-    std::vector<Spot> exact;
+    std::vector<Spot> exactSpots;
     for (const Spot& spot : spots) {
-        const auto there = LeastSquaresMatch(pattern.pixels, middle, shown, {spot.column, spot.row}, options);
-        if (!there || there->correlation <= enough) continue;
-        if (there->correlation < certain) {  // a less certain match must also lead back
-            const auto back = LeastSquaresMatch(shown, {there->column, there->row}, pattern.pixels, middle, options);
+        const auto match = LeastSquaresMatch(pattern.pixels, middle, searchedView, {spot.column, spot.row}, options);
+        if (!match || match->correlation <= minCorrelation) continue;
+        if (match->correlation < sureCorrelation) {  // a less certain match must also lead back
+            const auto back =
+                LeastSquaresMatch(searchedView, {match->column, match->row}, pattern.pixels, middle, options);
             if (!back || std::hypot(back->column - middle.x, back->row - middle.y) > 0.5) continue;
         }
-        exact.push_back(*there);
+        exactSpots.push_back(*match);
     }
-    std::ranges::stable_sort(exact, std::ranges::greater{}, &Spot::correlation);
-    for (const Spot& spot : exact) {
+    std::ranges::stable_sort(exactSpots, std::ranges::greater{}, &Spot::correlation);
+    for (const Spot& spot : exactSpots) {
         const Coord place{grid.left + (spot.column + 0.5) * grid.cellWidth,
                           grid.top - (spot.row + 0.5) * grid.cellHeight};
-        const Coord pixel = in.view.pixelAt({place.x, place.y, anchor.z}), image = in.view.imageCoords(pixel);
+        const Coord pixel = searchedImage.view.pixelAt({place.x, place.y, anchor.z}),
+                    image = searchedImage.view.imageCoords(pixel);
         if (!std::isfinite(image.x + image.y)) continue;
-        found.candidates.push_back({static_cast<int32_t>(100 * spot.correlation + 0.5),
-                                    {image.x, image.y, anchor.z},
-                                    meetingOf(sight, sightOf(in.view, pixel, anchor.z), in.view.map())});
+        located.candidates.push_back(
+            {static_cast<int32_t>(100 * spot.correlation + 0.5),
+             {image.x, image.y, anchor.z},
+             meetingOf(sight, sightOf(searchedImage.view, pixel, anchor.z), searchedImage.view.map())});
     }
-    return found;
+    return located;
 }
 
 void ConsolidateLocatedPoints(std::vector<LocatedPoint>& points, size_t most) {
@@ -187,15 +193,15 @@ void ConsolidateLocatedPoints(std::vector<LocatedPoint>& points, size_t most) {
     const auto isNowhere = [](const LocatedPoint& one) { return one.candidates.empty(); };
     std::erase_if(points, isNowhere);
     const auto heightOf = [](const LocatedPoint::Candidate& one) { return one.ground.z; };
-    const std::span others = std::span(points).subspan(1);
-    if (others.size() >= 3) {
+    const std::span otherPoints = std::span(points).subspan(1);
+    if (otherPoints.size() >= 3) {
         std::vector<double> heights, off;
-        for (const LocatedPoint& one : others) heights.push_back(heightOf(one.candidates[0]));
+        for (const LocatedPoint& one : otherPoints) heights.push_back(heightOf(one.candidates[0]));
         const double level = upperMedian(heights);
         for (const double height : heights) off.push_back(std::fabs(height - level));
         // Heights may differ, as images that were taken near each other hardly determine them.
         const double farthest = std::max(1.1, 4 * upperMedian(off));
-        for (LocatedPoint& one : others)
+        for (LocatedPoint& one : otherPoints)
             std::erase_if(one.candidates, [&](const auto& c) { return !(std::fabs(heightOf(c) - level) <= farthest); });
         std::erase_if(points, isNowhere);
     }

@@ -41,14 +41,14 @@ struct LocatedPoint {
         WKSPointZ image{};   // image coordinates, y up, and the height at which they were found
         WKSPointZ ground{};  // where the rays of both images meet
     };
-    static constexpr size_t most = 3;
+    static constexpr size_t maxCandidates = 3;
 
     int32_t image = 0;
     std::vector<Candidate> candidates;  // the best first; empty: the image doesn't show the point
 };
 // The point in the image that the pattern comes from.
 LocatedPoint shownBy(const LocatingImage& image, const WKSPointZ& anchor);
-LocatedPoint locate(const LocatingImage& from, const LocatingImage& in, const Pattern& pattern,
+LocatedPoint locate(const LocatingImage& from, const LocatingImage& searchedImage, const Pattern& pattern,
                     const WKSPointZ& anchor);
 
 // The point where two rays come closest to each other. A ray is two places, the upper one first. Parallel rays meet at

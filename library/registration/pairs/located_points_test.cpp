@@ -51,7 +51,7 @@ TEST_F(LocatedPoints, ControlPointsAreFoundInAllOtherImages) {
     locateAllTiePoints(job, catalog.get(), nullptr, sets.get(), table.get());
 
     std::map<int32_t, std::vector<PointRow>> found;
-    for (const PointRow& row : PointTable(table.get()).all()) found[row.point].push_back(row);
+    for (const PointRow& row : PointTable(table.get()).allRecords()) found[row.point].push_back(row);
     ASSERT_EQ(found.size(), 5u);
     for (const auto& [id, rows] : found) {
         const TestBlock::Point& truth = chosen[static_cast<size_t>(id - 1)];
@@ -119,7 +119,7 @@ TEST_F(LocatedPoints, ControlPointsAreFoundInAllOtherImages) {
 
     // Points that are loaded and saved again replace themselves in the table. A second point at the same place gets its
     // own id.
-    const size_t count = PointTable(table.get()).all().size();
+    const size_t count = PointTable(table.get()).allRecords().size();
     const auto loaded = create<IGCPSets>(classes::GCPSets);
     check(loaded->LoadFromTable(table.get(), newQueryFilter("PointID < 3").get()));
     Ref<IGCPSet> first;
@@ -135,18 +135,18 @@ TEST_F(LocatedPoints, ControlPointsAreFoundInAllOtherImages) {
     check(photo->PutImageCoords(u, v));
     check(loaded->Add(first.get()));
     check(loaded->SaveToTable(table.get()));
-    const auto ground = PointTable(table.get()).all({.where = "ImageID = 0", .orderBy = "PointID"});
+    const auto ground = PointTable(table.get()).allRecords({.where = "ImageID = 0", .orderBy = "PointID"});
     ASSERT_EQ(ground.size(), 6u);
     EXPECT_EQ(ground[5].point, 6);
     EXPECT_EQ(ground[5].place.x, ground[0].place.x);
-    EXPECT_EQ(PointTable(table.get()).all().size(), count + static_cast<size_t>(ground[0].rays));
+    EXPECT_EQ(PointTable(table.get()).allRecords().size(), count + static_cast<size_t>(ground[0].rays));
 
     // A point that is out of use replaces itself, too, however often it is saved.
     const auto unused = create<IGCPSets>(classes::GCPSets);
     check(first->put_GCPType(0));
     check(unused->Add(first.get()));
     for (int time = 0; time < 3; ++time) check(unused->SaveToTable(table.get()));
-    EXPECT_EQ(PointTable(table.get()).all({.where = "ImageID = 0"}).size(), 6u);
+    EXPECT_EQ(PointTable(table.get()).allRecords({.where = "ImageID = 0"}).size(), 6u);
 
     // Image 1 sees four points, image 2 one of them, and that twice.
     const Ref<IWorkspace> memory = newWorkspace(Database::inMemory()).query<IWorkspace>();
@@ -201,7 +201,7 @@ TEST_F(LocatedPoints, PointsOfMapTilesInDegreesStayWhereTheyWereMeasured) {
     const auto loaded = create<IGCPSets>(classes::GCPSets);
     check(loaded->LoadFromTable(table.get(), nullptr));
     locateAllTiePoints(job, catalog.get(), nullptr, loaded.get(), table.get());
-    const std::vector<PointRow> rows = PointTable(table.get()).all({.where = "ImageID = 1"});
+    const std::vector<PointRow> rows = PointTable(table.get()).allRecords({.where = "ImageID = 1"});
     ASSERT_FALSE(rows.empty());
     for (const PointRow& row : rows) {
         EXPECT_NEAR(row.v1, 20.00705, 1e-9);

@@ -13,33 +13,36 @@ class Trust {
 public:
     explicit Trust(const Args& args)
         : links_(args.number("NumberOfControlPoints", -1)),
-          usual_(args.number("CurrentForwardRMS", -1.0)),
+          usualCorrelation_(args.number("CurrentForwardRMS", -1.0)),
           isEasy_(args.flag("SimpleLSQMatching")) {}
     bool holds(double correlation, double moved) const {
         if (!(correlation >= 0.6125)) return false;
         if (isEasy_) return true;
         if (links_ < 3) return correlation >= 0.8 + (3 - links_) * 0.1 / 3;
-        if (links_ == 3 || !(usual_ > 0) || correlation >= 0.85) return true;
-        return (moved + links_ * usual_) / (links_ + 1) <= std::max(1.2, 2.2 - links_ / 20) * usual_;
+        if (links_ == 3 || !(usualCorrelation_ > 0) || correlation >= 0.85) return true;
+        return (moved + links_ * usualCorrelation_) / (links_ + 1) <=
+               std::max(1.2, 2.2 - links_ / 20) * usualCorrelation_;
     }
 
 private:
-    const double links_, usual_;
+    const double links_, usualCorrelation_;
     const bool isEasy_;
 };
 
 // The two rasters on one map, as they are compared.
 struct Views {
-    std::shared_ptr<const PixelSource> one, other;
+    std::shared_ptr<const PixelSource> patternView, searchedView;
 
     // The finer image is read as coarsely as the other one.
-    Views(IRaster* pattern, IRaster* searched, const SpatialReference& map, bool extractBand)
-        : one(shownIn(pattern, map, extractBand)), other(shownIn(searched, map, extractBand)) {
+    Views(IRaster* pattern, IRaster* searchedRaster, const SpatialReference& map, bool extractBand)
+        : patternView(shownIn(pattern, map, extractBand)), searchedView(shownIn(searchedRaster, map, extractBand)) {
         const auto cellOf = [](const auto& source) {
             return Coord{source->shape()->grid.cellWidth, source->shape()->grid.cellHeight};
         };
-        if (cellOf(one).x < cellOf(other).x) one = shownIn(pattern, map, extractBand, cellOf(other));
-        else if (cellOf(other).x < cellOf(one).x) other = shownIn(searched, map, extractBand, cellOf(one));
+        if (cellOf(patternView).x < cellOf(searchedView).x)
+            patternView = shownIn(pattern, map, extractBand, cellOf(searchedView));
+        else if (cellOf(searchedView).x < cellOf(patternView).x)
+            searchedView = shownIn(searchedRaster, map, extractBand, cellOf(patternView));
     }
 };
 
@@ -60,13 +63,13 @@ struct RoughMatch {
             const Coord cells = source.shape()->grid.cellsAt(shapeIn(place.query<IGeometry>().get(), map).points.at(0));
             return Coord{cells.x - 0.5, cells.y - 0.5};
         };
-        fromCell = cellOf(from, *views.one);
-        toCell = cellOf(to, *views.other);
+        fromCell = cellOf(from, *views.patternView);
+        toCell = cellOf(to, *views.searchedView);
     }
 
     bool isWithin(const GridGeometry& searched) const {
         return CellWindow{0, 0, searched.columns, searched.rows}
-            .common({std::llround(toCell.x), std::llround(toCell.y), 1, 1})
+            .intersection({std::llround(toCell.x), std::llround(toCell.y), 1, 1})
             .columns;
     }
 
@@ -100,64 +103,69 @@ public:
     explicit TemplateSearch(const Args& args)
         : columns_(args.number("TemplateCol", 17)),
           rows_(args.number("TemplateRow", 17)),
-          across_(args.number("SearchExt_W", 55)),
-          down_(args.number("SearchExt_H", 55)) {
-        if (std::min({columns_, rows_, across_, down_}) < 1 || std::max({columns_, rows_, across_, down_}) > 4096)
+          extraColumns_(args.number("SearchExt_W", 55)),
+          extraRows_(args.number("SearchExt_H", 55)) {
+        if (std::min({columns_, rows_, extraColumns_, extraRows_}) < 1 ||
+            std::max({columns_, rows_, extraColumns_, extraRows_}) > 4096)
             fail(E_INVALIDARG, "The pieces to be compared have no sensible size.");
     }
     Spot find(const RoughMatch& match, const Views& views) const {
-        const Piece there(*views.other, match.toCell, across_ + columns_, down_ + rows_);
-        const Piece here(*views.one, match.fromCell, columns_, rows_);
+        const Piece there(*views.searchedView, match.toCell, extraColumns_ + columns_, extraRows_ + rows_);
+        const Piece here(*views.patternView, match.fromCell, columns_, rows_);
         const Spot spot = findPattern(here.image, there.image);
         if (!(spot.correlation > 0)) fail(E_FAIL, "The place has nothing that could be found again.");
         return there.inSource({spot.column + here.place.x, spot.row + here.place.y, spot.correlation});
     }
 
 private:
-    const int32_t columns_, rows_, across_, down_;
+    const int32_t columns_, rows_, extraColumns_, extraRows_;
 };
 
 // Half the width of a piece, and how far links may be off, in pixels.
 constexpr int32_t half = 16, radius = 12;
 
 // Finds the place with the highest correlation, to a pixel. Least-squares matching then only has to refine it.
-Coord nearestLike(const Piece& here, const Piece& there) {
+Coord nearestLike(const Piece& patternPiece, const Piece& searchedPiece) {
     const auto around = [](Coord place, int32_t side) {
         return CellWindow{std::llround(place.x) - side, std::llround(place.y) - side, 2 * side + 1, 2 * side + 1};
     };
-    const CellWindow pattern = around(here.place, half), searched = around(there.place, half + radius);
-    const Spot spot = findPattern(here.image.part(pattern), there.image.part(searched));
-    if (!(spot.correlation > 0)) return there.place;
-    return {here.place.x - double(pattern.column) + double(searched.column) + spot.column,
-            here.place.y - double(pattern.row) + double(searched.row) + spot.row};
+    const CellWindow pattern = around(patternPiece.place, half), searched = around(searchedPiece.place, half + radius);
+    const Spot spot = findPattern(patternPiece.image.part(pattern), searchedPiece.image.part(searched));
+    if (!(spot.correlation > 0)) return searchedPiece.place;
+    return {patternPiece.place.x - double(pattern.column) + double(searched.column) + spot.column,
+            patternPiece.place.y - double(pattern.row) + double(searched.row) + spot.row};
 }
 
 // Finds the place to a part of a pixel, by least squares; none if the match can't be trusted.
-std::optional<Spot> refined(const RoughMatch& match, const Views& views, const Trust& trust) {
+std::optional<Spot> refinedSpot(const RoughMatch& match, const Views& views, const Trust& trust) {
     constexpr int32_t side = 2 * (half + radius) + 21;  // a piece may be turned or stretched there
-    const Piece there(*views.other, match.toCell, side, side), here(*views.one, match.fromCell, 41, 41);
-    const GridGeometry& grid = views.other->shape()->grid;
-    std::optional<Spot> found;
+    const Piece searchedPiece(*views.searchedView, match.toCell, side, side),
+        patternPiece(*views.patternView, match.fromCell, 41, 41);
+    const GridGeometry& grid = views.searchedView->shape()->grid;
+    std::optional<Spot> spot;
     const auto isTrusted = [&] {
-        return found && trust.holds(found->correlation, std::hypot((found->column - there.place.x) * grid.cellWidth,
-                                                                   (found->row - there.place.y) * grid.cellHeight));
+        return spot &&
+               trust.holds(spot->correlation, std::hypot((spot->column - searchedPiece.place.x) * grid.cellWidth,
+                                                         (spot->row - searchedPiece.place.y) * grid.cellHeight));
     };
-    found = LeastSquaresMatch(here.image, here.place, there.image, nearestLike(here, there), {.half = half});
+    spot = LeastSquaresMatch(patternPiece.image, patternPiece.place, searchedPiece.image,
+                             nearestLike(patternPiece, searchedPiece), {.half = half});
     // Between turned images, the place with the highest correlation may be a wrong one.
     if (!isTrusted())
-        found = LeastSquaresMatch(here.image, here.place, there.image, there.place, {.half = half, .rings = 1});
+        spot = LeastSquaresMatch(patternPiece.image, patternPiece.place, searchedPiece.image, searchedPiece.place,
+                                 {.half = half, .rings = 1});
     if (!isTrusted()) return std::nullopt;
-    return there.inSource(*found);
+    return searchedPiece.inSource(*spot);
 }
 
 }  // namespace
 
-bool matchImagePatch(const Job& job, IRaster* pattern, IRaster* searched, IImageMatchPoints* matches) {
-    const Ref<ISpatialReference> reference = referenceShown(searched);
+bool matchImagePatch(const Job& job, IRaster* pattern, IRaster* searchedRaster, IImageMatchPoints* matches) {
+    const Ref<ISpatialReference> reference = referenceShown(searchedRaster);
     const SpatialReference map = systemOf(reference.get());
     const Args args = job.args();
-    const Views views(pattern, searched, map, args.flag("ExtractBand"));
-    const GridGeometry& grid = views.other->shape()->grid;
+    const Views views(pattern, searchedRaster, map, args.flag("ExtractBand"));
+    const GridGeometry& grid = views.searchedView->shape()->grid;
     const Trust trust(args);
     const TemplateSearch search(args);
     int32_t count = 0;
@@ -173,7 +181,7 @@ bool matchImagePatch(const Job& job, IRaster* pattern, IRaster* searched, IImage
     bool isMatched = false;
     for (int32_t i = 0; i < count; ++i) {
         const RoughMatch match(matches, i, views, map);
-        const std::optional<Spot> found = match.isWithin(grid) ? refined(match, views, trust) : std::nullopt;
+        const std::optional<Spot> found = match.isWithin(grid) ? refinedSpot(match, views, trust) : std::nullopt;
         if (found) match.moveTo(*found, grid, reference.get());
         isMatched = found.has_value();
     }

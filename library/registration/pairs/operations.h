@@ -35,7 +35,7 @@ Ref<IPointCollection> removeBlunders(const Job& job, IPointCollection* from, IPo
 // Moves the second place of each match to where the other raster shows the same as the first one. Least-squares
 // matching refines all matches, and leaves those alone that it can't settle. Template matching only searches for the
 // first match. False when the last match was left alone.
-bool matchImagePatch(const Job& job, IRaster* pattern, IRaster* searched, IImageMatchPoints* matches);
+bool matchImagePatch(const Job& job, IRaster* pattern, IRaster* searchedRaster, IImageMatchPoints* matches);
 
 // The strongest corner near a place; null when there is none.
 Ref<IImageFeaturePoint> detectCorner(const Job& job, IUnknown* raster, IPoint* location);

@@ -19,10 +19,10 @@ namespace vexa {
 namespace {
 
 using Source = std::shared_ptr<const PixelSource>;
-constexpr size_t fewest = 10;  // features that must agree on the place of the first image
+constexpr size_t minMatches = 10;  // features that must agree on the place of the first image
 constexpr int32_t chipHalf = 20;
-constexpr double alike = 0.7;
-constexpr double enough = 1.1;
+constexpr double minCorrelation = 0.7;
+constexpr double minFactor = 1.1;
 
 Coord cellOf(const PixelSource& source) { return {source.shape()->grid.cellWidth, source.shape()->grid.cellHeight}; }
 
@@ -31,8 +31,8 @@ Box2 movedEast(Box2 box, double by) { return box.xMin += by, box.xMax += by, box
 // Leads from where the first image puts a place on the map to where the second image puts it.
 struct MapTransform {
     Affine toCells, toMap;  // the perspective leads between pixels, whose numbers have a similar size in both images
-    Projective between;
-    Coord operator()(Coord place) const { return toMap(between(toCells(place))); }
+    Projective cellsToCells;
+    Coord operator()(Coord place) const { return toMap(cellsToCells(toCells(place))); }
 };
 
 Affine mapToCells(const GridGeometry& grid) {
@@ -60,24 +60,26 @@ struct Coarse {
     std::vector<MapLink> links;
     MapTransform transform;
 };
-std::optional<Coarse> matchCoarsely(const PixelSource& one, const PixelSource& other, double turn) {
-    const GridGeometry &here = one.shape()->grid, &there = other.shape()->grid;
-    const CellWindow all{0, 0, here.columns, here.rows};
-    const Box2 extent = movedEast(here.extent(), -turn);
-    const CellWindow near =
-        there.window(extent.grown(extent.width() / 2, extent.height() / 2)).common({0, 0, there.columns, there.rows});
-    if (near.isEmpty()) return std::nullopt;
+std::optional<Coarse> matchCoarsely(const PixelSource& firstSource, const PixelSource& secondSource, double turn) {
+    const GridGeometry &firstGrid = firstSource.shape()->grid, &secondGrid = secondSource.shape()->grid;
+    const CellWindow fullWindow{0, 0, firstGrid.columns, firstGrid.rows};
+    const Box2 extent = movedEast(firstGrid.extent(), -turn);
+    const CellWindow searchWindow = secondGrid.window(extent.grown(extent.width() / 2, extent.height() / 2))
+                                        .intersection({0, 0, secondGrid.columns, secondGrid.rows});
+    if (searchWindow.isEmpty()) return std::nullopt;
     std::vector<PlacePair> pairs;
     for (const FeatureMatch& match :
-         matchFeatures(featuresOf(one, all), featuresOf(other, near), {.distanceRatio = 0.6, .bothWays = true}))
+         matchFeatures(featuresOf(firstSource, fullWindow), featuresOf(secondSource, searchWindow),
+                       {.distanceRatio = 0.6, .bothWays = true}))
         pairs.push_back({{match.from.column, match.from.row},
-                         {match.to.column + double(near.column), match.to.row + double(near.row)}});
+                         {match.to.column + double(searchWindow.column), match.to.row + double(searchWindow.row)}});
     const auto fit = robustFit<PerspectiveModel>(pairs, 3);
-    if (!fit || fit->count < fewest) return std::nullopt;
-    Coarse found{{}, {mapToCells(here), mapToCells(there).inverse(), fit->model.transform}};
+    if (!fit || fit->count < minMatches) return std::nullopt;
+    Coarse found{{}, {mapToCells(firstGrid), mapToCells(secondGrid).inverse(), fit->model.transform}};
     const Affine back = found.transform.toCells.inverse();
     for (size_t i = 0; i < pairs.size(); ++i)
-        if (fit->fits[i]) found.links.push_back({back(pairs[i].from), found.transform.toMap(pairs[i].to), alike});
+        if (fit->fits[i])
+            found.links.push_back({back(pairs[i].from), found.transform.toMap(pairs[i].to), minCorrelation});
     return found;
 }
 
@@ -87,61 +89,64 @@ Coord placeOf(const GridGeometry& grid, const CellWindow& window, Coord pixel) {
 }
 
 // Matches one piece of the first image: searches for its corners around their expected places.
-void matchPiece(const PixelSource& one, const PixelSource& other, const CellWindow& piece,
+void matchPiece(const PixelSource& firstSource, const PixelSource& secondSource, const CellWindow& piece,
                 const MapTransform& transform, int32_t radius, int32_t density, std::vector<MapLink>& links) {
-    const GridGeometry here = one.shape()->grid, there = other.shape()->grid;
-    const auto across = [&](Coord pixel) {  // from pixels of the piece to those of the other image
-        const Coord cells = there.cellsAt(transform(placeOf(here, piece, pixel)));
+    const GridGeometry firstGrid = firstSource.shape()->grid, secondGrid = secondSource.shape()->grid;
+    const auto toOther = [&](Coord pixel) {  // from pixels of the piece to those of the other image
+        const Coord cells = secondGrid.cellsAt(transform(placeOf(firstGrid, piece, pixel)));
         return Coord{cells.x - 0.5, cells.y - 0.5};
     };
-    Box2 seen;
-    const double width = double(piece.columns), height = double(piece.rows), more = radius + chipHalf;
-    for (const Coord corner :
-         {Coord{-more, -more}, {width + more, -more}, {-more, height + more}, {width + more, height + more}}) {
-        const Coord at = across(corner);
+    Box2 shownBox;
+    const double width = double(piece.columns), height = double(piece.rows), margin = radius + chipHalf;
+    for (const Coord corner : {Coord{-margin, -margin},
+                               {width + margin, -margin},
+                               {-margin, height + margin},
+                               {width + margin, height + margin}}) {
+        const Coord at = toOther(corner);
         if (!std::isfinite(at.x + at.y)) return;
-        seen.add(at);
+        shownBox.add(at);
     }
-    if (seen.width() > 4 * (width + 2 * more) || seen.height() > 4 * (height + 2 * more)) return;
-    const CellWindow part{static_cast<int64_t>(std::floor(seen.xMin)) - 2,
-                          static_cast<int64_t>(std::floor(seen.yMin)) - 2, static_cast<int64_t>(seen.width()) + 6,
-                          static_cast<int64_t>(seen.height()) + 6};
-    if (part.common({0, 0, there.columns, there.rows}).isEmpty()) return;
-    const GrayImage image = readGray(one, 1, piece), target = readGray(other, 1, part);
+    if (shownBox.width() > 4 * (width + 2 * margin) || shownBox.height() > 4 * (height + 2 * margin)) return;
+    const CellWindow part{static_cast<int64_t>(std::floor(shownBox.xMin)) - 2,
+                          static_cast<int64_t>(std::floor(shownBox.yMin)) - 2,
+                          static_cast<int64_t>(shownBox.width()) + 6, static_cast<int64_t>(shownBox.height()) + 6};
+    if (part.intersection({0, 0, secondGrid.columns, secondGrid.rows}).isEmpty()) return;
+    const GrayImage image = readGray(firstSource, 1, piece), target = readGray(secondSource, 1, part);
 
     constexpr int32_t cells = 3;  // a side
-    std::array<int32_t, cells * cells> tried{};
+    std::array<int32_t, cells * cells> triedCorners{};
     for (const Corner& corner : findCorners(cornerResponse(image, {.sigma = 2}), 1e-18)) {  // the strongest first
         if (std::min({corner.column, corner.row, image.columns - 1 - corner.column, image.rows - 1 - corner.row}) < 5)
             continue;
         const auto cell =
             static_cast<size_t>(corner.row * cells / image.rows * cells + corner.column * cells / image.columns);
-        if (tried[cell]++ >= density) continue;
-        const Coord from{double(corner.column), double(corner.row)};
+        if (triedCorners[cell]++ >= density) continue;
+        const Coord corner2D{double(corner.column), double(corner.row)};
         const auto local = [&](Coord pixel) {
-            const Coord at = across(pixel);
+            const Coord at = toOther(pixel);
             return Coord{at.x - double(part.column), at.y - double(part.row)};
         };
         // Resamples the other image around the place to the geometry of the first.
-        const Coord middle = local(from), right = local({from.x + 1, from.y}), down = local({from.x, from.y + 1});
+        const Coord middle = local(corner2D), right = local({corner2D.x + 1, corner2D.y}),
+                    down = local({corner2D.x, corner2D.y + 1});
         const Affine shape{right.x - middle.x, down.x - middle.x, middle.x,
                            right.y - middle.y, down.y - middle.y, middle.y};
         const int32_t side = 2 * (chipHalf + radius) + 1;
-        GrayImage turned(side, side);
+        GrayImage searchedChip(side, side);
         for (int32_t y = 0; y < side; ++y)
             for (int32_t x = 0; x < side; ++x) {
                 const Coord at = shape({double(x - side / 2), double(y - side / 2)});
-                turned.row(y)[x] = target.at(std::llround(at.x), std::llround(at.y));
+                searchedChip.row(y)[x] = target.valueAt(std::llround(at.x), std::llround(at.y));
             }
         const GrayImage chip =
             image.part({corner.column - chipHalf, corner.row - chipHalf, 2 * chipHalf + 1, 2 * chipHalf + 1});
-        const Spot spot = findPattern(chip, turned);
+        const Spot spot = findPattern(chip, searchedChip);
         if (!(spot.correlation > 0.5)) continue;
         const Coord start = shape({spot.column - radius, spot.row - radius});
-        const auto exact = LeastSquaresMatch(image, from, target, start, {.half = 12, .shape = shape});
-        if (!exact || exact->correlation < alike) continue;
-        links.push_back(
-            {placeOf(here, piece, from), placeOf(there, part, {exact->column, exact->row}), exact->correlation});
+        const auto exact = LeastSquaresMatch(image, corner2D, target, start, {.half = 12, .shape = shape});
+        if (!exact || exact->correlation < minCorrelation) continue;
+        links.push_back({placeOf(firstGrid, piece, corner2D), placeOf(secondGrid, part, {exact->column, exact->row}),
+                         exact->correlation});
     }
 }
 
@@ -165,13 +170,13 @@ Ref<ISpatialReference> referenceShown(IRaster* raster) {
 
 Source shownIn(IRaster* raster, const SpatialReference& map, bool extractBand, Coord cell) {
     if (!raster) fail(E_INVALIDARG, "There is no raster.");
-    const auto own = copyOf(Ref(raster));
-    const auto props = own.query<IRasterProps>();
-    if (own.get() == raster || !props) fail(E_INVALIDARG, "The raster can't be shown in another way.");
+    const auto shownRaster = copyOf(Ref(raster));
+    const auto props = shownRaster.query<IRasterProps>();
+    if (shownRaster.get() == raster || !props) fail(E_INVALIDARG, "The raster can't be shown in another way.");
     Ref<IEnvelope> extent;
     const SpatialReference now = systemOf(referenceShown(raster).get());
     if (map.isKnown() && now.isKnown() && !(now == map)) check(props->put_SpatialReference(newReference(map).get()));
-    check(own->put_ResampleMethod(ResampleBilinear));
+    check(shownRaster->put_ResampleMethod(ResampleBilinear));
     if (cell.x > 0 && cell.y > 0) {
         check(props->get_Extent(extent.out()));
         const GridGeometry grid = GridGeometry::fitted(boxOf(extent.get()), cell.x, cell.y);
@@ -179,14 +184,15 @@ Source shownIn(IRaster* raster, const SpatialReference& map, bool extractBand, C
         check(props->put_Height(grid.rows));
         check(props->put_Extent(newEnvelope(grid.extent(), map.isKnown() ? newReference(map).get() : nullptr).get()));
     }
-    return grayBand(Variant(own), {.extractBand = extractBand});
+    return grayBand(Variant(shownRaster), {.extractBand = extractBand});
 }
 
 std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialReference& map,
                                  const PairOptions& options) {
-    Source one = shownIn(first, map, options.extractBand), other = shownIn(second, map, options.extractBand);
-    const Box2 a = one->shape()->grid.extent(), b = other->shape()->grid.extent();
-    Coord cell = cellOf(*one), cellThere = cellOf(*other);
+    Source firstSource = shownIn(first, map, options.extractBand),
+           secondSource = shownIn(second, map, options.extractBand);
+    const Box2 a = firstSource->shape()->grid.extent(), b = secondSource->shape()->grid.extent();
+    Coord cell = cellOf(*firstSource), cellThere = cellOf(*secondSource);
     // Near the 180th meridian, the second image may show the same ground a full turn of the earth away.
     const double turn = turnsTo(a.centre().x, b.centre().x, map);
     const auto inOneTurn = [&](std::vector<MapLink> links) {
@@ -203,7 +209,7 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
             coarser = std::max(coarser, factor);
             return options.coarseCell.x > 0 ? options.coarseCell : Coord{own.x * factor, own.y * factor};
         };
-        const Box2 near = a.grown(a.width() / 2, a.height() / 2).common(movedEast(b, turn));
+        const Box2 near = a.grown(a.width() / 2, a.height() / 2).intersection(movedEast(b, turn));
         if (!near.isEmpty())
             coarse = matchCoarsely(
                 *shownIn(first, map, options.extractBand, cellFor(a, cell, 2 * options.blockSize)),
@@ -217,25 +223,25 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
 
     // Only ground that both images show is compared, in cells that are equally large on the ground: finer ones in one
     // of them would gain nothing.
-    Box2 shared;
+    Box2 commonArea;
     for (int32_t y = 0; y <= 32; ++y)
         for (int32_t x = 0; x <= 32; ++x)
             if (const Coord place{a.xMin + a.width() * x / 32, a.yMin + a.height() * y / 32};
                 b.contains(transform(place)))
-                shared.add(place);
-    if (shared.isEmpty()) fail(E_FAIL, "The images show no ground in common.");
-    const Coord middle = shared.centre(), at = transform(middle), right = transform({middle.x + cell.x, middle.y}),
+                commonArea.add(place);
+    if (commonArea.isEmpty()) fail(E_FAIL, "The images show no ground in common.");
+    const Coord middle = commonArea.centre(), at = transform(middle), right = transform({middle.x + cell.x, middle.y}),
                 up = transform({middle.x, middle.y + cell.y});
     const double size = std::sqrt(std::fabs((right.x - at.x) * (up.y - at.y) - (right.y - at.y) * (up.x - at.x))),
                  factor = std::max(std::sqrt(cellThere.x * cellThere.y) / size, 1.0);
     if (!std::isfinite(factor)) fail(E_FAIL, "The images show no ground in common.");
     // Matching tolerates slightly different cells, whereas resampling would move what they show.
-    if (factor > enough) one = shownIn(first, map, options.extractBand, {cell.x * factor, cell.y * factor});
-    if (const double there = size * factor / std::sqrt(cellThere.x * cellThere.y); there > enough)
-        other = shownIn(second, map, options.extractBand, {cellThere.x * there, cellThere.y * there});
+    if (factor > minFactor) firstSource = shownIn(first, map, options.extractBand, {cell.x * factor, cell.y * factor});
+    if (const double there = size * factor / std::sqrt(cellThere.x * cellThere.y); there > minFactor)
+        secondSource = shownIn(second, map, options.extractBand, {cellThere.x * there, cellThere.y * there});
 
-    const GridGeometry grid = one->shape()->grid;
-    const CellWindow area = grid.window(shared).common({0, 0, grid.columns, grid.rows});
+    const GridGeometry grid = firstSource->shape()->grid;
+    const CellWindow area = grid.window(commonArea).intersection({0, 0, grid.columns, grid.rows});
     const auto side = static_cast<int32_t>(std::max(std::sqrt(double(options.blockCount)), 1.0));
     const int64_t width = std::min<int64_t>(area.columns / side, options.blockSize),
                   height = std::min<int64_t>(area.rows / side, options.blockSize);
@@ -245,7 +251,7 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
     std::vector<MapLink> links;
     for (int32_t row = 0; row < side && width > 16 && height > 16; ++row)
         for (int32_t column = 0; column < side; ++column) {
-            matchPiece(*one, *other,
+            matchPiece(*firstSource, *secondSource,
                        {area.column + area.columns * (2 * column + 1) / (2 * side) - width / 2,
                         area.row + area.rows * (2 * row + 1) / (2 * side) - height / 2, width, height},
                        transform, radius, density, links);

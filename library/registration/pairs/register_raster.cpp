@@ -35,7 +35,8 @@ struct FoundLinks {
 // Matches two rasters. The links are in the first raster's reference, if it has one.
 FoundLinks linksBetween(const Job& job, IRaster* first, IRaster* second) {
     const Args args = job.args();
-    const SpatialReference own = systemOf(referenceShown(first).get()), other = systemOf(referenceShown(second).get());
+    const SpatialReference firstReference = systemOf(referenceShown(first).get()),
+                           secondReference = systemOf(referenceShown(second).get());
     PairOptions options{.blockSize = job.sampleBlockSize,
                         .blockCount = job.generationMode == 0 ? 1 : job.sampleBlockCount,
                         .density = args.number("MatchPointDensity", 1.0),
@@ -45,17 +46,18 @@ FoundLinks linksBetween(const Job& job, IRaster* first, IRaster* second) {
                         .extractBand = args.flag("ExtractBand")};
     if (const Coord cell{args.number("DownSampleX", 0.0), args.number("DownSampleY", 0.0)}; cell.x > 0 && cell.y > 0) {
         options.coarseCell = cell;
-        ProjectCellSize(options.coarseCell.x, options.coarseCell.y, own, other);
+        ProjectCellSize(options.coarseCell.x, options.coarseCell.y, firstReference, secondReference);
     }
-    FoundLinks found{matchImages(first, second, other, options), own.isKnown() ? own : other};
-    if (own.isKnown() && other.isKnown()) {
-        const Projection projection(other, own);
-        for (MapLink& link : found.links) {
+    FoundLinks foundLinks{matchImages(first, second, secondReference, options),
+                          firstReference.isKnown() ? firstReference : secondReference};
+    if (firstReference.isKnown() && secondReference.isKnown()) {
+        const Projection projection(secondReference, firstReference);
+        for (MapLink& link : foundLinks.links) {
             link.from = projection.apply(link.from);
             link.to = projection.apply(link.to);
         }
     }
-    return found;
+    return foundLinks;
 }
 
 using RasterPair = std::pair<Ref<IRaster>, Ref<IRaster>>;
@@ -79,9 +81,9 @@ Links linksInTable(const Table& table, int32_t image, bool isMeasuredInImage, co
     const SpatialReference& own = table.schema().reference;
     const Projection projection(own.isKnown() && map.isKnown() ? own : map, map);
     Links links;
-    for (const PointRow& row : points.all({.where = "ImageID = " + numberText(image) + " AND Status > 0"})) {
+    for (const PointRow& row : points.allRecords({.where = "ImageID = " + numberText(image) + " AND Status > 0"})) {
         const auto ground =
-            points.first({.where = "PointID = " + numberText(row.point) + " AND ImageID = 0 AND Status > 0"});
+            points.firstRecord({.where = "PointID = " + numberText(row.point) + " AND ImageID = 0 AND Status > 0"});
         const Coord from =
             isMeasuredInImage ? Coord{row.v1, row.v2} : projection.apply(Coord{row.place.x, row.place.y});
         if (ground && row.point >= 0 && std::isfinite(from.x + from.y + ground->place.x))
@@ -150,17 +152,18 @@ TransformChain xformBeforeAlignment(const Ref<IRasterDataset>& dataset) {
 
 // Takes the newest alignment back; false when there is none. A sensor model is no alignment, whoever adjusted it.
 bool takeBackAlignment(const Ref<IRaster>& raster) {
-    const EditedRaster edited(raster.get());
+    const EditedRaster editedRaster(raster.get());
     Ref<IRasterDataset> dataset;
-    check(edited.raster->get_RasterDataset(dataset.out()));
-    TransformChain chain = edited.ownChain();
-    const TransformChain before = xformBeforeAlignment(dataset);
+    check(editedRaster.raster->get_RasterDataset(dataset.out()));
+    TransformChain chain = editedRaster.ownChain();
+    const TransformChain chainBefore = xformBeforeAlignment(dataset);
     VARIANT_BOOL isSame = VARIANT_FALSE;
     if (controlPointStep(chain) >= 0)
-        check(chain.whole().query<IClone>()->IsEqual(before.whole().query<IClone>().get(), &isSame));
+        check(
+            chain.combinedXform().query<IClone>()->IsEqual(chainBefore.combinedXform().query<IClone>().get(), &isSame));
     if (isSame || controlPointStep(chain) < 0) return false;
     chain.steps.pop_back();
-    return edited.set(chain.steps.size() < before.steps.size() ? before : chain) == S_OK;
+    return editedRaster.set(chain.steps.size() < chainBefore.steps.size() ? chainBefore : chain) == S_OK;
 }
 
 HRESULT registerByCommand(const Args& args, Variant& result) {
@@ -189,7 +192,7 @@ CommandHandler registering{"Register", &registerByCommand,
 }  // namespace
 
 Ref<IImageMatchPoints> registerImages(const Job& job, IRaster* first, const std::vector<Ref<IUnknown>>& others) {
-    PairMatches all;
+    PairMatches pairMatches;
     SpatialReference map = systemOf(referenceShown(first).get());
     std::optional<Failure> failure;
     for (const Ref<IUnknown>& other : others) {
@@ -202,16 +205,16 @@ Ref<IImageMatchPoints> registerImages(const Job& job, IRaster* first, const std:
                     return PointRow{
                         .place = {place.x, place.y, NAN}, .v1 = DBL_MAX, .v2 = DBL_MAX, .score = 1 - link.correlation};
                 };
-                all.matches.push_back({row(link.from), row(link.to)});
+                pairMatches.matches.push_back({row(link.from), row(link.to)});
             }
         } catch (const Failure& problem) {  // the other images may still match
             if (problem.code() == E_CANCELLED || problem.code() == E_ABORT) throw;
             if (!failure) failure = problem;
         }
     }
-    if (all.matches.empty() && failure) throw *failure;
-    if (all.matches.empty()) fail(E_FAIL, "There is no image to compare with.");
-    return newMatchPoints(all, map);
+    if (pairMatches.matches.empty() && failure) throw *failure;
+    if (pairMatches.matches.empty()) fail(E_FAIL, "There is no image to compare with.");
+    return newMatchPoints(pairMatches, map);
 }
 
 void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster>& other,
@@ -304,21 +307,21 @@ Ref<IPointCollection> removeBlunders(const Job& job, IPointCollection* from, IPo
         fail(E_INVALIDARG, "There are no links, or some have one end only.");
     links.heights.resize(links.size());
     if (!(mostRMS > 0) || !isFitted(order)) return nullptr;
-    std::vector<Coord> removed;
+    std::vector<Coord> removedPoints;
     std::vector<int32_t> left(links.size());
     std::iota(left.begin(), left.end(), 0);
     removeWrong(job, links, order, mostRMS, true, [&](size_t i) {
-        removed.push_back(links.from[i]);
+        removedPoints.push_back(links.from[i]);
         left.erase(left.begin() + static_cast<ptrdiff_t>(i));
     });
     for (IPointCollection* const end : {from, to}) {
-        if (removed.empty()) break;
+        if (removedPoints.empty()) break;
         std::vector<Ref<IPoint>> points(left.size());  // with their heights, where they have some
         for (size_t i = 0; i < left.size(); ++i) check(end->get_Point(left[i], points[i].out()));
         check(end->SetPoints(0, nullptr));
         for (const auto& point : points) check(end->AddPoint(point.get()));
     }
-    return newPoints(removed);
+    return newPoints(removedPoints);
 }
 
 }  // namespace vexa

@@ -27,7 +27,7 @@ protected:
                               const std::function<Coord(Coord pixel)>& truth, const GridGeometry* claimed,
                               double gain = 200, double water = -1, double bright = INFINITY) {
         const OwnedPlane pixels(columns, rows, PT_U16);
-        pixels.plane().valid.fill(0, pixels.plane().size(), true);
+        pixels.plane().mask.fill(0, pixels.plane().size(), true);
         const auto view = pixels.plane().as<uint16_t>();
         for (int32_t row = 0; row < rows; ++row)
             for (int32_t column = 0; column < columns; ++column) {
@@ -493,7 +493,7 @@ TEST_F(Registering, SensorsTakeTheirPlaceFromPoints) {
 
 TEST_F(Registering, CornersAreFoundBesideThePlaceThatIsGiven) {
     const OwnedPlane pixels(40, 30, PT_U8);
-    pixels.plane().valid.setAll();
+    pixels.plane().mask.setAll();
     const auto view = pixels.plane().as<uint8_t>();
     for (int32_t row = 0; row < 30; ++row)
         for (int32_t column = 0; column < 40; ++column) view.at(column, row) = column >= 20 && row >= 12 ? 200 : 30;

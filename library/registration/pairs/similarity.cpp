@@ -24,30 +24,30 @@ constexpr auto byTiePoints = "TiePoints", byFeatures = "BrutalForceMatching";
 using Similarities = std::map<int32_t, std::map<int32_t, double>>;
 Ref<IPropertySet> setOf(const Similarities& found) {
     if (found.empty()) return nullptr;
-    const auto all = newPropertySet();
+    const auto setsByImage = newPropertySet();
     for (const auto& [image, others] : found) {
         const auto own = newPropertySet();
         for (const auto& [other, value] : others) setProperty(own.get(), numberText(other), value);
-        setProperty(all.get(), numberText(image), Variant(own));
+        setProperty(setsByImage.get(), numberText(image), Variant(own));
     }
-    return all;
+    return setsByImage;
 }
 
 // The points that each image sees, by their ids.
-std::map<int32_t, std::vector<int32_t>> pointsOfImages(const Job& job, const std::string& where) {
+std::map<int32_t, std::vector<int32_t>> pointsOfImages(const Job& job, const std::string& whereClause) {
     const auto table = tableFrom(job.args().value("TiePoints").object().get());
     if (!table) fail(E_INVALIDARG, "\"TiePoints\" is no table of points.");
     const PointTable points(table.get(), {"ImageID", "PointID"});
     RasterStatusHelper status(job.cancel);
-    std::map<int32_t, std::vector<int32_t>> found;
+    std::map<int32_t, std::vector<int32_t>> pointsByImage;
     PointRow row;
-    auto rows = points.search({.where = where});
+    auto rows = points.search({.where = whereClause});
     status.FireStart(static_cast<int64_t>(rows.size()), messageText(message::computingSimilarity));
-    while (rows.next(row)) {
+    while (rows.nextRecord(row)) {
         status.FireSteps();
-        if (row.image > 0 && row.point > 0) found[row.image].push_back(row.point);
+        if (row.image > 0 && row.point > 0) pointsByImage[row.image].push_back(row.point);
     }
-    return found;
+    return pointsByImage;
 }
 
 struct ImageFeatures {
@@ -57,20 +57,21 @@ struct ImageFeatures {
 };
 class FeaturesOfImages {
 public:
-    explicit FeaturesOfImages(const Job& job) : most_(job.args().number("MaxFeaturePointCount", 128)) {
+    explicit FeaturesOfImages(const Job& job) : maxFeatures_(job.args().number("MaxFeaturePointCount", 128)) {
         const auto table = tableFrom(job.args().value("NativeFeaturePoints").object().get());
         if (!table || !isNativeFeatureTable(table.get()))
             fail(E_INVALIDARG, "\"NativeFeaturePoints\" is no table of the features of whole images.");
         rows_.emplace(table.get());
     }
     std::optional<ImageFeatures> of(int32_t id) const {
-        const auto row = rows_->first({.where = "ImageID = " + numberText(id) + " AND PointCount > 0"});
+        const auto row = rows_->firstRecord({.where = "ImageID = " + numberText(id) + " AND PointCount > 0"});
         if (!row || row->columns < 1 || row->rows < 1) return std::nullopt;
-        return ImageFeatures{id, static_cast<double>(row->columns) * row->rows, ReadFeaturePoints(row->data, most_)};
+        return ImageFeatures{id, static_cast<double>(row->columns) * row->rows,
+                             ReadFeaturePoints(row->data, maxFeatures_)};
     }
 
 private:
-    const int32_t most_;  // features of each image; 0 or below: all
+    const int32_t maxFeatures_;  // features of each image; 0 or below: all
     std::optional<Records<NativeFeatureRow>> rows_;
 };
 
@@ -79,13 +80,13 @@ private:
 std::optional<double> likeness(const ImageFeatures& a, const ImageFeatures& b) {
     const std::vector<FeatureMatch> matches = matchFeatures(a.features, b.features);
     if (matches.size() < 4) return std::nullopt;
-    Shape here, there;
-    here.kind = there.kind = ShapeKind::multipoint;
+    Shape firstHull, secondHull;
+    firstHull.kind = secondHull.kind = ShapeKind::multipoint;
     for (const FeatureMatch& match : matches) {
-        here.points.push_back({match.from.column, match.from.row});
-        there.points.push_back({match.to.column, match.to.row});
+        firstHull.points.push_back({match.from.column, match.from.row});
+        secondHull.points.push_back({match.to.column, match.to.row});
     }
-    return std::min(areaOf(convexHullOf(here)) / a.area, areaOf(convexHullOf(there)) / b.area);
+    return std::min(areaOf(convexHullOf(firstHull)) / a.area, areaOf(convexHullOf(secondHull)) / b.area);
 }
 
 HRESULT computeByCommand(const Args& args, Variant& result) {
@@ -111,21 +112,21 @@ Ref<IPropertySet> computeImageSimilarity(const Job& job, int32_t id) {
         return points.empty() ? nullptr : all;
     }
     if (!equalNoCase(method, byFeatures)) return nullptr;
-    const auto others = job.args().object<ILongArray>("OtherOIDs");
-    if (id < 1 || !others)
+    const auto otherImages = job.args().object<ILongArray>("OtherOIDs");
+    if (id < 1 || !otherImages)
         fail(E_INVALIDARG,
              "The id of the image is missing, or \"OtherOIDs\", which names the images to compare it with.");
     const FeaturesOfImages images(job);
-    const auto own = images.of(id);
-    if (!own) return nullptr;
+    const auto ownFeatures = images.of(id);
+    if (!ownFeatures) return nullptr;
     RasterStatusHelper status(job.cancel);
-    Similarities found;
-    for (const int32_t other : valuesOf(others.get())) {
+    Similarities similarities;
+    for (const int32_t other : valuesOf(otherImages.get())) {
         if (status.IsCancelled()) fail(E_ABORT);
         if (const auto image = images.of(other))
-            if (const auto value = likeness(*own, *image)) found[id][other] = *value;
+            if (const auto value = likeness(*ownFeatures, *image)) similarities[id][other] = *value;
     }
-    return setOf(found);
+    return setOf(similarities);
 }
 
 Ref<IPropertySet> computeAllImageSimilarity(const Job& job, IUnknown* catalog, IQueryFilter* filter) {
@@ -135,48 +136,48 @@ Ref<IPropertySet> computeAllImageSimilarity(const Job& job, IUnknown* catalog, I
     if (!isByFeatures && !equalNoCase(method, byTiePoints))
         fail(E_INVALIDARG, "Unsupported method for computing image similarity.");
     if (images.size() == 0) return nullptr;
-    Similarities found;
+    Similarities similarities;
     if (!isByFeatures) {
         // An image that lists a point twice has seen it once.
         std::map<int32_t, std::set<int32_t>> seenBy;
         for (const auto& [image, points] : pointsOfImages(job, "ImageID > 0 AND Status > 0"))
             for (const int32_t point : points) seenBy[point].insert(image);
-        std::map<int32_t, double> own;
+        std::map<int32_t, double> pointCounts;
         RasterStatusHelper status(job.cancel);
         status.FireStart(static_cast<int64_t>(seenBy.size()), messageText(message::computingSimilarity));
         for (const auto& [point, some] : seenBy) {
             status.FireSteps();
             for (const int32_t image : some) {
-                ++own[image];
+                ++pointCounts[image];
                 for (const int32_t other : some)
-                    if (other != image) ++found[image][other];
-                    else found[image];
+                    if (other != image) ++similarities[image][other];
+                    else similarities[image];
             }
         }
-        for (auto& [image, others] : found)
-            for (auto& [other, value] : others) value /= own[image];
-        return setOf(found);
+        for (auto& [image, others] : similarities)
+            for (auto& [other, value] : others) value /= pointCounts[image];
+        return setOf(similarities);
     }
     const FeaturesOfImages stored(job);
-    std::vector<ImageFeatures> all;
+    std::vector<ImageFeatures> allFeatures;
     for (const CatalogImage& image : images)
-        if (auto features = stored.of(image.id)) all.push_back(std::move(*features));
+        if (auto features = stored.of(image.id)) allFeatures.push_back(std::move(*features));
     RasterStatusHelper status(job.cancel);
-    status.FireStart(static_cast<int64_t>(all.size()), messageText(message::computingSimilarity));
+    status.FireStart(static_cast<int64_t>(allFeatures.size()), messageText(message::computingSimilarity));
     inOrder(
-        all.size(), static_cast<size_t>(std::max(job.threads, 1) - 1),
+        allFeatures.size(), static_cast<size_t>(std::max(job.threads, 1) - 1),
         [&](size_t i) {
             std::map<int32_t, double> likely;
-            for (size_t k = i + 1; k < all.size(); ++k)
-                if (const auto value = likeness(all[i], all[k])) likely[all[k].id] = *value;
+            for (size_t k = i + 1; k < allFeatures.size(); ++k)
+                if (const auto value = likeness(allFeatures[i], allFeatures[k])) likely[allFeatures[k].id] = *value;
             return likely;
         },
         [&](size_t i, std::map<int32_t, double> likely) {
-            if (!likely.empty()) found[all[i].id] = std::move(likely);
+            if (!likely.empty()) similarities[allFeatures[i].id] = std::move(likely);
             if (status.IsCancelled()) fail(E_ABORT);
             status.FireSteps();
         });
-    return setOf(found);
+    return setOf(similarities);
 }
 
 }  // namespace vexa

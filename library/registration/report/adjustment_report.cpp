@@ -63,8 +63,9 @@ private:
     // Tells which figures are missing. The report is a success without them.
     static std::string missingFiguresOf(const AdjustmentReportData& data) {
         std::string names;
-        for (const auto& [name, reason] : data.missing) names += (names.empty() ? "" : ", ") + name;
-        return names.empty() ? "" : "These figures couldn't be made: " + names + ". " + data.missing.begin()->second;
+        for (const auto& [name, reason] : data.missingFigures) names += (names.empty() ? "" : ", ") + name;
+        return names.empty() ? ""
+                             : "These figures couldn't be made: " + names + ". " + data.missingFigures.begin()->second;
     }
 
     // Copies the logo that was installed with the system, if there is one. The page works without it, too.
@@ -80,12 +81,12 @@ private:
 
     // Another program converts the HTML page to a PDF file. The page is a temporary file beside it.
     static void writePdf(const AdjustmentReportData& data, const std::string& path) {
-        const Draft page = Draft::fileFor(path), made = Draft::fileFor(path);
+        const Draft page = Draft::fileFor(path), pdfFile = Draft::fileFor(path);
         replaceFile(page.path(), pageReport(data));
-        const auto own = setting(RasterRegistry::path, "PdfProgram");
-        const std::string program = own.value_or("weasyprint");
-        std::vector<std::string> arguments{page.path(), made.path()};
-        if (!own) arguments.insert(arguments.begin(), "--quiet");
+        const auto ownProgram = setting(RasterRegistry::path, "PdfProgram");
+        const std::string program = ownProgram.value_or("weasyprint");
+        std::vector<std::string> arguments{page.path(), pdfFile.path()};
+        if (!ownProgram) arguments.insert(arguments.begin(), "--quiet");
         RasterStatusHelper status;
         std::optional<int> code;
         try {
@@ -93,11 +94,11 @@ private:
         } catch (const Failure& failure) {
             if (failure.code() == E_CANCELLED) throw;
             fail(E_FAIL, "Reports become PDF files by the program \"" + program + "\", which can't be started." +
-                             (own ? "" : " Debian's package weasyprint has it."));
+                             (ownProgram ? "" : " Debian's package weasyprint has it."));
         }
-        if (code.value_or(0) != 0 || !readFile(made.path()).starts_with("%PDF"))
+        if (code.value_or(0) != 0 || !readFile(pdfFile.path()).starts_with("%PDF"))
             fail(E_FAIL, "The program \"" + program + "\" made no PDF file of the report.");
-        renameFile(made.path(), path);
+        renameFile(pdfFile.path(), path);
     }
 
     static AdjustmentReportData gather(const ReportSources& sources) {

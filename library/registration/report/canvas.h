@@ -17,7 +17,7 @@ public:
         : width_(width), height_(height), planes_(width, height, 3, PT_U8) {
         for (size_t band = 0; band < 3; ++band) {
             std::memset(planes_[band].pixels, background[band], planes_[band].size());
-            planes_[band].valid.setAll();
+            planes_[band].mask.setAll();
         }
     }
 

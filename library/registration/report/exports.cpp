@@ -33,12 +33,12 @@ struct ExportedCamera {
     std::array<double, 6> toFilm{}, toImage{};
 
     explicit ExportedCamera(IFrameXform5& xform) {
-        const PreparedCamera prepared = PreparedCamera::of(xform);
+        const PreparedCamera preparedCamera = PreparedCamera::of(xform);
         check(xform.get_FocalLength(&focalLength));
-        principal = prepared.camera.principalPoint;
+        principal = preparedCamera.camera.principalPoint;
         const auto coefficients = [&](vexaTransformDirection direction, double step) {
             std::array<Coord, 3> p{{{0, 0}, {step, 0}, {0, step}}};
-            prepared.interior.apply(direction, p);
+            preparedCamera.interior.apply(direction, p);
             return std::array{p[0].x, (p[1].x - p[0].x) / step, (p[2].x - p[0].x) / step,
                               p[0].y, (p[1].y - p[0].y) / step, (p[2].y - p[0].y) / step};
         };
@@ -50,7 +50,7 @@ struct ExportedCamera {
         effectiveLength = focalLength * scale;
         for (size_t i = 1; i < 4; ++i) radial[i] = terms[i] / std::pow(scale, 2.0 * static_cast<double>(i) + 1);
         for (size_t i = 0; i < 2; ++i) tangential[i] = terms[4 + i] / (scale * scale);
-        if (prepared.camera.polarity > 0) {  // its film counts down
+        if (preparedCamera.camera.polarity > 0) {  // its film counts down
             for (double* value :
                  {&principal.y, &tangential[1], &toFilm[3], &toFilm[4], &toFilm[5], &toImage[2], &toImage[5]})
                 *value = -*value;
@@ -100,7 +100,7 @@ struct Exported {
 
 std::string tableLine(const Exported& e, bool hasAlignment, bool withoutCalibration) {
     const auto& [image, name, view, pose, camera] = e;
-    const auto fixed = [](double value, int digits = 6) { return fixedText(value, digits); };
+    const auto fixedNumber = [](double value, int digits = 6) { return fixedText(value, digits); };
     const SpatialReference& map = view.map();
     std::string reference = numberText(map.code() ? map.code() : -1);
     if (map.verticalCode() > 0) reference += ";" + numberText(map.verticalCode());
@@ -122,28 +122,28 @@ std::string tableLine(const Exported& e, bool hasAlignment, bool withoutCalibrat
     std::string line = list({quotedForTable(name),
                              numberText(image.id),
                              reference,
-                             fixed(pose.centre[0]),
-                             fixed(pose.centre[1]),
-                             fixed(pose.centre[2]),
-                             fixed(angles.omega),
-                             fixed(angles.phi),
-                             fixed(angles.kappa),
+                             fixedNumber(pose.centre[0]),
+                             fixedNumber(pose.centre[1]),
+                             fixedNumber(pose.centre[2]),
+                             fixedNumber(angles.omega),
+                             fixedNumber(angles.phi),
+                             fixedNumber(angles.kappa),
                              numberText(camera.axes()) + "," + quotedForTable(cameraName),
-                             fixed(camera.effectiveLength),
-                             fixed((pixel.x + pixel.y) / 2, 2),
-                             withoutCalibration ? "0" : fixed(camera.principal.x),
-                             withoutCalibration ? "0" : fixed(camera.principal.y),
+                             fixedNumber(camera.effectiveLength),
+                             fixedNumber((pixel.x + pixel.y) / 2, 2),
+                             withoutCalibration ? "0" : fixedNumber(camera.principal.x),
+                             withoutCalibration ? "0" : fixedNumber(camera.principal.y),
                              radial,
                              tangential,
-                             fixed(c[0], 4),
-                             fixed(c[1], 4),
-                             fixed(-c[2], 4),
-                             fixed(c[3], 4),
-                             fixed(c[4], 4),
-                             fixed(-c[5], 4),
+                             fixedNumber(c[0], 4),
+                             fixedNumber(c[1], 4),
+                             fixedNumber(-c[2], 4),
+                             fixedNumber(c[3], 4),
+                             fixedNumber(c[4], 4),
+                             fixedNumber(-c[5], 4),
                              numberText(view.columns()),
                              numberText(view.rows()),
-                             fixed(averageZ, 4)},
+                             fixedNumber(averageZ, 4)},
                             ", ");
     if (hasAlignment) line += ", " + numberText(static_cast<int64_t>(numberOf(image.value("Alignment"))));
     return line + "\n";

@@ -24,9 +24,9 @@ Coord flat(const Vector3& place) { return {place[0], place[1]}; }
 
 struct ImageFeature {
     int32_t image = 0;
-    std::string calibrated;
+    std::string calibrationState;
     WKSPointZ place{};
-    void fields(auto& a) { a("IMAGEID", image), a("CALIBRATED", calibrated), a("SHAPE", place); }
+    void fields(auto& a) { a("IMAGEID", image), a("CALIBRATED", calibrationState), a("SHAPE", place); }
 };
 struct LinkFeature {
     int32_t from = 0, to = 0, matches = 0;
@@ -72,16 +72,16 @@ public:
 
         const auto make = [&](const char* name, auto&& work) { attempt(name, [&] { work(part(name)); }); };
         if (data_.isFrame) {
-            make("AdjustedPositions.shp", [&](auto path) { writePositions(path, &ReportedImage::after); });
-            make("OriginalPositions.shp", [&](auto path) { writePositions(path, &ReportedImage::before); });
+            make("AdjustedPositions.shp", [&](auto path) { writePositions(path, &ReportedImage::newPosition); });
+            make("OriginalPositions.shp", [&](auto path) { writePositions(path, &ReportedImage::oldPosition); });
             make("TiePointMatches.shp", [&](auto path) { writeLinks(path); });
             make("Positions.png", [&](auto path) { drawPositions(path); });
             make("Matches.png", [&](auto path) { drawMatches(path); });
         }
         if (!everything) return;
         if (data_.hasControl()) {
-            make("AdjustedGCPs.shp", [&](auto path) { writeControl(path, &ReportedPoint::adjusted); });
-            make("OriginalGCPs.shp", [&](auto path) { writeControl(path, &ReportedPoint::surveyed); });
+            make("AdjustedGCPs.shp", [&](auto path) { writeControl(path, &ReportedPoint::adjustedPlace); });
+            make("OriginalGCPs.shp", [&](auto path) { writeControl(path, &ReportedPoint::surveyedPlace); });
             make("GCPs.png", [&](auto path) { drawControl(path); });
         }
         make("Overlap.png", [&](auto path) { drawOverlap(path); });
@@ -94,7 +94,7 @@ private:
         } catch (const Failure& failure) {
             if (failure.code() == E_CANCELLED) throw;
             if (traces(1)) writeTrace("Raster.AdjustmentReport", failure.text());
-            data_.missing.emplace(name, failure.text());
+            data_.missingFigures.emplace(name, failure.text());
         }
     }
 
@@ -108,7 +108,7 @@ private:
     void writeControl(const std::string& path, Vector3 ReportedPoint::*place) const {
         std::vector<PointFeature> features;
         for (const ReportedPoint& point : data_.control.points)
-            if (const auto& [x, y, z] = point.*place; isPlace(point.*place) && isPlace(point.adjusted))
+            if (const auto& [x, y, z] = point.*place; isPlace(point.*place) && isPlace(point.adjustedPlace))
                 features.push_back({point.id, {x, y, z}});
         std::ranges::sort(features, {}, &PointFeature::point);
         writeShapefile(path, data_.map, {{"POINTID", FieldType::integer}}, features);
@@ -117,9 +117,9 @@ private:
         std::vector<LinkFeature> features;
         for (const auto& [first, second, points] : data_.pairs) {
             const ReportedImage &from = data_.images[first], &to = data_.images[second];
-            if (!isPlace(from.after) || !isPlace(to.after)) continue;
+            if (!isPlace(from.newPosition) || !isPlace(to.newPosition)) continue;
             LinkFeature& link = features.emplace_back(LinkFeature{from.id, to.id, points, {.kind = ShapeKind::line}});
-            link.line.addPart(std::array{flat(from.after), flat(to.after)});
+            link.line.addPart(std::array{flat(from.newPosition), flat(to.newPosition)});
         }
         writeShapefile(
             path, data_.map,
@@ -159,37 +159,38 @@ private:
 
     void drawPositions(const std::string& path) {
         std::vector<Move> moves;
-        std::vector<Coord> others;
+        std::vector<Coord> otherPlaces;
         Box2 area;
         for (const ReportedImage& image : data_.images) {
-            if (image.isAdjusted && !(isPlace(image.before) && isPlace(image.after)))
+            if (image.isAdjusted && !(isPlace(image.oldPosition) && isPlace(image.newPosition)))
                 fail(E_INVALIDARG, "Nobody knows where " + image.name + " was taken.");
-            if (image.isAdjusted) moves.push_back({flat(image.before), flat(image.after), true});
-            else if (isPlace(image.before)) others.push_back(flat(image.before));
-            for (const Vector3& place : {image.before, image.after})
+            if (image.isAdjusted) moves.push_back({flat(image.oldPosition), flat(image.newPosition), true});
+            else if (isPlace(image.oldPosition)) otherPlaces.push_back(flat(image.oldPosition));
+            for (const Vector3& place : {image.oldPosition, image.newPosition})
                 if (isPlace(place)) area.add(flat(place));
         }
         Canvas canvas = canvasOf(area, 1.1);
         data_.positionScale = drawMoves(canvas, area, moves);
-        for (const Coord place : others) canvas.square(place, 10 * symbolUnit, cyan);
+        for (const Coord place : otherPlaces) canvas.square(place, 10 * symbolUnit, cyan);
         canvas.save(path);
     }
 
     void drawMatches(const std::string& path) const {
         Box2 area;
         for (const ReportedImage& image : data_.images)
-            if (isPlace(image.after)) area.add(flat(image.after));
+            if (isPlace(image.newPosition)) area.add(flat(image.newPosition));
         if (area.isEmpty() || data_.pairs.empty()) fail(E_INVALIDARG, "No images share tie points.");
         Canvas canvas = canvasOf(area, 1.01);
         const auto [least, most] = std::ranges::minmax(data_.pairs, {}, &AdjustmentReportData::Pair::points);
         const int64_t lowest = least.points == most.points ? most.points - 1 : least.points;
         for (const auto& [first, second, points] : data_.pairs) {
-            const Vector3 &from = data_.images[first].after, &to = data_.images[second].after;
+            const Vector3 &from = data_.images[first].newPosition, &to = data_.images[second].newPosition;
             const auto shade = static_cast<uint8_t>(255 - (points - lowest) * 255 / (most.points - lowest));
             if (isPlace(from) && isPlace(to)) canvas.line(flat(from), flat(to), 5 * symbolUnit, {shade, shade, shade});
         }
-        for (const size_t image : data_.adjusted)
-            if (isPlace(data_.images[image].after)) canvas.dot(flat(data_.images[image].after), 25 * symbolUnit, green);
+        for (const size_t image : data_.adjustedImages)
+            if (isPlace(data_.images[image].newPosition))
+                canvas.dot(flat(data_.images[image].newPosition), 25 * symbolUnit, green);
         canvas.save(path);
     }
 
@@ -197,8 +198,9 @@ private:
         std::vector<Move> moves;
         Box2 area;
         for (const ReportedPoint& point : data_.control.points) {
-            if (!isPlace(point.surveyed) || !isPlace(point.adjusted)) continue;
-            moves.push_back({flat(point.surveyed), flat(point.adjusted), point.accuracy != ReportedPoint::unused});
+            if (!isPlace(point.surveyedPlace) || !isPlace(point.adjustedPlace)) continue;
+            moves.push_back({flat(point.surveyedPlace), flat(point.adjustedPlace),
+                             point.accuracy != ReportedPoint::unusedAccuracy});
             area.add(moves.back().from);
             area.add(moves.back().to);
         }
@@ -209,14 +211,14 @@ private:
     }
 
     void drawOverlap(const std::string& path) {
-        constexpr int32_t longer = 1024;
+        constexpr int32_t longerSide = 1024;
         Box2 area;
         for (const ReportedImage& image : data_.images)
             if (!image.footprint.isEmpty()) area.add(extentOf(image.footprint));
         const double w = area.width(), h = area.height();
-        int32_t columns = longer, rows = longer;
-        if (w > h) rows = static_cast<int32_t>(h * longer / w);
-        else if (h > 0) columns = (static_cast<int32_t>(w * longer / h) + 7) / 8 * 8;
+        int32_t columns = longerSide, rows = longerSide;
+        if (w > h) rows = static_cast<int32_t>(h * longerSide / w);
+        else if (h > 0) columns = (static_cast<int32_t>(w * longerSide / h) + 7) / 8 * 8;
         if (!(w > 0 && h > 0) || columns == 0 || rows == 0) fail(E_INVALIDARG, "The images cover no area.");
         const double cell = std::max(w / columns, h / rows);
         // Shifts the grid by half a cell, so that an image covers a cell if it covers the cell's lower left corner.
@@ -227,8 +229,8 @@ private:
         for (const ReportedImage& image : data_.images) {
             PolygonRasterizer cells(grid, {0, 0, columns, rows});
             cells.add(image.footprint);
-            for (PolygonRasterizer::Run run; cells.next(run);)
-                for (int32_t column = run.first; column <= run.last; ++column)
+            for (PolygonRasterizer::Run run; cells.nextRun(run);)
+                for (int32_t column = run.firstColumn; column <= run.lastColumn; ++column)
                     ++counts[static_cast<size_t>(grid.idOf(column, run.row) - 1)];
             status.FireSteps();
         }

@@ -131,17 +131,18 @@ private:
             if (!hasPlace && !isLost(image.id)) continue;
             if (const Value size = image.value("LowPS"); hasPlace && !isNull(size)) sizes.push_back(numberOf(size));
             places_[image.id] = data_.images.size();
-            ReportedImage& reported = data_.images.emplace_back();
-            reported.id = image.id;
-            reported.name = image.name;
-            if (hasPlace) reported.footprint = projected(image.footprint, toReport);
+            ReportedImage& reportedImage = data_.images.emplace_back();
+            reportedImage.id = image.id;
+            reportedImage.name = image.name;
+            if (hasPlace) reportedImage.footprint = projected(image.footprint, toReport);
             try {
-                readCamera(image, reported);
+                readCamera(image, reportedImage);
             } catch (const Failure& failure) {
                 if (failure.code() == E_CANCELLED) throw;
                 if (traces(1)) writeTrace("Raster.AdjustmentReport", image.name + ": " + failure.text());
             }
-            if (isPlace(reported.before) && isPlace(reported.after)) moves.push_back(reported.after - reported.before);
+            if (isPlace(reportedImage.oldPosition) && isPlace(reportedImage.newPosition))
+                moves.push_back(reportedImage.newPosition - reportedImage.oldPosition);
         }
         // Pixel sizes are means of both axes.
         const Coord unit = isWide ? Coord{1, 1} : groundUnits(catalog.reference(), extent.centre());
@@ -149,23 +150,23 @@ private:
         data_.moves = spreadOf(moves);
     }
 
-    void readCamera(const CatalogImage& image, ReportedImage& reported) {
+    void readCamera(const CatalogImage& image, ReportedImage& reportedImage) {
         const auto dataset = image.dataset();
         if (!dataset) return;
-        const SensorView now(dataset.get(), data_.map);
-        if (!now.model()) {  // residuals of images that lie in a map are lengths there
+        const SensorView currentView(dataset.get(), data_.map);
+        if (!currentView.model()) {  // residuals of images that lie in a map are lengths there
             const SpatialReference map = tableBehind(sources_.solutionPoints).schema().reference;
             const double pixel = metresPerPixel(SensorView(dataset.get()));
-            if (pixel > 0) reported.pixel = map.isProjected() ? pixel / map.unitFactor() : pixel;
+            if (pixel > 0) reportedImage.pixel = map.isProjected() ? pixel / map.unitFactor() : pixel;
         }
         const auto rise = [&](const SensorView& view) { return view.heightUnit() / data_.metresPerLength(); };
         const auto centreOf = [&](const SensorView& view, const SensorView::Pose& pose) {
             return Vector3{pose.centre[0], pose.centre[1], pose.centre[2] * rise(view)};
         };
-        if (now.model() && !rise_) rise_ = rise(now);
-        const auto pose = now.pose();
+        if (currentView.model() && !rise_) rise_ = rise(currentView);
+        const auto pose = currentView.pose();
         if (!pose) return;
-        if (!std::exchange(data_.isFrame, true)) cameraUnit_ = SensorView(now.frame().get()).heightUnit();
+        if (!std::exchange(data_.isFrame, true)) cameraUnit_ = SensorView(currentView.frame().get()).heightUnit();
         if (const std::string path = imagePathOf(dataset.get()); !path.empty()) {
             const auto told = RasterSource::open(path)->metadata();
             const auto text = [&](const char* name) {
@@ -179,19 +180,20 @@ private:
         }
         const auto first = xformBeforeAdjustment(dataset.get());
         if (!first) {
-            reported.before = centreOf(now, *pose);
+            reportedImage.oldPosition = centreOf(currentView, *pose);
             return;
         }
-        const SensorView then(first.get(), data_.map);
-        if (const auto earlier = then.pose()) reported.before = centreOf(then, *earlier);
-        reported.after = centreOf(now, *pose);
+        const SensorView firstView(first.get(), data_.map);
+        if (const auto earlier = firstView.pose()) reportedImage.oldPosition = centreOf(firstView, *earlier);
+        reportedImage.newPosition = centreOf(currentView, *pose);
         Bstr id;
-        check(now.frame()->get_CameraID(id.out()));
+        check(currentView.frame()->get_CameraID(id.out()));
         const std::string name = id.str();
         auto camera =
             std::ranges::find_if(data_.cameras, [&](const ReportedCamera& c) { return equalNoCase(c.name, name); });
         if (camera == data_.cameras.end())
-            camera = data_.cameras.insert(camera, {.name = name, .before = then.frame(), .after = now.frame()});
+            camera = data_.cameras.insert(
+                camera, {.name = name, .oldModel = firstView.frame(), .newModel = currentView.frame()});
         ++camera->images;
     }
 
@@ -201,7 +203,7 @@ private:
         std::vector<Solved> rows;
         std::unordered_map<int32_t, size_t> last;  // the last row of each image counts
         Solved row;
-        for (auto all = table.search({.orderBy = table.table().schema().idName}); all.next(row);) {
+        for (auto all = table.search({.orderBy = table.table().schema().idName}); all.nextRecord(row);) {
             const auto [found, isNew] = last.emplace(row.image, rows.size());
             if (isNew) rows.push_back(row);
             else rows[found->second] = row;
@@ -209,27 +211,28 @@ private:
         for (auto& range : data_.deviations) range = {NAN, NAN};
         const double length = cameraUnit_ / data_.metresPerLength();
         size_t oblique = 0;
-        for (const Solved& solved : rows) {
-            const auto place = places_.find(solved.image);
-            if (place == places_.end() || solved.rms >= noPlaceRMS ||
-                (data_.isFrame && !(std::fabs(solved.quality) > 0)))
+        for (const Solved& solvedImage : rows) {
+            const auto place = places_.find(solvedImage.image);
+            if (place == places_.end() || solvedImage.rms >= noPlaceRMS ||
+                (data_.isFrame && !(std::fabs(solvedImage.quality) > 0)))
                 continue;
             ReportedImage& image = data_.images[place->second];
             image.isAdjusted = true;
-            image.rms = solved.rms / image.pixel;
-            data_.adjusted.push_back(place->second);
-            oblique += solved.obliqueness > 30;
-            for (size_t i = 0; i < solved.deviations.size(); ++i)
-                if (const double d = solved.deviations[i] * (i < 3 ? length : 1); d >= 0) {
+            image.rms = solvedImage.rms / image.pixel;
+            data_.adjustedImages.push_back(place->second);
+            oblique += solvedImage.obliqueness > 30;
+            for (size_t i = 0; i < solvedImage.deviations.size(); ++i)
+                if (const double d = solvedImage.deviations[i] * (i < 3 ? length : 1); d >= 0) {
                     auto& [least, most] = data_.deviations[i];
                     least = std::fmin(least, d);
                     most = std::fmax(most, d);
                 }
         }
-        const size_t count = data_.adjusted.size();
+        const size_t count = data_.adjustedImages.size();
         if (count == 0) fail(E_INVALIDARG, "The solution holds no image of this catalog.");
         data_.isOblique = static_cast<double>(oblique) > 0.3 * static_cast<double>(count);
-        const auto placed = std::ranges::count_if(data_.images, [](const auto& image) { return isPlace(image.after); });
+        const auto placed =
+            std::ranges::count_if(data_.images, [](const auto& image) { return isPlace(image.newPosition); });
         data_.adjustedCount =
             static_cast<int32_t>(data_.isFrame ? std::min(count, static_cast<size_t>(placed)) : count);
     }
@@ -250,7 +253,7 @@ private:
                               {"ImageID", "PointID", "Residual", "Type", "Status", "XResidual", "YResidual"});
         const auto toMap = toReportMapFrom(table.table());
         Ground row;
-        for (auto rows = table.search({.where = "Type = 2 OR Type = 3"}); rows.next(row);) {
+        for (auto rows = table.search({.where = "Type = 2 OR Type = 3"}); rows.nextRecord(row);) {
             if (row.point < 0 || std::isnan(row.place.x)) continue;
             const bool isControl = row.type == controlPoint;
             auto& list = (isControl ? data_.control : data_.checks).points;
@@ -258,7 +261,7 @@ private:
                 points_.try_emplace(row.point, Known{isControl ? Known::control : Known::check, list.size()});
             if (isNew) list.push_back({.id = row.point});
             // Points that were found nowhere have the status 0, and stand in the middle of the block.
-            if (row.image == 0 && row.status != 0) pointOf(found->second).adjusted = toMap(row.place);
+            if (row.image == 0 && row.status != 0) pointOf(found->second).adjustedPlace = toMap(row.place);
         }
     }
 
@@ -286,7 +289,7 @@ private:
         data_.overallRMS = std::sqrt(0.5 * (rays.empty() ? ofControl : ofTies).mean());
         // Points that no image sees aren't unknowns of the adjustment.
         const auto seenPoints = static_cast<double>(tiePoints_) - static_cast<double>(data_.folds[0]),
-                   unknowns = 3 * (seenPoints + 2 * static_cast<double>(data_.adjusted.size())),
+                   unknowns = 3 * (seenPoints + 2 * static_cast<double>(data_.adjustedImages.size())),
                    spare = 2 * ofTies.count - unknowns;
         data_.sigmaNaught = rays.empty() ? 0 : spare > 0 ? std::sqrt(ofTies.squares / spare) : NAN;
     }
@@ -302,7 +305,7 @@ private:
         std::vector<Ray> rays;
         std::vector<char> hasPlace;  // for each tie point
         int64_t rows = 0;
-        int32_t last = -1;
+        int32_t lastID = -1;
         const Known* point = nullptr;
         const Query all{.fields = "ImageID, PointID, Type, Status, Residual, XResidual, YResidual"};
         tableBehind(sources_.solutionPoints).eachNumbers(all, [&](std::span<const double> row) {
@@ -312,8 +315,8 @@ private:
             const bool isRay = row[0] > 0 && row[3] == 1 && (type == int32_t{tiePoint} || type == measurement),
                        isGround = type == 0 || type == measurement || !(row[0] > 0);
             if (id < 0 || !(isRay || isGround)) return;  // -1 is the centre of gravity
-            if (id != last) {
-                const auto [found, isNew] = points_.try_emplace(last = id, Known{Known::tie, hasPlace.size()});
+            if (id != lastID) {
+                const auto [found, isNew] = points_.try_emplace(lastID = id, Known{Known::tie, hasPlace.size()});
                 if (isNew) hasPlace.push_back(false);
                 point = &found->second;
             }
@@ -335,24 +338,26 @@ private:
     }
 
     void countPairs(const std::vector<Ray>& rays) {
-        std::vector<uint64_t> seen;  // pairs of a point and an image
-        for (const Ray& ray : rays) seen.push_back(uint64_t{ray.point} << 32 | ray.image);
-        std::ranges::sort(seen);
-        seen.erase(std::ranges::unique(seen).begin(), seen.end());
-        std::unordered_map<uint64_t, int32_t> shared;
+        std::vector<uint64_t> sightings;  // pairs of a point and an image
+        for (const Ray& ray : rays) sightings.push_back(uint64_t{ray.point} << 32 | ray.image);
+        std::ranges::sort(sightings);
+        sightings.erase(std::ranges::unique(sightings).begin(), sightings.end());
+        std::unordered_map<uint64_t, int32_t> sharedCounts;
         data_.folds = {static_cast<int64_t>(tiePoints_)};
         const auto imageOf = [](uint64_t one) { return one & 0xFFFFFFFF; };
-        for (size_t first = 0, end = 0; first < seen.size(); first = end) {
-            while (end < seen.size() && seen[end] >> 32 == seen[first] >> 32) ++end;
+        for (size_t first = 0, end = 0; first < sightings.size(); first = end) {
+            while (end < sightings.size() && sightings[end] >> 32 == sightings[first] >> 32) ++end;
             for (size_t i = first; i < end; ++i)
-                for (size_t k = i + 1; k < end; ++k) ++shared[imageOf(seen[i]) << 32 | imageOf(seen[k])];
+                for (size_t k = i + 1; k < end; ++k)
+                    ++sharedCounts[imageOf(sightings[i]) << 32 | imageOf(sightings[k])];
             if (data_.folds.size() <= end - first) data_.folds.resize(end - first + 1);
             ++data_.folds[end - first];
             --data_.folds[0];
         }
         for (size_t rays = 2; rays < data_.folds.size(); ++rays) data_.solutionPoints += data_.folds[rays];
-        for (const auto& [pair, points] : shared) data_.pairs.push_back({pair >> 32, imageOf(pair), points});
-        std::ranges::sort(data_.pairs, {}, [](const auto& pair) { return std::pair(pair.first, pair.second); });
+        for (const auto& [pair, points] : sharedCounts) data_.pairs.push_back({pair >> 32, imageOf(pair), points});
+        std::ranges::sort(data_.pairs, {},
+                          [](const auto& pair) { return std::pair(pair.firstImage, pair.secondImage); });
     }
 
     void readSurvey() {
@@ -370,20 +375,20 @@ private:
         table.table().eachNumbers({.fields = "PointID", .where = measured}, [&](std::span<const double> row) {
             if (ReportedPoint* const point = surveyed(static_cast<int32_t>(row[0]))) ++point->measurements;
         });
-        for (auto rows = table.search({.where = "Type IN (2, 3) AND NOT " + measured}); rows.next(row);) {
+        for (auto rows = table.search({.where = "Type IN (2, 3) AND NOT " + measured}); rows.nextRecord(row);) {
             ReportedPoint* const found = surveyed(row.point);
             if (!found) continue;
             ReportedPoint& point = *found;
             const bool hasHeight = isHeight(row.place.z);
             if (!hasHeight) row.place.z = 0;  // the place in plan still counts
-            if (!std::isnan(row.place.x) &&
-                !(row.accuracy == ReportedPoint::unused && row.heightAccuracy == ReportedPoint::unused)) {
-                point.surveyed = toMap(row.place);
-                if (!hasHeight) point.surveyed[2] = noHeight;
+            if (!std::isnan(row.place.x) && !(row.accuracy == ReportedPoint::unusedAccuracy &&
+                                              row.heightAccuracy == ReportedPoint::unusedAccuracy)) {
+                point.surveyedPlace = toMap(row.place);
+                if (!hasHeight) point.surveyedPlace[2] = noHeight;
             }
             const auto length = [&](double metres) { return metres > 0 ? metres / data_.metresPerLength() : metres; };
             point.accuracy = length(row.accuracy);
-            point.heightAccuracy = hasHeight ? length(row.heightAccuracy) : ReportedPoint::unused;
+            point.heightAccuracy = hasHeight ? length(row.heightAccuracy) : ReportedPoint::unusedAccuracy;
             if (row.tag.starts_with('{')) try {
                     point.label = textIn(parseJson(row.tag), "label");
                 } catch (const Failure&) {  // the tag is any other text

@@ -23,7 +23,7 @@ constexpr std::array<std::pair<const char*, const char*>, 3> icons{{
 
 }  // namespace
 
-std::string escaped(std::string_view text) {
+std::string escapedText(std::string_view text) {
     // Names of catalogs and images may hold any bytes, but the page must be UTF-8.
     const std::string clean = Json(text).dump(-1, ' ', false, Json::error_handler_t::replace);
     std::string result;
@@ -37,47 +37,49 @@ std::string escaped(std::string_view text) {
 }
 
 void HtmlPage::element(const char* tag, const char* id, std::string_view text) {
-    raw("<" + std::string(tag) + " id=\"" + id + "\">" + escaped(text) + "</" + tag + ">");
+    addLine("<" + std::string(tag) + " id=\"" + id + "\">" + escapedText(text) + "</" + tag + ">");
 }
 
 void HtmlPage::heading(std::string_view title, std::string_view id) {
-    raw("<h2 id=\"" + std::string(id) + "\">" + std::string(title) + "</h2>");
+    addLine("<h2 id=\"" + std::string(id) + "\">" + std::string(title) + "</h2>");
 }
 
 void HtmlPage::startTable(std::string_view title, const char* headingId, const char* tableId) {
     heading(title, headingId);
-    raw("<table id=\"" + std::string(tableId) + "\" cellspacing=\"0\" cellpadding=\"0\">");
-    raw("  <tbody>");
+    addLine("<table id=\"" + std::string(tableId) + "\" cellspacing=\"0\" cellpadding=\"0\">");
+    addLine("  <tbody>");
 }
 
 void HtmlPage::header(const Cells& cells) {
-    raw("    <thead>");
-    raw("    <tr>");
+    addLine("    <thead>");
+    addLine("    <tr>");
     for (size_t i = 0; i < cells.size(); ++i)
-        raw((i == 0 ? "      <th class=\"laligh\">" : "      <th>") + escaped(cells[i]) + "</th>");
-    raw("    </tr>");
-    raw("    </thead>");
+        addLine((i == 0 ? "      <th class=\"laligh\">" : "      <th>") + escapedText(cells[i]) + "</th>");
+    addLine("    </tr>");
+    addLine("    </thead>");
 }
 
 void HtmlPage::row(const Cells& cells, bool bold, std::optional<CheckResult> status) {
-    raw("    <tr>");
+    addLine("    <tr>");
     for (size_t i = 0; i < cells.size(); ++i)
-        raw(std::string("      <td") + (i == 0 ? " class=\"laligh\"" : "") +
-            (bold ? " style=\"font-weight:bold;\"" : "") + ">" + escaped(cells[i]) + "</td>");
+        addLine(std::string("      <td") + (i == 0 ? " class=\"laligh\"" : "") +
+                (bold ? " style=\"font-weight:bold;\"" : "") + ">" + escapedText(cells[i]) + "</td>");
     if (status) {  // a value that wasn't checked is worth a warning
         const auto& [name, icon] = icons[*status == CheckResult::notUsed ? 1 : static_cast<size_t>(*status)];
-        raw("      <td class=\"" + std::string(name) + "\"><img style=\"width:16px;\"src=\"data:image/png;base64," +
-            icon + "\"/></td>");
+        addLine("      <td class=\"" + std::string(name) + "\"><img style=\"width:16px;\"src=\"data:image/png;base64," +
+                icon + "\"/></td>");
     }
-    raw("    </tr>");
+    addLine("    </tr>");
 }
 
 void HtmlPage::endTable(std::string_view text) {
-    raw("  </tbody>");
-    raw("</table>");
+    addLine("  </tbody>");
+    addLine("</table>");
     if (!text.empty()) caption(text);
 }
 
-void HtmlPage::caption(std::string_view markup) { raw("<br><h5 class=\"caption\">" + std::string(markup) + "</h5>"); }
+void HtmlPage::caption(std::string_view markup) {
+    addLine("<br><h5 class=\"caption\">" + std::string(markup) + "</h5>");
+}
 
 }  // namespace vexa

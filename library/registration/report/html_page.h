@@ -16,13 +16,13 @@
 
 namespace vexa {
 
-std::string escaped(std::string_view text);
+std::string escapedText(std::string_view text);
 
 class HtmlPage {
 public:
     using Cells = std::vector<std::string>;
 
-    void raw(std::string_view markup) { (text_ += markup) += '\n'; }  // a line
+    void addLine(std::string_view markup) { (text_ += markup) += '\n'; }  // a line
     void element(const char* tag, const char* id, std::string_view text);
     void heading(std::string_view title, std::string_view id);
 

@@ -24,7 +24,7 @@ std::string reportTime() {
 
 namespace {
 
-constexpr double highest = std::numeric_limits<double>::max();
+constexpr double largestNumber = std::numeric_limits<double>::max();
 
 class JsonReport {
 public:
@@ -34,7 +34,7 @@ public:
           map_(newReference(metresPerHeight(data.map) == data.metresPerLength() ? data.map
                                                                                 : data.map.withVertical(0))) {}
 
-    std::string whole() {
+    std::string fullReport() {
         out_.start('{');
         out_.put("sScratchFolder", data_.scratchFolder);
         out_.put("sProjectName", data_.project);
@@ -50,15 +50,15 @@ public:
             for (size_t axis = 0; axis < 3; ++axis)
                 number(std::string(name) + "_d" + "XYZ"[axis], data_.moves[axis].*part, otherwise);
         };
-        moves("Max", &ErrorSpread::most, -highest);
-        moves("Min", &ErrorSpread::least, highest);
+        moves("Max", &ErrorSpread::maximum, -largestNumber);
+        moves("Min", &ErrorSpread::minimum, largestNumber);
         moves("Average", &ErrorSpread::mean, NAN);
         moves("Median", &ErrorSpread::median, NAN);
         tiePoints();
         folds();
         out_.put("nCameras", data_.cameras.size());
         list("CameraParameters", data_.cameras, [&](const ReportedCamera& camera) {
-            Json json = parseJson(toJson(camera.after.get()));
+            Json json = parseJson(toJson(camera.newModel.get()));
             json["cameraid"] = camera.name;
             out_.putRaw("FrameXForm", json.dump(-1, ' ', false, Json::error_handler_t::replace));
         });
@@ -69,13 +69,13 @@ public:
         flag("CheckPointsAvailable", !checks.points.empty());
         out_.put("nControlPoints", control.points.size());
         out_.put("nCheckPoints", checks.points.size());
-        out_.put("nUsedControlPoints", control.observed());
+        out_.put("nUsedControlPoints", control.observedCount());
         const auto id = [&](const ReportedPoint& point) { out_.put("ID", point.id); };
         list("ControlPointsIDs", control.points, id);
         list("CheckPointsIDs", checks.points, id);
         const ErrorSpread seen = control.observations();
-        out_.put("MaxControlObservations", seen.count ? static_cast<int64_t>(seen.most) : 0);
-        out_.put("MinControlObservations", seen.count ? static_cast<int64_t>(seen.least) : 0);
+        out_.put("MaxControlObservations", seen.count ? static_cast<int64_t>(seen.maximum) : 0);
+        out_.put("MinControlObservations", seen.count ? static_cast<int64_t>(seen.minimum) : 0);
         number("AverageControlObservations", seen.mean);
         points(control, "Control", "ControlID_ReprojectionError");
         points(checks, "Check", "ChecklID_ReprojectionError");
@@ -87,22 +87,22 @@ public:
             out_.put("ImageID", image.id);
             out_.put("Name", image.name);
         });
-        std::vector<size_t> order(data_.adjusted.size());
+        std::vector<size_t> order(data_.adjustedImages.size());
         for (size_t i = 0; i < order.size(); ++i) order[i] = i;
-        std::ranges::sort(order, {}, [&](size_t i) { return data_.adjusted[i]; });
+        std::ranges::sort(order, {}, [&](size_t i) { return data_.adjustedImages[i]; });
         list("AdjustedImageID_Index", order, [&](size_t i) {
-            out_.put("ImageID", data_.images[data_.adjusted[i]].id);
+            out_.put("ImageID", data_.images[data_.adjustedImages[i]].id);
             out_.put("Index", i);
         });
         const auto adjusted = [&](const char* name, auto&& put) {
-            list(name, data_.adjusted, [&](size_t i) { put(data_.images[i]); });
+            list(name, data_.adjustedImages, [&](size_t i) { put(data_.images[i]); });
         };
         adjusted("AdjustedImageIDs", [&](const auto& image) { out_.put("ImageID", image.id); });
         adjusted("nEachImageTiePoints", [&](const auto& image) { out_.put("nTiePoints", image.observations); });
         if (data_.tieObservations > 0) adjusted("dImageRMS", [&](const auto& image) { number("RMS", image.rms); });
         else list("dImageRMS", std::vector<int>(), [](int) {});
-        positions("ID_InitialImagePositions", &ReportedImage::before);
-        positions("ID_AdjustedImagePositions", &ReportedImage::after);
+        positions("ID_InitialImagePositions", &ReportedImage::oldPosition);
+        positions("ID_AdjustedImagePositions", &ReportedImage::newPosition);
 
         observations(control, "Control");
         observations(checks, "Check");
@@ -111,7 +111,7 @@ public:
         return std::move(text_);
     }
 
-    std::string shortened() {
+    std::string shortReport() {
         out_.start('{');
         counts();
         tiePoints();
@@ -121,8 +121,8 @@ public:
             for (size_t axis = 0; axis < 3; ++axis)
                 number(std::string(name) + "D" + "XYZ"[axis], data_.moves[axis].*part, otherwise);
         };
-        moves("min", &ErrorSpread::least, highest);
-        moves("max", &ErrorSpread::most, -highest);
+        moves("min", &ErrorSpread::minimum, largestNumber);
+        moves("max", &ErrorSpread::maximum, -largestNumber);
         moves("median", &ErrorSpread::median, NAN);
         moves("average", &ErrorSpread::mean, NAN);
         differences(data_.control, "GCP");
@@ -166,8 +166,8 @@ private:
     void tiePoints() {
         const ErrorSpread each = data_.observationsPerImage();
         const auto whole = [](double value) { return static_cast<int64_t>(value); };
-        out_.put("nMaxNumTiePoints", whole(each.most));
-        out_.put("nMinNumTiePoints", whole(each.least));
+        out_.put("nMaxNumTiePoints", whole(each.maximum));
+        out_.put("nMinNumTiePoints", whole(each.minimum));
         out_.put("nAverageNumTiePoints", whole(each.mean));
         out_.put("nMedianNumTiePoints", whole(each.median));
     }
@@ -178,31 +178,35 @@ private:
 
     void points(const ReportedPoints& all, const std::string& kind, const char* errorsName) {
         const auto places = [&](const char* name, Vector3 ReportedPoint::*place) {
-            list(kind + name, sorted(all, [&](const auto& p) { return isPlace(p.*place); }), [&](const auto* point) {
-                const auto& [x, y, z] = point->*place;
-                out_.put("ID", point->id);
-                out_.putRaw("Coords", toJson(newPoint({x, y}, z, map_.get()).get()));
-            });
+            list(kind + name, sortedPoints(all, [&](const auto& p) { return isPlace(p.*place); }),
+                 [&](const auto* point) {
+                     const auto& [x, y, z] = point->*place;
+                     out_.put("ID", point->id);
+                     out_.putRaw("Coords", toJson(newPoint({x, y}, z, map_.get()).get()));
+                 });
         };
-        places("ID_Coords", &ReportedPoint::surveyed);
-        list(kind + "ID_Name", sorted(all, [](const auto& p) { return !p.label.empty(); }), [&](const auto* point) {
-            out_.put("ID", point->id);
-            out_.put("Name", point->label);
-        });
-        places("ID_AdjCoords", &ReportedPoint::adjusted);
+        places("ID_Coords", &ReportedPoint::surveyedPlace);
+        list(kind + "ID_Name", sortedPoints(all, [](const auto& p) { return !p.label.empty(); }),
+             [&](const auto* point) {
+                 out_.put("ID", point->id);
+                 out_.put("Name", point->label);
+             });
+        places("ID_AdjCoords", &ReportedPoint::adjustedPlace);
         errors(all, kind, errorsName);
     }
     void errors(const ReportedPoints& all, const std::string& kind, const char* errorsName) {
-        list(errorsName, sorted(all, [](const auto& p) { return !p.observations.empty(); }), [&](const auto* point) {
-            out_.put("ID", point->id);
-            number("ReprojectonError", point->reprojectionError());
-        });
-        list(kind + "ID_Flags", sorted(all, [](const auto& p) { return p.isCompared(); }), [&](const auto* point) {
-            out_.put("ID", point->id);
-            flag("Flag", point->isFarOff(data_.resolution));
-        });
+        list(errorsName, sortedPoints(all, [](const auto& p) { return !p.observations.empty(); }),
+             [&](const auto* point) {
+                 out_.put("ID", point->id);
+                 number("ReprojectonError", point->reprojectionError());
+             });
+        list(kind + "ID_Flags", sortedPoints(all, [](const auto& p) { return p.isCompared(); }),
+             [&](const auto* point) {
+                 out_.put("ID", point->id);
+                 flag("Flag", point->isFarOff(data_.resolution));
+             });
     }
-    static std::vector<const ReportedPoint*> sorted(const ReportedPoints& all, auto&& counts) {
+    static std::vector<const ReportedPoint*> sortedPoints(const ReportedPoints& all, auto&& counts) {
         std::vector<const ReportedPoint*> found;
         for (const ReportedPoint& point : all.points)
             if (counts(point)) found.push_back(&point);
@@ -211,7 +215,7 @@ private:
     }
 
     void differences(const ReportedPoints& all, const char* kind) {
-        if (std::ranges::none_of(all.points, [](const auto& p) { return isPlace(p.adjusted); })) return;
+        if (std::ranges::none_of(all.points, [](const auto& p) { return isPlace(p.adjustedPlace); })) return;
         const std::pair<const char*, double ErrorSpread::*> parts[]{{"RMSE", &ErrorSpread::rms},
                                                                     {"Std", &ErrorSpread::deviation},
                                                                     {"Average", &ErrorSpread::mean},
@@ -230,13 +234,13 @@ private:
     }
 
     void positions(const std::string& name, Vector3 ReportedImage::*place) {
-        std::vector<const ReportedImage*> placed;
+        std::vector<const ReportedImage*> placedImages;
         for (const ReportedImage& image : data_.images)
-            if (isPlace(image.*place)) placed.push_back(&image);
+            if (isPlace(image.*place)) placedImages.push_back(&image);
         out_.start('{', name + "SR");
-        out_.putRaw("sr", placed.empty() || !data_.map.isKnown() ? "null" : toJson(map_.get()));
+        out_.putRaw("sr", placedImages.empty() || !data_.map.isKnown() ? "null" : toJson(map_.get()));
         out_.end('}');
-        list(name, placed, [&](const ReportedImage* image) {
+        list(name, placedImages, [&](const ReportedImage* image) {
             out_.put("id", image->id);
             std::string text;
             for (const double value : image->*place) text += (text.empty() ? "" : ",") + fixedText(value, 6);
@@ -253,7 +257,7 @@ private:
     void observations(const ReportedPoints& all, const std::string& kind) {
         residuals(all, kind);
         const auto* first = all.points.data();
-        list(kind + "ID_Index", sorted(all, [](const auto&) { return true; }), [&](const auto* point) {
+        list(kind + "ID_Index", sortedPoints(all, [](const auto&) { return true; }), [&](const auto* point) {
             out_.put("ID", point->id);
             out_.put("Index", point - first);
         });
@@ -297,7 +301,7 @@ private:
 
 }  // namespace
 
-std::string jsonReport(const AdjustmentReportData& data) { return JsonReport(data).whole(); }
-std::string shortJsonReport(const AdjustmentReportData& data) { return JsonReport(data).shortened(); }
+std::string jsonReport(const AdjustmentReportData& data) { return JsonReport(data).fullReport(); }
+std::string shortJsonReport(const AdjustmentReportData& data) { return JsonReport(data).shortReport(); }
 
 }  // namespace vexa

@@ -129,7 +129,7 @@ using Cells = HtmlPage::Cells;
 std::string text(int32_t id) { return messageText(id); }
 std::string count(std::integral auto value) { return numberText(value); }
 // Writes several values into one cell. An unknown value is a dash.
-std::string joined(std::initializer_list<double> values, int digits, const char* between = ", ") {
+std::string joinedNumbers(std::initializer_list<double> values, int digits, const char* between = ", ") {
     std::string all;
     for (const double value : values)
         all += (all.empty() ? "" : between) + (std::isfinite(value) ? fixedText(value, digits) : std::string("-"));
@@ -148,13 +148,14 @@ public:
 
     std::string write() {
         const bool hasStyle = fileExists(data_.outputFolder + "/style.css");
-        page_.raw("\xEF\xBB\xBF<html>\n<head>\n<title>" + text(message::reportTitle) + "</title>");
-        page_.raw(hasStyle ? "<link href =\"style.css\" rel=\"stylesheet\" type=\"text/css\">" : style);
-        page_.raw("<meta http-equiv = \"Content-Type\" content = \"text/html; charset=utf-8\">");
-        page_.raw("<meta http-equiv = \"X-UA-Compatible\" content = \"IE=11,IE=10,IE=9,IE=Edge\"/>\n</head>\n<body>");
+        page_.addLine("\xEF\xBB\xBF<html>\n<head>\n<title>" + text(message::reportTitle) + "</title>");
+        page_.addLine(hasStyle ? "<link href =\"style.css\" rel=\"stylesheet\" type=\"text/css\">" : style);
+        page_.addLine("<meta http-equiv = \"Content-Type\" content = \"text/html; charset=utf-8\">");
+        page_.addLine(
+            "<meta http-equiv = \"X-UA-Compatible\" content = \"IE=11,IE=10,IE=9,IE=Edge\"/>\n</head>\n<body>");
         if (std::string logo; !hasStyle && readFileIfThere(data_.outputFolder + "/logo.jpg", logo))
-            page_.raw("<div class=\"left\">\n<img style=\"width:119px;\" src=\"data:image/jpg;base64," + encoded(logo) +
-                      "\"/>\n</div>");
+            page_.addLine("<div class=\"left\">\n<img style=\"width:119px;\" src=\"data:image/jpg;base64," +
+                          encodedFile(logo) + "\"/>\n</div>");
         page_.element("h1", "Adjustment_Report", text(message::reportHeading));
         page_.element("h1", "Adjustment_Subtitle", "Project Name: " + data_.project);
 
@@ -172,7 +173,7 @@ public:
             cameras();
             moves();
             figure(text(message::imagePositions), "Positions.png",
-                   scaled(message::positionsCaption, data_.positionScale));
+                   scaledCaption(message::positionsCaption, data_.positionScale));
             figure(text(message::crossMatches), "Matches.png", text(message::crossMatchesCaption));
         }
         overlap();
@@ -180,20 +181,20 @@ public:
             controlSummary();
             controlDifferences();
             figure(text(message::controlPositions), "GCPs.png",
-                   scaled(message::controlPositionsCaption, data_.controlScale));
+                   scaledCaption(message::controlPositionsCaption, data_.controlScale));
             controlResiduals();
         }
         if (!data_.checks.points.empty()) checkPoints();
-        page_.raw("</body>\n</html>");
+        page_.addLine("</body>\n</html>");
         return page_.text();
     }
 
 private:
     std::string withUnit(const std::string& label) const { return unit_.empty() ? label : label + " " + unit_; }
-    static std::string encoded(const std::string& file) {
+    static std::string encodedFile(const std::string& file) {
         return base64({reinterpret_cast<const uint8_t*>(file.data()), file.size()});
     }
-    static std::string scaled(int32_t caption, double scale) {
+    static std::string scaledCaption(int32_t caption, double scale) {
         return messageText(caption, {count(static_cast<int64_t>(scale))});
     }
     static Cells differenceCells(const Vector3& d) {
@@ -210,7 +211,7 @@ private:
     }
     std::string threeErrors(const ReportedPoints& points) const {
         const auto& d = points.differences;
-        return joined({d[0].rms, d[1].rms, d[2].rms}, 3);
+        return joinedNumbers({d[0].rms, d[1].rms, d[2].rms}, 3);
     }
 
     void summary() {
@@ -233,7 +234,7 @@ private:
             page_.row({text(message::solutionPointCount), count(data_.solutionPoints)});
             page_.row(
                 {text(message::meanError) + " / " + text(message::sigmaNaught) + " (" + text(message::pixel) + ")",
-                 joined({data_.overallRMS, data_.sigmaNaught}, 2, " / ")});
+                 joinedNumbers({data_.overallRMS, data_.sigmaNaught}, 2, " / ")});
         }
         page_.row({withUnit(text(message::groundResolution)), fixedText(data_.resolution, 3)});
         page_.row({text(message::adjustmentType), data_.isFrame ? "Frame" : "Satellite"});
@@ -256,8 +257,8 @@ private:
             count(data_.adjustedCount) + "/" + count(data_.images.size()) + " images calibrated", data_.imageCheck());
         if (const ReportedCamera* camera = data_.mainCamera())
             row(text(message::cameraCalibration) + " (" + text(message::focalLength) + ")",
-                joined({millimetres(camera->after)}, 3) + "/(" + joined({millimetres(camera->before)}, 3) + "), " +
-                    camera->name,
+                joinedNumbers({millimetres(camera->newModel)}, 3) + "/(" +
+                    joinedNumbers({millimetres(camera->oldModel)}, 3) + "), " + camera->name,
                 data_.cameraCheck());
         row(text(message::meanObservations), fixedText(data_.meanObservations(), 2), data_.observationCheck());
         const auto rms = [&](const ReportedPoints& points, const char* kind) {
@@ -266,7 +267,7 @@ private:
         if (data_.hasControl()) {
             row(text(message::controlPointsUsed), rms(data_.control, "GCPs"), data_.controlCheck());
             const auto [x, y] = data_.control.residuals();
-            row(text(message::controlResiduals) + " (pixel)", joined({x, y}, 3), data_.residualCheck());
+            row(text(message::controlResiduals) + " (pixel)", joinedNumbers({x, y}, 3), data_.residualCheck());
         } else {
             row(text(message::controlPointsUsed), text(message::notUsed), CheckResult::notUsed);
         }
@@ -274,7 +275,7 @@ private:
         row(text(message::checkPoints),
             checks == CheckResult::notUsed ? text(message::notUsed) : rms(data_.checks, "CPs"), checks);
         const auto help = setting(RasterRegistry::path, "AdjustmentReportHelp");  // the address of a page of help
-        std::string quoted = escaped(help.value_or(""));
+        std::string quoted = escapedText(help.value_or(""));
         for (size_t at = 0; (at = quoted.find('"', at)) != std::string::npos;) quoted.replace(at, 1, "&quot;");
         page_.endTable(quoted.empty() ? ""
                                       : text(message::click) + " <a href=\"" + quoted + "\">" + text(message::here) +
@@ -290,13 +291,13 @@ private:
     }
 
     void tiePoints() {
-        const ErrorSpread each = data_.observationsPerImage();
+        const ErrorSpread observationSpread = data_.observationsPerImage();
         const auto whole = [](double value) { return count(static_cast<int64_t>(value)); };
         page_.startTable(text(message::tiePointSummary), "Adjustment_TiePoint", "Tie_Point");
-        page_.row({text(message::minimum), whole(each.least)});
-        page_.row({text(message::maximum), whole(each.most)});
-        page_.row({text(message::median), whole(each.median)});
-        page_.row({text(message::average), whole(each.mean)});
+        page_.row({text(message::minimum), whole(observationSpread.minimum)});
+        page_.row({text(message::maximum), whole(observationSpread.maximum)});
+        page_.row({text(message::median), whole(observationSpread.median)});
+        page_.row({text(message::average), whole(observationSpread.mean)});
         page_.row({text(message::meanObservations), fixedText(data_.meanObservations(), 2)});
         page_.endTable();
     }
@@ -330,26 +331,26 @@ private:
 
     void imageErrors() {
         page_.startTable(text(message::errorPerImage), "Adjustment_StereoMatching", "Stereo_Matching");
-        std::vector<const ReportedImage*> adjusted;
+        std::vector<const ReportedImage*> adjustedImages;
         for (const ReportedImage& image : data_.images)
-            if (image.isAdjusted) adjusted.push_back(&image);
+            if (image.isAdjusted) adjustedImages.push_back(&image);
         if (isSmall()) {
             page_.header({text(message::imageId), text(message::imageName), text(message::tiePointCount),
                           text(message::meanErrorInPixels)});
-            for (const auto* image : adjusted)
+            for (const auto* image : adjustedImages)
                 page_.row({count(image->id), image->name, count(image->observations), fixedText(image->rms, 2)});
         } else {
-            std::erase_if(adjusted, [](const auto* image) { return std::isnan(image->rms); });
+            std::erase_if(adjustedImages, [](const auto* image) { return std::isnan(image->rms); });
             const auto label = [](int32_t id) { return text(id) + " (" + text(message::pixel) + ")"; };
             const auto named = [](const ReportedImage* image) {
                 return fixedText(image->rms, 2) + " (" + image->name + ")";
             };
             const auto rms = [](const auto* image) { return image->rms; };
             std::vector<double> values;
-            for (const auto* image : adjusted) values.push_back(image->rms);
-            if (!adjusted.empty()) {
-                page_.row({label(message::minimum), named(*std::ranges::min_element(adjusted, {}, rms))});
-                page_.row({label(message::maximum), named(*std::ranges::max_element(adjusted, {}, rms))});
+            for (const auto* image : adjustedImages) values.push_back(image->rms);
+            if (!adjustedImages.empty()) {
+                page_.row({label(message::minimum), named(*std::ranges::min_element(adjustedImages, {}, rms))});
+                page_.row({label(message::maximum), named(*std::ranges::max_element(adjustedImages, {}, rms))});
             }
             page_.row({label(message::median), fixedText(ErrorSpread::of(std::move(values)).median, 2)});
             page_.row({label(message::average), fixedText(data_.overallRMS, 2)});
@@ -381,21 +382,22 @@ private:
                       text(message::principalPointY), text(message::distortion), text(message::pixelSize),
                       text(message::imagesUsed)});
         for (const ReportedCamera& camera : data_.cameras) {
-            const double after = millimetres(camera.after), before = millimetres(camera.before);
+            const double newLength = millimetres(camera.newModel), oldLength = millimetres(camera.oldModel);
             Ref<IPoint> principal;
-            check(camera.after->get_PrincipalPoint(principal.out()));
+            check(camera.newModel->get_PrincipalPoint(principal.out()));
             const Coord centre = planeOf(principal.get());
             std::array<double, 6> lens{};
-            check(camera.after->QueryKonradyParameters(lens.data()));
+            check(camera.newModel->QueryKonradyParameters(lens.data()));
             std::string terms;
             constexpr std::array<double, 6> scales{1, 1e6, 1e12, 1e18, 1e3, 1e3};  // from micrometres
             for (size_t i = 0; i < lens.size(); ++i) terms += (i == 0 ? "" : ", ") + powerText(lens[i] * scales[i], 3);
-            const Coord pixel = SensorView(camera.after.get()).pixelSize();
-            page_.row(
-                {camera.name,
-                 joined({after, before}, 3, "/") + " (" + joined({100 * std::fabs((before - after) / after)}, 3) + "%)",
-                 fixedText(centre.x / 1000, 3), fixedText(centre.y / 1000, 3), terms,
-                 fixedText((pixel.x + pixel.y) / 2, 3), count(camera.images) + " / " + count(data_.images.size())});
+            const Coord pixel = SensorView(camera.newModel.get()).pixelSize();
+            page_.row({camera.name,
+                       joinedNumbers({newLength, oldLength}, 3, "/") + " (" +
+                           joinedNumbers({100 * std::fabs((oldLength - newLength) / newLength)}, 3) + "%)",
+                       fixedText(centre.x / 1000, 3), fixedText(centre.y / 1000, 3), terms,
+                       fixedText((pixel.x + pixel.y) / 2, 3),
+                       count(camera.images) + " / " + count(data_.images.size())});
         }
         page_.endTable(text(message::calibrationNote));
     }
@@ -405,15 +407,15 @@ private:
         page_.header({isSmall() ? text(message::imageId) : " ", withUnit(text(message::differenceX)),
                       withUnit(text(message::differenceY)), withUnit(text(message::differenceZ))});
         if (isSmall())
-            for (const size_t place : data_.adjusted) {
+            for (const size_t place : data_.adjustedImages) {
                 const ReportedImage& image = data_.images[place];
-                if (!isPlace(image.before) || !isPlace(image.after)) continue;
-                Cells cells = differenceCells(image.after - image.before);
+                if (!isPlace(image.oldPosition) || !isPlace(image.newPosition)) continue;
+                Cells cells = differenceCells(image.newPosition - image.oldPosition);
                 cells.insert(cells.begin(), count(image.id));
                 page_.row(cells);
             }
-        spreadRow(message::minimum, data_.moves, &ErrorSpread::least, 0, 0, isSmall());
-        spreadRow(message::maximum, data_.moves, &ErrorSpread::most, 0, 0, isSmall());
+        spreadRow(message::minimum, data_.moves, &ErrorSpread::minimum, 0, 0, isSmall());
+        spreadRow(message::maximum, data_.moves, &ErrorSpread::maximum, 0, 0, isSmall());
         spreadRow(message::median, data_.moves, &ErrorSpread::median, 0, 0, isSmall());
         spreadRow(message::average, data_.moves, &ErrorSpread::mean, 0, 0, isSmall());
         page_.endTable(text(message::positionsNote));
@@ -429,18 +431,18 @@ private:
         std::error_code unknown;
         return std::filesystem::equivalent(data_.scratchFolder, data_.outputFolder, unknown)
                    ? name
-                   : "data:image/png;base64," + encoded(file);
+                   : "data:image/png;base64," + encodedFile(file);
     }
 
     void explainMissing(const std::string& name) {
-        if (const auto missing = data_.missing.find(name); missing != data_.missing.end())
-            page_.caption(escaped(name + " couldn't be made: " + missing->second));
+        if (const auto missing = data_.missingFigures.find(name); missing != data_.missingFigures.end())
+            page_.caption(escapedText(name + " couldn't be made: " + missing->second));
     }
     void figure(const std::string& title, const std::string& name, const std::string& caption) {
         page_.heading(title, title);
         const std::string source = sourceOf(name);
         if (source.empty()) return explainMissing(name);
-        page_.raw("<div class=\"center\">\n<img style=\"width:800px;\" src=\"" + source + "\"/>\n</div>");
+        page_.addLine("<div class=\"center\">\n<img style=\"width:800px;\" src=\"" + source + "\"/>\n</div>");
         page_.caption(caption);
     }
 
@@ -451,13 +453,13 @@ private:
             return explainMissing("Overlap.png");
         }
         page_.startTable(text(message::overlapMap), "Adjustment_Overlap", "Overlap");
-        page_.raw("<tr>\n  <td><img style=\"width:600px;\" src=\"" + source + "\"/></td>");
-        page_.raw("  <td>\n    <table class =\"overlap_scale\">");
+        page_.addLine("<tr>\n  <td><img style=\"width:600px;\" src=\"" + source + "\"/></td>");
+        page_.addLine("  <td>\n    <table class =\"overlap_scale\">");
         constexpr std::pair<const char*, const char*> scale[]{{"six", "6+"},  {"five", "5"}, {"four", "4"},
                                                               {"three", "3"}, {"two", "2"},  {"one", "1"}};
         for (const auto& [id, label] : scale)
-            page_.raw("    <tr><th id=\"" + std::string(id) + "\"></th><td>" + label + "</td></tr>");
-        page_.raw("    </table>\n  </td>\n</tr>");
+            page_.addLine("    <tr><th id=\"" + std::string(id) + "\"></th><td>" + label + "</td></tr>");
+        page_.addLine("    </table>\n  </td>\n</tr>");
         page_.endTable(text(message::maximumOverlap) + count(data_.mostOverlap) + "; " + text(message::minimumOverlap) +
                        count(data_.leastOverlap));
     }
@@ -472,8 +474,8 @@ private:
     void controlSummary() {
         const ReportedPoints& control = data_.control;
         page_.startTable(text(message::controlSummary), "Adjustment_GCPSummary", "GCP_Summary");
-        page_.row({text(message::inputControlPoints), count(control.observed())});
-        if (control.observed() < 20) {
+        page_.row({text(message::inputControlPoints), count(control.observedCount())});
+        if (control.observedCount() < 20) {
             std::string names;
             for (const ReportedPoint& point : control.points)
                 if (!point.observations.empty())
@@ -481,14 +483,14 @@ private:
             page_.row({text(message::controlPointsUsed), names});
         }
         const ErrorSpread seen = control.observations();
-        page_.row({text(message::fewestObservations), fixedText(seen.least, 0)});
-        page_.row({text(message::mostObservations), fixedText(seen.most, 0)});
+        page_.row({text(message::fewestObservations), fixedText(seen.minimum, 0)});
+        page_.row({text(message::mostObservations), fixedText(seen.maximum, 0)});
         page_.row({text(message::averageObservations), fixedText(seen.mean, 1)});
         page_.endTable();
     }
 
     static std::string accuracyText(double value) {
-        return value == ReportedPoint::unused ? "NULL" : value >= 0 ? fixedText(value, 3) : "Unknown";
+        return value == ReportedPoint::unusedAccuracy ? "NULL" : value >= 0 ? fixedText(value, 3) : "Unknown";
     }
 
     void detailedHeader() {
@@ -509,11 +511,11 @@ private:
         }
     }
 
-    static constexpr size_t most = 100;  // rows; of more points only the largest errors are shown
+    static constexpr size_t maxRows = 100;  // rows; of more points only the largest errors are shown
 
     void controlDifferences() {
         const ReportedPoints& control = data_.control;
-        const bool isDetailed = control.points.size() < most;
+        const bool isDetailed = control.points.size() < maxRows;
         page_.startTable(text(message::controlDeviations), "Adjustment_GCPDev", "GCP_Dev");
         if (isDetailed) {
             detailedHeader();
@@ -525,14 +527,14 @@ private:
             for (const ReportedPoint& point : control.points)
                 if (const Vector3 d = point.difference(); point.isCompared() && isPlace(d))
                     farthest.emplace_back(d[0] * d[0] + d[1] * d[1] + d[2] * d[2], &point);
-            for (const auto& [distance, point] : largest(farthest)) {
+            for (const auto& [distance, point] : largestOnly(farthest)) {
                 Cells cells = differenceCells(point->difference());
                 cells.insert(cells.begin(), nameOf(*point, control.areLabelled()));
                 page_.row(cells, point->isFarOff(data_.resolution));
             }
         }
-        const std::pair<int32_t, double ErrorSpread::*> rows[]{{message::minimum, &ErrorSpread::least},
-                                                               {message::maximum, &ErrorSpread::most},
+        const std::pair<int32_t, double ErrorSpread::*> rows[]{{message::minimum, &ErrorSpread::minimum},
+                                                               {message::maximum, &ErrorSpread::maximum},
                                                                {message::average, &ErrorSpread::mean},
                                                                {message::standardDeviation, &ErrorSpread::deviation},
                                                                {message::rmse, &ErrorSpread::rms}};
@@ -542,9 +544,9 @@ private:
     }
 
     template<class What>
-    static std::vector<std::pair<double, What>>& largest(std::vector<std::pair<double, What>>& values) {
+    static std::vector<std::pair<double, What>>& largestOnly(std::vector<std::pair<double, What>>& values) {
         std::ranges::stable_sort(values, std::greater(), &std::pair<double, What>::first);
-        if (values.size() > most) values.resize(most);
+        if (values.size() > maxRows) values.resize(maxRows);
         return values;
     }
 
@@ -557,7 +559,7 @@ private:
         for (const ReportedPoint& point : data_.control.points)
             for (const auto& seen : point.observations)
                 all.emplace_back(seen.x * seen.x + seen.y * seen.y, Seen{&point, &seen});
-        if (all.size() >= most) largest(all);
+        if (all.size() >= maxRows) largestOnly(all);
         for (const auto& [square, seen] : all) {
             const ReportedImage& image = data_.images[seen.second->image];
             page_.row({nameOf(*seen.first, data_.control.areLabelled(), false), count(image.id), image.name,

@@ -13,18 +13,18 @@ ErrorSpread ErrorSpread::of(std::vector<double> values) {
     std::ranges::sort(values);
     const auto count = static_cast<double>(s.count);
     const size_t half = s.count / 2;
-    s.least = values.front();
-    s.most = values.back();
+    s.minimum = values.front();
+    s.maximum = values.back();
     s.median = s.count % 2 ? values[half] : (values[half - 1] + values[half]) / 2;
-    double sum = 0, squares = 0, off = 0;
+    double sum = 0, squares = 0, squaredDeviations = 0;
     for (const double v : values) {
         sum += v;
         squares += v * v;
     }
     s.mean = sum / count;
     s.rms = std::sqrt(squares / count);
-    for (const double v : values) off += (v - s.mean) * (v - s.mean);
-    s.deviation = std::sqrt(off / count);
+    for (const double v : values) squaredDeviations += (v - s.mean) * (v - s.mean);
+    s.deviation = std::sqrt(squaredDeviations / count);
     return s;
 }
 
@@ -39,9 +39,9 @@ std::array<ErrorSpread, 3> spreadOf(const std::vector<Vector3>& differences) {
 }
 
 Vector3 ReportedPoint::difference() const {
-    Vector3 d = adjusted - surveyed;
-    if (accuracy == unused) d[0] = d[1] = NAN;
-    if (heightAccuracy == unused) d[2] = NAN;
+    Vector3 d = adjustedPlace - surveyedPlace;
+    if (accuracy == unusedAccuracy) d[0] = d[1] = NAN;
+    if (heightAccuracy == unusedAccuracy) d[2] = NAN;
     return d;
 }
 
@@ -55,7 +55,7 @@ bool ReportedPoint::isFarOff(double resolution) const {
     return std::ranges::any_of(difference(), [&](double d) { return std::fabs(d) > 3 * resolution; });
 }
 
-size_t ReportedPoints::observed() const {
+size_t ReportedPoints::observedCount() const {
     return static_cast<size_t>(std::ranges::count_if(points, [](const auto& p) { return !p.observations.empty(); }));
 }
 
@@ -91,7 +91,7 @@ std::string AdjustmentReportData::verticalName() const {
 
 ErrorSpread AdjustmentReportData::observationsPerImage() const {
     std::vector<double> counts;
-    for (const size_t image : adjusted) counts.push_back(images[image].observations);
+    for (const size_t image : adjustedImages) counts.push_back(images[image].observations);
     return ErrorSpread::of(std::move(counts));
 }
 
@@ -105,9 +105,9 @@ const ReportedCamera* AdjustmentReportData::mainCamera() const {
 CheckResult AdjustmentReportData::cameraCheck() const {
     const ReportedCamera* camera = mainCamera();
     double before = NAN, after = NAN;
-    if (!camera || !camera->before) return CheckResult::notUsed;
-    check(camera->before->get_FocalLength(&before));
-    check(camera->after->get_FocalLength(&after));
+    if (!camera || !camera->oldModel) return CheckResult::notUsed;
+    check(camera->oldModel->get_FocalLength(&before));
+    check(camera->newModel->get_FocalLength(&after));
     return std::fabs(before - after) / before < 0.25 ? CheckResult::pass : CheckResult::warning;
 }
 
@@ -127,14 +127,14 @@ CheckResult AdjustmentReportData::observationCheck() const {
 }
 
 namespace {
-CheckResult within(const std::array<ErrorSpread, 3>& differences, double limit) {
+CheckResult resultFor(const std::array<ErrorSpread, 3>& differences, double limit) {
     const bool all = std::ranges::all_of(differences, [&](const ErrorSpread& s) { return s.rms < limit; });
     return all ? CheckResult::pass : CheckResult::warning;
 }
 }  // namespace
 
 CheckResult AdjustmentReportData::controlCheck() const {
-    return hasControl() ? within(control.differences, 3 * resolution) : CheckResult::notUsed;
+    return hasControl() ? resultFor(control.differences, 3 * resolution) : CheckResult::notUsed;
 }
 
 CheckResult AdjustmentReportData::residualCheck() const {
@@ -143,7 +143,7 @@ CheckResult AdjustmentReportData::residualCheck() const {
 }
 
 CheckResult AdjustmentReportData::pointCheck() const {
-    return checks.differences[0].count > 0 ? within(checks.differences, 5 * resolution) : CheckResult::notUsed;
+    return checks.differences[0].count > 0 ? resultFor(checks.differences, 5 * resolution) : CheckResult::notUsed;
 }
 
 }  // namespace vexa

@@ -21,7 +21,7 @@ inline bool isPlace(const Vector3& v) { return std::isfinite(v[0] + v[1] + v[2])
 
 struct ErrorSpread {
     size_t count = 0;
-    double least = NAN, most = NAN, median = NAN, mean = NAN, deviation = NAN, rms = NAN;
+    double minimum = NAN, maximum = NAN, median = NAN, mean = NAN, deviation = NAN, rms = NAN;
     static ErrorSpread of(std::vector<double> values);  // of those that are numbers
 };
 std::array<ErrorSpread, 3> spreadOf(const std::vector<Vector3>& differences);
@@ -31,23 +31,24 @@ struct ReportedImage {
     std::string name;
     Shape footprint;
     bool isAdjusted = false;
-    double pixel = 1;                           // the size of a pixel, in the unit of the solution's residuals
-    double rms = NAN;                           // root mean square error of its tie points, in pixels
-    int32_t observations = 0;                   // of tie points
-    Vector3 before = nowhere, after = nowhere;  // the position of its camera
+    double pixel = 1;          // the size of a pixel, in the unit of the solution's residuals
+    double rms = NAN;          // root mean square error of its tie points, in pixels
+    int32_t observations = 0;  // of tie points
+    Vector3 oldPosition = nowhere, newPosition = nowhere;  // the position of its camera
 };
 
 struct ReportedCamera {
     std::string name;
-    Ref<IFrameXform5> before, after;  // for the first image that it took; before may be null
+    Ref<IFrameXform5> oldModel, newModel;  // for the first image that it took; before may be null
     int32_t images = 0;
 };
 
 struct ReportedPoint {
     int32_t id = 0;
     std::string label;
-    Vector3 surveyed = nowhere, adjusted = nowhere;
-    static constexpr double unused = -2;  // an accuracy that says: the value doesn't count; others below 0 are unknown
+    Vector3 surveyedPlace = nowhere, adjustedPlace = nowhere;
+    static constexpr double unusedAccuracy =
+        -2;  // an accuracy that says: the value doesn't count; others below 0 are unknown
     double accuracy = NAN, heightAccuracy = NAN;
     int32_t measurements = 0;
     struct Observation {
@@ -56,7 +57,7 @@ struct ReportedPoint {
     };
     std::vector<Observation> observations;
 
-    bool isCompared() const { return !observations.empty() && isPlace(surveyed) && isPlace(adjusted); }
+    bool isCompared() const { return !observations.empty() && isPlace(surveyedPlace) && isPlace(adjustedPlace); }
     Vector3 difference() const;  // adjusted minus surveyed; NaN where the survey doesn't count
     double reprojectionError() const;
     bool isFarOff(double resolution) const;  // in any direction
@@ -66,7 +67,7 @@ struct ReportedPoints {
     std::vector<ReportedPoint> points;       // those that the adjustment has used, in its order
     std::array<ErrorSpread, 3> differences;  // of points that can be compared
 
-    size_t observed() const;
+    size_t observedCount() const;
     ErrorSpread observations() const;         // how many observations each observed point has
     std::array<double, 2> residuals() const;  // root mean squares over all observations, in x and y
     bool areLabelled() const;                 // whether all of them have a label
@@ -81,9 +82,9 @@ struct AdjustmentReportData {
     SpatialReference map;     // the catalog's map, or another one when that isn't true to scale
     double resolution = NAN;  // mean cell size
 
-    std::vector<ReportedImage> images;  // sorted by id
-    std::vector<size_t> adjusted;       // indices of those that were adjusted, in the order of the solution
-    int32_t adjustedCount = 0;          // for cameras, only images with a known place count
+    std::vector<ReportedImage> images;   // sorted by id
+    std::vector<size_t> adjustedImages;  // indices of those that were adjusted, in the order of the solution
+    int32_t adjustedCount = 0;           // for cameras, only images with a known place count
     bool isOblique = false;
     std::array<ErrorSpread, 3> moves;  // of cameras, by the adjustment
     // Least and greatest standard deviation of x, y, z, omega, phi and kappa.
@@ -96,15 +97,15 @@ struct AdjustmentReportData {
     std::vector<int64_t> folds;           // how many points are seen by so many images
     std::array<int64_t, 11> histogram{};  // of residuals, in steps of 0.2 pixels
     struct Pair {
-        size_t first, second;  // indices of images, the lower first
-        int32_t points;        // how many both see
+        size_t firstImage, secondImage;  // indices of images, the lower first
+        int32_t points;                  // how many both see
     };
     std::vector<Pair> pairs;
 
     ReportedPoints control, checks;
 
-    std::map<std::string, std::string> missing;   // figures that couldn't be made, and why
-    int32_t mostOverlap = -1, leastOverlap = -1;  // set by the figures
+    std::map<std::string, std::string> missingFigures;  // figures that couldn't be made, and why
+    int32_t mostOverlap = -1, leastOverlap = -1;        // set by the figures
     double controlScale = 1, positionScale = 1;
 
     std::string verticalName() const;  // of the reference of heights; empty when unknown
@@ -112,7 +113,7 @@ struct AdjustmentReportData {
     double metresPerUnit() const { return map.isProjected() ? map.unitFactor() : 0; }
     // All lengths have the map's unit, heights and accuracies as well; in maps of degrees, heights are in metres.
     double metresPerLength() const { return map.isProjected() ? map.unitFactor() : 1; }
-    bool hasControl() const { return control.observed() > 0; }
+    bool hasControl() const { return control.observedCount() > 0; }
     const ReportedCamera* mainCamera() const;  // the camera that took most of the images; null without one
 
     CheckResult cameraCheck() const, errorCheck() const, imageCheck() const, observationCheck() const,

@@ -307,7 +307,7 @@ TEST_F(ReportTest, BearsWhatIsMissing) {
     for (int i = 0; i < 2; ++i) {
         const OwnedPlane plane(50, 50, PT_U8);
         std::memset(plane.plane().pixels, 9, plane.plane().size());
-        plane.plane().valid.fill(0, plane.plane().size(), true);
+        plane.plane().mask.fill(0, plane.plane().size(), true);
         const NewRaster shape{.columns = 50,
                               .rows = 50,
                               .transform = std::array{410000.0 + 25 * i, 0.5, 0.0, 5200000.0, 0.0, -0.5},

@@ -31,7 +31,7 @@ private:
     // The columns are divided into groups, each small enough to be sorted at once.
     struct Group {
         std::vector<Sum> sums;
-        size_t most = fewSums, merged = 0;
+        size_t maxSums = fewSums, mergedCount = 0;
     };
     struct Stored {
         ScratchMemory memory;
@@ -51,7 +51,7 @@ private:
     const int64_t columnsAGroup_;
     int64_t cells_ = 0;  // in memory
     std::vector<Group> groups_{groupCount};
-    std::vector<Stored> stored_;
+    std::vector<Stored> storedSums_;
 };
 
 }  // namespace vexa

@@ -43,23 +43,24 @@ void save(const std::vector<WKSPointZ>& samples, const SensorView& view, bool is
     std::vector<double> depths;
     for (const WKSPointZ& sample : samples) depths.push_back(sample.z);
     const double border = TwoGroups(depths).border();
-    std::vector<WKSPointZ> first, all = samples;
+    std::vector<WKSPointZ> nearSamples, allSamples = samples;
     for (const WKSPointZ& sample : samples)
-        if (sample.z <= border) first.push_back(sample);
+        if (sample.z <= border) nearSamples.push_back(sample);
     const std::vector<WKSPointZ> corners = cornersLike(samples, columns, rows);
-    all.insert(all.end(), corners.begin(), corners.end());
+    allSamples.insert(allSamples.end(), corners.begin(), corners.end());
     const auto surfaces = newArray();
-    check(surfaces->Add(pointSurface(first, columns, rows, isLevel ? SurfaceNearDistance : SurfaceTriangles).get()));
-    check(surfaces->Add(pointSurface(all, columns, rows, SurfaceTriangles).get()));
+    check(surfaces->Add(
+        pointSurface(nearSamples, columns, rows, isLevel ? SurfaceNearDistance : SurfaceTriangles).get()));
+    check(surfaces->Add(pointSurface(allSamples, columns, rows, SurfaceTriangles).get()));
     const auto arguments = create<IBandCompositeFunctionArguments>(classes::BandCompositeFunctionArguments);
     check(arguments->putref_Rasters(surfaces.get()));
-    const auto both = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
-    check(both->Init(create<IUnknown>(classes::BandCompositeFunction).get(), arguments.get()));
+    const auto bothBands = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    check(bothBands->Init(create<IUnknown>(classes::BandCompositeFunction).get(), arguments.get()));
 
     ScratchFileHelper scratch;
     const bool isRemote = IsCloudStorage(path);
     const std::string local = isRemote ? scratch.makeFolder() + path.substr(path.find_last_of('/')) : path;
-    const std::shared_ptr<const PixelSource> pixels = pixelsOf(both.get()).source;
+    const std::shared_ptr<const PixelSource> pixels = pixelsOf(bothBands.get()).source;
     saveRaster(*RasterSource::open(nameOf(pixels)), local, formatNamed("TIFF"),
                {.replace = true, .progress = progress});
     if (isRemote) transferFile(local, path, true);
@@ -73,18 +74,18 @@ void computeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter, IT
     if (!tiePoints || !solutionPoints)
         fail(E_INVALIDARG, "The tie points or the solution points are missing, of which depths are computed.");
     const CatalogImages images(source, filter);
-    const PointTable seen(tiePoints, {"PointID", "V1", "V2"});
-    const SolutionPointTable adjusted(solutionPoints, {"ImageID", "PointID", "Status", "Residual"});
-    const SpatialReference& map = adjusted.table().schema().reference;
+    const PointTable tiePointTable(tiePoints, {"PointID", "V1", "V2"});
+    const SolutionPointTable adjustedPoints(solutionPoints, {"ImageID", "PointID", "Status", "Residual"});
+    const SpatialReference& map = adjustedPoints.table().schema().reference;
     const AdjustmentOptions options(text);
-    double most = options.number("maxResidual", 5);
-    if (!(most >= 3)) most = 999;
+    double maxResidual = options.number("maxResidual", 5);
+    if (!(maxResidual >= 3)) maxResidual = 999;
 
     std::unordered_map<int32_t, WKSPointZ> ground;
     SolutionPointRow point;
-    for (auto rows = adjusted.search(
-             {.where = "ImageID = 0 AND PointID > 0 AND Status > 0 AND Residual < " + numberText(most)});
-         rows.next(point);)
+    for (auto rows = adjustedPoints.search(
+             {.where = "ImageID = 0 AND PointID > 0 AND Status > 0 AND Residual < " + numberText(maxResidual)});
+         rows.nextRecord(point);)
         ground.emplace(point.point, point.place);
 
     cancellable([&] {
@@ -97,14 +98,15 @@ void computeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter, IT
             const SensorView view(image.dataset().get(), map);
             const auto pose = view.pose();
             if (!pose) continue;
-            std::unordered_set<int32_t> rejected;
+            std::unordered_set<int32_t> rejectedPoints;
             for (const SolutionPointRow& row :
-                 adjusted.all({.where = ofImage(image.id).where + " AND PointID > 0 AND Status = 0"}))
-                rejected.insert(row.point);
+                 adjustedPoints.allRecords({.where = ofImage(image.id).where + " AND PointID > 0 AND Status = 0"}))
+                rejectedPoints.insert(row.point);
             const double heightUnit = view.heightUnit();
             std::vector<WKSPointZ> samples;
-            for (const PointRow& row : seen.all({.where = ofImage(image.id).where + " AND Status > 0"}))
-                if (const auto place = ground.find(row.point); place != ground.end() && !rejected.contains(row.point))
+            for (const PointRow& row : tiePointTable.allRecords({.where = ofImage(image.id).where + " AND Status > 0"}))
+                if (const auto place = ground.find(row.point);
+                    place != ground.end() && !rejectedPoints.contains(row.point))
                     if (const double depth = distanceBetween(map, pose->centre, place->second, heightUnit);
                         std::isfinite(depth + row.v1 + row.v2))
                         samples.push_back({row.v1, row.v2, depth});
@@ -115,7 +117,7 @@ void computeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter, IT
 }
 
 void removeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter) {
-    constexpr int32_t enough = 9;  // failures after which the other photos are expected to fail as well
+    constexpr int32_t maxFailures = 9;  // failures after which the other photos are expected to fail as well
     const CatalogImages images(source, filter);
     std::string failures;
     int32_t count = 0;
@@ -132,7 +134,7 @@ void removeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter) {
                 check(old.query<IDataset>()->Delete());
             } catch (const Failure& failure) {
                 failures += "Failed to remove: " + path + " " + failure.text() + "\n";
-                if (++count == enough) fail(failure.code(), failures);
+                if (++count == maxFailures) fail(failure.code(), failures);
             }
         }
     });

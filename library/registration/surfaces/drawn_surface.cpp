@@ -29,12 +29,12 @@ void DrawnSurface::draw(const TriangleStream::Corners& corners) {
     const auto& [a, b, c] = places;
 
     // Looks at cells up to a small distance beside the triangle; exact tests tell which centres lie in it.
-    constexpr double beside = 1e-3;
+    constexpr double tolerance = 1e-3;
     const auto first = [](double cells) {
-        return static_cast<int32_t>(std::ceil(std::max(cells - 0.5 - beside, 0.0)));
+        return static_cast<int32_t>(std::ceil(std::max(cells - 0.5 - tolerance, 0.0)));
     };
     const auto last = [](double cells, int32_t count) {
-        return static_cast<int32_t>(std::floor(std::min(cells - 0.5 + beside, count - 1.0)));
+        return static_cast<int32_t>(std::floor(std::min(cells - 0.5 + tolerance, count - 1.0)));
     };
     const auto [lowest, highest] = std::minmax({a.y, b.y, c.y});
     const int32_t lastRow = last((grid.top - lowest) / grid.cellHeight, grid.rows);
@@ -45,7 +45,7 @@ void DrawnSurface::draw(const TriangleStream::Corners& corners) {
         for (size_t i = 0; i < 3; ++i) {
             const Coord p = places[i], q = places[(i + 1) % 3];
             const auto [low, high] = std::minmax(p.y, q.y);
-            if (y < low - beside * grid.cellHeight || y > high + beside * grid.cellHeight) continue;
+            if (y < low - tolerance * grid.cellHeight || y > high + tolerance * grid.cellHeight) continue;
             const double x = low == high ? q.x : p.x + std::clamp((y - p.y) / (q.y - p.y), 0.0, 1.0) * (q.x - p.x);
             left = std::min({left, x, low == high ? p.x : x});
             right = std::max({right, x, low == high ? p.x : x});
@@ -70,7 +70,7 @@ void DrawnSurface::readCells(int32_t, const CellWindow& window, std::span<const 
         for (int32_t x = 0; x < target.width; ++x) {
             const bool isHole = std::isnan(row[x]);
             target.at(x, y) = isHole ? 0 : row[x];
-            target.valid.put(target.index(x, y), !isHole);
+            target.mask.put(target.index(x, y), !isHole);
         }
     }
 }

@@ -55,7 +55,7 @@ public:
             Variant item;
             list_->GetItemDataset(id, item.out());  // stays empty when the list has no such item
             if (!item.empty()) dataset = openedInput(item);
-        } else if (const CatalogImage* image = id > 0 ? catalog_->find(id) : named(name, place)) {
+        } else if (const CatalogImage* image = id > 0 ? catalog_->find(id) : imageNamed(name, place)) {
             dataset = image->dataset();
         }
         if (!dataset) return nullptr;
@@ -64,15 +64,15 @@ public:
 
 private:
     // The first image with this name that lies at the place, else the last one with this name.
-    const CatalogImage* named(const std::string& name, const std::string& place) const {
-        const CatalogImage* last = nullptr;
-        if (!catalog_ || name.empty()) return last;
+    const CatalogImage* imageNamed(const std::string& name, const std::string& place) const {
+        const CatalogImage* lastNamed = nullptr;
+        if (!catalog_ || name.empty()) return lastNamed;
         for (const CatalogImage& image : *catalog_) {
             if (!equalNoCase(image.name, name)) continue;
-            last = &image;
+            lastNamed = &image;
             if (!place.empty() && isAt(image, place)) break;
         }
-        return last;
+        return lastNamed;
     }
 
     const SpatialReference map_;
@@ -89,10 +89,10 @@ Box2 boxOf(std::span<const WKSPointZ> points) {
 }
 
 // Moves an outline from a photo to the map. Empty where the photo doesn't show the ground.
-Shape onMap(const SensorView& view, const Shape& drawn, IRaster* elevation) {
+Shape onMap(const SensorView& view, const Shape& drawnShape, IRaster* elevation) {
     constexpr double lastTry = 8;  // a height to try for photos that know none
     std::vector<WKSPointZ> pixels, places;
-    for (const Coord p : drawn.points) pixels.push_back({p.x - 0.5, p.y - 0.5, noHeight});
+    for (const Coord p : drawnShape.points) pixels.push_back({p.x - 0.5, p.y - 0.5, noHeight});
     const auto isSeen = [&] { return std::ranges::all_of(places, [](auto& p) { return std::isfinite(p.x + p.y); }); };
     const auto move = [&](double height) {
         places = pixels;
@@ -108,7 +108,7 @@ Shape onMap(const SensorView& view, const Shape& drawn, IRaster* elevation) {
         for (int round = 0; round < 4; ++round) {
             const double beyond = std::max(area.width(), area.height());
             const auto ground =
-                Ground::read(elevation, area.grown(beyond, beyond), {}, map.get(), {.unit = view.heightUnit()});
+                Ground::readArea(elevation, area.grown(beyond, beyond), {}, map.get(), {.unit = view.heightUnit()});
             std::vector<WKSPointZ> met = pixels;
             const Box2 missed = followToGround(met, *ground, [&](std::span<WKSPointZ> rays) { view.toMap(rays); });
             if (std::ranges::all_of(met, [](auto& p) { return std::isfinite(p.x + p.y); })) places = met;
@@ -116,7 +116,7 @@ Shape onMap(const SensorView& view, const Shape& drawn, IRaster* elevation) {
             area.add(missed);
         }
     }
-    Shape shape = drawn;
+    Shape shape = drawnShape;
     shape.z.clear();
     for (size_t i = 0; i < places.size(); ++i) {
         shape.points[i] = {places[i].x, places[i].y};
@@ -131,14 +131,14 @@ void projectImageShapes(IUnknown* shapes, IQueryFilter* filter, const Variant& i
                         IUnknown* output) {
     if (!queryAs<IFeatureClass>(shapes) || !queryAs<IFeatureClass>(output) || !images.object())
         fail(E_INVALIDARG, "The shapes, the images or the feature class for the results are missing.");
-    const Table drawn = tableBehind(shapes);
-    Table made = tableBehind(output);
-    const TableSchema &from = drawn.schema(), &to = made.schema();
-    const int shape = from.find("IShape"), id = from.find("ImageID"), name = from.find("Name"),
-              uri = from.find("ImageURI");
+    const Table drawnTable = tableBehind(shapes);
+    Table projectedTable = tableBehind(output);
+    const TableSchema &drawnSchema = drawnTable.schema(), &projectedSchema = projectedTable.schema();
+    const int shape = drawnSchema.find("IShape"), id = drawnSchema.find("ImageID"), name = drawnSchema.find("Name"),
+              uri = drawnSchema.find("ImageURI");
     if (id < 0 && name < 0) fail(E_INVALIDARG, "Missing required ishape fields: ImageID or Name");
     if (shape < 0) fail(E_INVALIDARG, "Missing required ishape field: IShape");
-    Photos photos(images, id >= 0, to.reference);
+    Photos photos(images, id >= 0, projectedSchema.reference);
     const Ref<IRaster> ground = elevation ? rasterBehind(Variant(Ref(elevation))) : nullptr;
 
     const auto valueAt = [](const Row& row, int field) {
@@ -157,22 +157,22 @@ void projectImageShapes(IUnknown* shapes, IQueryFilter* filter, const Variant& i
         const SensorView* const view = photos.find(isNumber(image) ? static_cast<int32_t>(numberOf(image)) : -1,
                                                    textOf(valueAt(row, name)), textOf(valueAt(row, uri)));
         if (!view || outline.isEmpty()) return;
-        Row feature = made.newRow();
+        Row feature = projectedTable.newRow();
         feature.shape = onMap(*view, outline, ground.get());
         if (feature.shape.isEmpty()) return;
-        if (!to.hasZ) feature.shape.z.clear();
-        for (size_t i = 0; i < from.fields.size(); ++i)
-            if (const int field = to.find(from.fields[i].name); field >= 0)
+        if (!projectedSchema.hasZ) feature.shape.z.clear();
+        for (size_t i = 0; i < drawnSchema.fields.size(); ++i)
+            if (const int field = projectedSchema.find(drawnSchema.fields[i].name); field >= 0)
                 feature.values[static_cast<size_t>(field)] = row.values[i];
-        made.insert(feature);
+        projectedTable.insert(feature);
     };
-    const Query chosen = queryOf(filter, from);
+    const Query chosenShapes = queryOf(filter, drawnSchema);
     RasterStatusHelper status;
-    status.FireStart(drawn.count(chosen));
-    TableChange change(made);
+    status.FireStart(drawnTable.count(chosenShapes));
+    TableChange change(projectedTable);
     try {
         Row row;
-        for (Cursor rows = drawn.search(chosen); rows.next(row); status.FireSteps()) add(row);
+        for (Cursor rows = drawnTable.search(chosenShapes); rows.readNext(row); status.FireSteps()) add(row);
     } catch (...) {
         change.commit();
         throw;

@@ -14,7 +14,7 @@ namespace {
 
 static_assert(std::endian::native == std::endian::little, "the files are");
 
-template<class T> T at(std::string_view bytes, size_t place) {
+template<class T> T numberAt(std::string_view bytes, size_t place) {
     if (place > bytes.size() || bytes.size() - place < sizeof(T)) fail(E_FAIL, "The file of points ends too early.");
     T value;
     std::memcpy(&value, bytes.data() + place, sizeof value);
@@ -41,9 +41,9 @@ SpatialReference referenceOfKeys(std::string_view keys, double& rise) {
     const std::map<uint16_t, double> units{{9001, 1}, {9002, 0.3048}, {9003, 1200.0 / 3937}};
     int code = 0, heights = 0;
     uint16_t unit = 0;
-    for (size_t i = 1; i <= at<uint16_t>(keys, 6) && i * 8 + 8 <= keys.size(); ++i) {
-        const auto key = at<uint16_t>(keys, i * 8), value = at<uint16_t>(keys, i * 8 + 6);
-        if (at<uint16_t>(keys, i * 8 + 2) != 0 || value == own) continue;
+    for (size_t i = 1; i <= numberAt<uint16_t>(keys, 6) && i * 8 + 8 <= keys.size(); ++i) {
+        const auto key = numberAt<uint16_t>(keys, i * 8), value = numberAt<uint16_t>(keys, i * 8 + 6);
+        if (numberAt<uint16_t>(keys, i * 8 + 2) != 0 || value == own) continue;
         if (key == projected || (key == geographic && code == 0)) code = value;
         if (key == vertical) heights = value;
         if (key == heightUnit) unit = value;
@@ -65,36 +65,37 @@ SpatialReference referenceOfKeys(std::string_view keys, double& rise) {
 
 LasFile::LasFile(const std::string& path) : path_(path) {
     const std::string head = files::read(path, 0, 375);
-    if (!head.starts_with("LASF") || at<uint8_t>(head, 24) != 1) fail(E_FAIL, path + " holds no laser points.");
-    const auto kind = at<uint8_t>(head, 104);
+    if (!head.starts_with("LASF") || numberAt<uint8_t>(head, 24) != 1) fail(E_FAIL, path + " holds no laser points.");
+    const auto kind = numberAt<uint8_t>(head, 104);
     if (kind & 0xC0) fail(E_NOTIMPL, path + " is packed: points are read from plain LAS files.");
     format_ = kind;
-    start_ = at<uint32_t>(head, 96);
-    length_ = at<uint16_t>(head, 105);
-    count_ = at<uint32_t>(head, 107);
-    if (at<uint8_t>(head, 25) >= 4) count_ = std::max(count_, at<uint64_t>(head, 247));
+    start_ = numberAt<uint32_t>(head, 96);
+    length_ = numberAt<uint16_t>(head, 105);
+    count_ = numberAt<uint32_t>(head, 107);
+    if (numberAt<uint8_t>(head, 25) >= 4) count_ = std::max(count_, numberAt<uint64_t>(head, 247));
     for (size_t i = 0; i < 3; ++i) {
-        scale_[i] = at<double>(head, 131 + i * 8);
-        offset_[i] = at<double>(head, 155 + i * 8);
+        scale_[i] = numberAt<double>(head, 131 + i * 8);
+        offset_[i] = numberAt<double>(head, 155 + i * 8);
     }
-    extent_ = {at<double>(head, 187), at<double>(head, 203), at<double>(head, 179), at<double>(head, 195)};
+    extent_ = {numberAt<double>(head, 187), numberAt<double>(head, 203), numberAt<double>(head, 179),
+               numberAt<double>(head, 195)};
     const auto facts = files::facts(path);
     if (format_ > 10 || length_ < (format_ < 6 ? 20u : 30u)) fail(E_FAIL, path + " has points of an unknown kind.");
     if (!facts || start_ > facts->size || count_ > (facts->size - start_) / length_)
         fail(E_FAIL, path + " ends before its last point.");
 
-    const auto headerSize = at<uint16_t>(head, 94);
-    const auto records = at<uint32_t>(head, 100);
+    const auto headerSize = numberAt<uint16_t>(head, 94);
+    const auto records = numberAt<uint32_t>(head, 100);
     if (headerSize >= start_) return;
     const std::string all = files::read(path, headerSize, std::min<uint64_t>(start_ - headerSize, 16 << 20));
-    std::string_view rest = all;
-    for (uint32_t i = 0; i < records && rest.size() >= recordHeader; ++i) {
-        const auto id = at<uint16_t>(rest, 18);
-        const size_t length = at<uint16_t>(rest, 20);
-        const bool isPlace = rest.substr(2, 15) == "LASF_Projection";
-        rest.remove_prefix(recordHeader);
-        const std::string_view content = rest.substr(0, length);
-        rest.remove_prefix(content.size());
+    std::string_view remainingBytes = all;
+    for (uint32_t i = 0; i < records && remainingBytes.size() >= recordHeader; ++i) {
+        const auto id = numberAt<uint16_t>(remainingBytes, 18);
+        const size_t length = numberAt<uint16_t>(remainingBytes, 20);
+        const bool isPlace = remainingBytes.substr(2, 15) == "LASF_Projection";
+        remainingBytes.remove_prefix(recordHeader);
+        const std::string_view content = remainingBytes.substr(0, length);
+        remainingBytes.remove_prefix(content.size());
         if (isPlace && id == textRecord) {
             const auto told =
                 readable([&] { return SpatialReference::fromText(content.substr(0, content.find('\0'))); });
@@ -104,12 +105,13 @@ LasFile::LasFile(const std::string& path) : path_(path) {
     }
 }
 
-void LasFile::read(const std::function<void(const LasPoint& point)>& take) const {
+void LasFile::readPoints(const std::function<void(const LasPoint& point)>& take) const {
     const uint64_t most = std::max<uint64_t>((16 << 20) / length_, 1);
     const bool isLong = format_ > 5;
-    for (uint64_t done = 0; done < count_;) {
-        const uint64_t count = std::min(most, count_ - done);
-        const std::string bytes = files::read(path_, start_ + done * length_, static_cast<size_t>(count) * length_);
+    for (uint64_t readCount = 0; readCount < count_;) {
+        const uint64_t count = std::min(most, count_ - readCount);
+        const std::string bytes =
+            files::read(path_, start_ + readCount * length_, static_cast<size_t>(count) * length_);
         if (bytes.size() < count * length_) fail(E_FAIL, path_ + " ends before its last point.");
         for (size_t i = 0; i < count; ++i) {
             const char* point = bytes.data() + i * length_;
@@ -121,7 +123,7 @@ void LasFile::read(const std::function<void(const LasPoint& point)>& take) const
                    (whole[2] * scale_[2] + offset_[2]) * rise_},
                   isLong ? static_cast<uint8_t>(point[16]) : flags & 0x1F});
         }
-        done += count;
+        readCount += count;
     }
 }
 

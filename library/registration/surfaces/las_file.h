@@ -27,8 +27,8 @@ public:
 
     const Box2& extent() const { return extent_; }
     uint64_t count() const { return count_; }
-    const SpatialReference& reference() const { return reference_; }          // unknown when the file doesn't tell
-    void read(const std::function<void(const LasPoint& point)>& take) const;  // all points that weren't withdrawn
+    const SpatialReference& reference() const { return reference_; }  // unknown when the file doesn't tell
+    void readPoints(const std::function<void(const LasPoint& point)>& take) const;  // all points that weren't withdrawn
 
 private:
     const std::string path_;

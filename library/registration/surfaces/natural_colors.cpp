@@ -36,36 +36,37 @@ std::vector<double> wavelengthsOf(const Ref<IRasterDataset>& image) {
 }  // namespace
 
 std::array<int32_t, 3> naturalColors(const Ref<IRasterDataset>& image) {
-    std::array<int32_t, 3> found{};
+    std::array<int32_t, 3> bandsOfColors{};
     // Takes the nearest band for each colour. `distance` tells how far a band is from it.
     const auto choose = [&](size_t count, auto&& distance) {
         for (size_t i = 0; i < colors.size(); ++i) {
-            double least = INFINITY;
+            double leastDistance = INFINITY;
             for (size_t band = 0; band < count; ++band)
-                if (const double away = distance(band, colors[i]); away < least) {
-                    least = away;
-                    found[i] = static_cast<int32_t>(band);
+                if (const double away = distance(band, colors[i]); away < leastDistance) {
+                    leastDistance = away;
+                    bandsOfColors[i] = static_cast<int32_t>(band);
                 }
-            if (!std::isfinite(least)) return false;
+            if (!std::isfinite(leastDistance)) return false;
         }
-        return found[0] != found[1] && found[1] != found[2] && found[0] != found[2];
+        return bandsOfColors[0] != bandsOfColors[1] && bandsOfColors[1] != bandsOfColors[2] &&
+               bandsOfColors[0] != bandsOfColors[2];
     };
     const std::vector<double> wavelengths = wavelengthsOf(image);
     if (choose(wavelengths.size(), [&](size_t band, const Color& color) {
             const double away = std::fabs(wavelengths[band] - color.wavelength);
             return away <= widest ? away : INFINITY;
         }))
-        return found;
+        return bandsOfColors;
     const auto when = [](bool is) { return is ? 0 : INFINITY; };
     const std::vector<std::string> names = bandNamesOf(image);
     if (choose(names.size(),
                [&](size_t band, const Color& color) { return when(equalNoCase(names[band], color.name)); }))
-        return found;
+        return bandsOfColors;
     const auto file = fileBehind(image);
     const std::vector<BandInfo> bands = file ? file->info()->bands : std::vector<BandInfo>();
     if (choose(bands.size(),
                [&](size_t band, const Color& color) { return when(bands[band].colorRole == color.role); }))
-        return found;
+        return bandsOfColors;
     return {0, 1, 2};
 }
 

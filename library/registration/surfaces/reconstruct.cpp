@@ -26,16 +26,16 @@ void writeLog(int level, const std::string& text) {
 }
 
 std::vector<std::string> projectionFolders() {
-    std::vector<std::string> there;
+    std::vector<std::string> existingFolders;
     int index = 0;
     const char* const all = proj_info().searchpath;
     for (const std::string& folder : splitList(all ? all : "", ":")) {
         const std::string name = "ZERIDDATA_HOME[" + numberText(index++) + "]";
         const bool exists = std::filesystem::is_directory(folder);
         writeLog(200, name + (exists ? ": " : " not found: ") + folder);
-        if (exists) there.push_back(folder);
+        if (exists) existingFolders.push_back(folder);
     }
-    return there;
+    return existingFolders;
 }
 
 // The folder with networks and what runs them: the one that the user has chosen, else the one that the host knows.

@@ -170,7 +170,7 @@ VsiPath ParseVsiPath(const std::string& path) {
 VsiPath ResolveVsiPath(const std::string& path) { return ParseVsiPath(files::gdalName(path)); }
 
 std::string ToEnginePath(const VsiPath& path) {
-    std::string rest = path.rest;
+    std::string rest = path.path;
     std::ranges::replace(rest, '\\', '/');
     return path.prefix + std::filesystem::path(rest).lexically_normal().string();
 }

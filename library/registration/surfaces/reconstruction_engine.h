@@ -37,7 +37,7 @@ struct ProcessingCancelled : Failure {
 
 // A place in a store, such as "/vsis3/bucket/", and the path in there. Other paths have no prefix.
 struct VsiPath {
-    std::string prefix, rest;
+    std::string prefix, path;
     bool operator==(const VsiPath&) const = default;
 };
 VsiPath ParseVsiPath(const std::string& path);

@@ -45,21 +45,21 @@ public:
           images_(catalog, withoutSetAside(catalog, filter).get()),
           pairs_(stereoPairs, {"ImageID1", "ImageID2"}),
           parameters_(copyOf(Ref(parameters))),
-          inner_(property(parameters, "Parameters").object<IPropertySet>()) {
+          innerParameters_(property(parameters, "Parameters").object<IPropertySet>()) {
         if (!parameters) fail(E_INVALIDARG, "The commands need parameters.");
     }
     virtual ~SurfaceRun() = default;
 
     HRESULT next(IRasterCommand** command) {
-        int32_t gathered = 0;
+        int32_t gatheredCount = 0;
         const HRESULT result = Batcher(name_, isBatched() ? parameters_.get() : nullptr)
                                    .next(
                                        [&](Batcher::Item& item) {
                                            if (late_) std::rethrow_exception(std::exchange(late_, nullptr));
                                            try {
-                                               return take(item) && ++gathered;
+                                               return take(item) && ++gatheredCount;
                                            } catch (...) {
-                                               if (gathered == 0) throw;
+                                               if (gatheredCount == 0) throw;
                                                // Hands out the commands that are ready, and raises the error at the
                                                // next call.
                                                late_ = std::current_exception();
@@ -77,14 +77,15 @@ protected:
     virtual void finish() { status_.Reset(); }
 
     bool is(const char* name) const { return equalNoCase(name_, name); }
-    std::optional<double> inner(const char* name) const {
-        const Variant value = property(inner_.get(), name);
+    std::optional<double> innerNumber(const char* name) const {
+        const Variant value = property(innerParameters_.get(), name);
         return value.isNumber() ? std::optional(value.as<double>()) : std::nullopt;
     }
     // Takes the area that the caller drew, else that of the catalog.
     void setArea(const SpatialReference& map) {
         map_ = map;
-        if (const auto drawn = property(inner_.get(), "aoi").object<IGeometry>()) area_ = shapeIn(drawn.get(), map);
+        if (const auto drawn = property(innerParameters_.get(), "aoi").object<IGeometry>())
+            area_ = shapeIn(drawn.get(), map);
         if (!area_.isEmpty()) return;
         writeTraceAt(100, "AOI was empty. The full extent of the catalog would be used as AOI.");
         area_ = inMap(images_.table().extent(), images_.reference(), map);
@@ -95,20 +96,20 @@ protected:
         return from.isKnown() && to.isKnown() ? projected(shape, Projection(from, to)) : shape;
     }
     // Finds the needed part of the next tile. False after the last one.
-    bool nextTile(Box2& needed) {
+    bool nextTile(Box2& neededArea) {
         while (tile_ < grid_.count()) {
             status_.FirePosition(tile_ + 1);
-            const Box2 whole = grid_.tile(tile_++);
+            const Box2 fullTile = grid_.tile(tile_++);
             writeTraceAt(100, "Current tile        : " + numberText(tile_) + " (" + numberText(column()) + ", " +
                                   numberText(row()) + ").");
-            writeExtent("Current tile extent ", whole);
-            const Shape common = intersectionOf(area_, polygonOf(whole));
+            writeExtent("Current tile extent ", fullTile);
+            const Shape common = intersectionOf(area_, polygonOf(fullTile));
             if (!(areaOf(common) > 0)) {
                 writeTraceAt(100, "Skipped current tile. The intersection geometry was empty.");
                 continue;
             }
-            needed = grid_.fitted(whole, extentOf(common));
-            writeExtent("Adjusted tile extent", needed);
+            neededArea = grid_.fittedPart(fullTile, extentOf(common));
+            writeExtent("Adjusted tile extent", neededArea);
             return true;
         }
         return false;
@@ -129,7 +130,7 @@ protected:
     const std::string name_, path_;
     const CatalogImages images_;
     Records<RatedPair> pairs_;
-    const Ref<IPropertySet> parameters_, inner_;
+    const Ref<IPropertySet> parameters_, innerParameters_;
     SpatialReference map_;
     Shape area_;
     SurfaceTiles grid_;
@@ -151,7 +152,7 @@ public:
             if (!pairs_.has(field)) fail(E_INVALIDARG, "The stereo pairs have no field " + std::string(field) + ".");
         // The caller names the map in which later stages lay their tiles, so that it is used here, too.
         auto reference = property(parameters, "SpatialReference").object<ISpatialReference>();
-        const auto drawn = property(inner_.get(), "aoi").object<IGeometry>();
+        const auto drawn = property(innerParameters_.get(), "aoi").object<IGeometry>();
         if (!reference && drawn) check(drawn->get_SpatialReference(reference.out()));
         setArea(reference || drawn ? systemOf(reference.get()) : images_.reference());
         if (!map_.isProjected())
@@ -170,13 +171,13 @@ public:
 
         if (isTilewise_) {
             const double cell = args.number("GSD", 0.0);
-            const auto size = [&](const char* key) { return inner(key).value_or(args.number(key, cell * 1000)); };
-            grid_ = SurfaceTiles(extentOf(area_),
-                                 {cell, size("tdx"), size("tdy"), inner("tox"), inner("toy"), is("GenerateMesh")});
+            const auto size = [&](const char* key) { return innerNumber(key).value_or(args.number(key, cell * 1000)); };
+            grid_ = SurfaceTiles(extentOf(area_), {cell, size("tdx"), size("tdy"), innerNumber("tox"),
+                                                   innerNumber("toy"), is("GenerateMesh")});
         } else if (isPairwise_) {
-            chosen_ = pairsIn(extentOf(area_));
+            chosenPairs_ = pairsIn(extentOf(area_));
         }
-        status_.FireStart(isTilewise_ ? grid_.count() : static_cast<int64_t>(chosen_.size()),
+        status_.FireStart(isTilewise_ ? grid_.count() : static_cast<int64_t>(chosenPairs_.size()),
                           messageText(is("GenerateDSM") ? message::generatingSurface : message::generatingMesh));
     }
 
@@ -185,26 +186,26 @@ private:
 
     // The pairs of an area, the best first. Pairs that somebody has selected stay as they are, wherever they lie.
     std::vector<RatedPair> pairsIn(const Box2& area) const {
-        std::vector<RatedPair> found;
+        std::vector<RatedPair> ratedPairs;
         const auto read = [&](const Query& query) {
             auto rows = pairs_.search(query);
             if (rows.size() > INT32_MAX) fail(E_FAIL, "The stereo pair limit was reached.");
-            found.reserve(rows.size());
-            for (RatedPair pair; rows.next(pair);) {
+            ratedPairs.reserve(rows.size());
+            for (RatedPair pair; rows.nextRecord(pair);) {
                 pair.id = rows.id();
-                found.push_back(pair);
+                ratedPairs.push_back(pair);
             }
         };
         if (pairs_.has("Selected")) read({.where = "Selected = 1"});
-        if (!found.empty()) return found;
+        if (!ratedPairs.empty()) return ratedPairs;
         read({.area = inMap(area, map_, pairs_.table().schema().reference)});
-        sort_(found);
-        return found;
+        sort_(ratedPairs);
+        return ratedPairs;
     }
     // Counts one more use of both images. False when one of them has been used often enough.
     bool use(const RatedPair& pair) {
-        if (pair.isOblique() || !images_.find(pair.first) || !images_.find(pair.second)) return false;
-        const int32_t first = ++uses_[pair.first], second = ++uses_[pair.second];
+        if (pair.isOblique() || !images_.find(pair.firstImage) || !images_.find(pair.secondImage)) return false;
+        const int32_t first = ++uses_[pair.firstImage], second = ++uses_[pair.secondImage];
         return (first == 1 || first <= coverage_) && (second == 1 || second <= coverage_);
     }
     Ref<IName> nameOf(int32_t image) {
@@ -218,24 +219,24 @@ private:
         return isTilewise_ ? takeTile(item) : takePair(item);
     }
     bool takePair(Batcher::Item& item) {
-        while (next_ < chosen_.size()) {
-            const RatedPair& pair = chosen_[next_++];
-            status_.FirePosition(static_cast<int64_t>(next_));
+        while (nextIndex_ < chosenPairs_.size()) {
+            const RatedPair& pair = chosenPairs_[nextIndex_++];
+            status_.FirePosition(static_cast<int64_t>(nextIndex_));
             if (!use(pair)) continue;
             item = {in32Bits(pair.id), argument()};
             const auto put = [&](const char* key, const Variant& value) {
                 setProperty(item.argument.get(), key, value);
             };
             if (is("GenerateStereoPairs")) {
-                put("pair", Variant(newLongArray(std::array{pair.first, pair.second})));
+                put("pair", Variant(newLongArray(std::array{pair.firstImage, pair.secondImage})));
             } else {
-                const Ref<IName> first = nameOf(pair.first), second = nameOf(pair.second);
+                const Ref<IName> first = nameOf(pair.firstImage), second = nameOf(pair.secondImage);
                 if (!first || !second) continue;
-                put("Path", nameFor(path_ + "_pair", pair.first, pair.second, ".las"));
+                put("Path", nameFor(path_ + "_pair", pair.firstImage, pair.secondImage, ".las"));
                 put("Image", PackObject(first.get()));
                 put("Image2", PackObject(second.get()));
-                put("ImageID", pair.first);
-                put("ImageID2", pair.second);
+                put("ImageID", pair.firstImage);
+                put("ImageID2", pair.secondImage);
                 put("Extent", envelope(extentOf(area_)));
             }
             numbers_.emplace(pair.id, static_cast<int32_t>(numbers_.size()) + 1);
@@ -244,14 +245,14 @@ private:
         return false;
     }
     bool takeTile(Batcher::Item& item) {
-        for (Box2 needed; nextTile(needed);) {
+        for (Box2 neededArea; nextTile(neededArea);) {
             uses_.clear();
             const auto pairs = newArray();
-            for (const RatedPair& pair : pairsIn(needed)) {
+            for (const RatedPair& pair : pairsIn(neededArea)) {
                 if (!use(pair)) continue;
                 const auto told = newPropertySet();
-                setProperty(told.get(), "ImageID1", pair.first);
-                setProperty(told.get(), "ImageID2", pair.second);
+                setProperty(told.get(), "ImageID1", pair.firstImage);
+                setProperty(told.get(), "ImageID2", pair.secondImage);
                 setProperty(told.get(), "Overlap", std::isnan(pair.overlap) ? Variant() : Variant(pair.overlap));
                 setProperty(told.get(), "Angle", std::isnan(pair.angle) ? Variant() : Variant(pair.angle));
                 check(pairs->Add(told.get()));
@@ -269,7 +270,7 @@ private:
             put("Images", Variant(names));
             put("ImageIDs", Variant(newLongArray(ids)));
             put("StereoPairs", Variant(pairs));
-            put("Extent", envelope(needed.grown(8 * grid_.cell, 8 * grid_.cell)));
+            put("Extent", envelope(neededArea.grown(8 * grid_.cell, 8 * grid_.cell)));
             return true;
         }
         return false;
@@ -282,14 +283,14 @@ private:
         Table table = pairs_.table();
         const int place = table.schema().find("Used");
         try {
-            TableChange all(table);
+            TableChange transaction(table);
             Row row;
-            for (Cursor rows = table.search({.fields = "Used"}); rows.next(row);) {
+            for (Cursor rows = table.search({.fields = "Used"}); rows.readNext(row);) {
                 const auto found = numbers_.find(row.id);
                 row.values[static_cast<size_t>(place)] = int64_t{found == numbers_.end() ? 0 : found->second};
                 table.update(row, {place});
             }
-            all.commit();
+            transaction.commit();
         } catch (const Failure& failure) {
             // The surfaces are complete without these numbers, also when the catalog may only be read.
             if (failure.code() != STG_E_ACCESSDENIED) throw;
@@ -300,8 +301,8 @@ private:
     const double coverage_;
     const StereoPairSort sort_;
     bool isTilewise_ = false, isPairwise_ = false;
-    std::vector<RatedPair> chosen_;  // for a run pair by pair
-    size_t next_ = 0;
+    std::vector<RatedPair> chosenPairs_;  // for a run pair by pair
+    size_t nextIndex_ = 0;
     std::map<int32_t, int32_t> uses_;
     std::map<int32_t, Ref<IName>> names_;
     std::map<int64_t, int32_t> numbers_;  // of pairs that got a command, in order
@@ -316,7 +317,8 @@ public:
         : SurfaceRun(name, catalog, filter, stereoPairs, path, parameters) {
         if (!reference) fail(E_INVALIDARG, "The tiles need a map.");
         setArea(systemOf(reference));
-        grid_ = SurfaceTiles(extentOf(area_), {terms.cell, terms.width, terms.height, inner("tox"), inner("toy")});
+        grid_ = SurfaceTiles(extentOf(area_),
+                             {terms.cell, terms.width, terms.height, innerNumber("tox"), innerNumber("toy")});
         writeExtent("AOI extent    ", extentOf(area_));
         writeTraceAt(100, "LAS tile count: " + numberText(grid_.count()) + " (" + numberText(grid_.columns) + " x " +
                               numberText(grid_.rows) + ").");
@@ -334,7 +336,7 @@ public:
         if (!isFinished_) return;
         try {
             for (const auto& [input, output] : usedUp_)
-                if (const auto made = files::facts(output); !made || made->time < started_) return;
+                if (const auto made = files::facts(output); !made || made->time < startTime_) return;
             for (const auto& [input, output] : usedUp_)
                 for (const char* ending : {".las", ".zlas", ".prj", ".lasx"})
                     files::remove(withExtension(input, ending));
@@ -348,13 +350,14 @@ private:
         return files::exists(las) || files::exists(withExtension(las, ".zlas"));
     }
     std::vector<std::string> cloudsOfPairs(const Box2& area) const {
-        std::vector<std::string> found;
-        for (const RatedPair& pair : pairs_.all({.area = inMap(area, map_, pairs_.table().schema().reference)})) {
-            if (!images_.find(pair.first) || !images_.find(pair.second)) continue;
-            const std::string las = nameFor(path_ + "_pair", pair.first, pair.second, ".las");
-            if (hasPoints(las)) found.push_back(las);
+        std::vector<std::string> clouds;
+        for (const RatedPair& pair :
+             pairs_.allRecords({.area = inMap(area, map_, pairs_.table().schema().reference)})) {
+            if (!images_.find(pair.firstImage) || !images_.find(pair.secondImage)) continue;
+            const std::string las = nameFor(path_ + "_pair", pair.firstImage, pair.secondImage, ".las");
+            if (hasPoints(las)) clouds.push_back(las);
         }
-        return found;
+        return clouds;
     }
     // The clouds of the tile and of those around it. Empty when the tile itself has none.
     std::vector<std::string> cloudsAround() const {
@@ -369,8 +372,8 @@ private:
     }
 
     bool take(Batcher::Item& item) override {
-        for (Box2 needed; nextTile(needed);) {
-            const std::vector<std::string> clouds = is("FuseDSM") ? cloudsOfPairs(needed) : cloudsAround();
+        for (Box2 neededArea; nextTile(neededArea);) {
+            const std::vector<std::string> clouds = is("FuseDSM") ? cloudsOfPairs(neededArea) : cloudsAround();
             if (clouds.empty()) {  // perhaps an earlier run has used them up
                 writeTraceAt(100, "Skipped current tile. No input las files.");
                 continue;
@@ -385,12 +388,12 @@ private:
                 setProperty(item.argument.get(), key, value);
             };
             put("LasFiles", Variant(newStringArray(clouds)));
-            put("Extent", envelope(needed));
+            put("Extent", envelope(neededArea));
             put(is("TextureDSM") ? "i3s" : "Las", output);
             if (footprints_) {
                 const auto names = create<IVariantArray>(classes::VariantArray);
                 std::vector<int32_t> ids;
-                for (const Overlaps::Common& seen : footprints_->of(inMap(needed, map_, images_.reference())))
+                for (const Overlaps::Common& seen : footprints_->of(inMap(neededArea, map_, images_.reference())))
                     if (const Ref<IName> name = images_[seen.index].datasetName())
                         ids.push_back(images_[seen.index].id), check(names->Add(PackObject(name.get())));
                 put("Images", Variant(names));
@@ -407,7 +410,7 @@ private:
 
     std::optional<Overlaps> footprints_;
     std::vector<std::pair<std::string, std::string>> usedUp_;  // tiles, and what was to be made of them
-    const int64_t started_ = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());
+    const int64_t startTime_ = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());
     bool isFinished_ = false;
 };
 

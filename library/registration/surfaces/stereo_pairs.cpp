@@ -116,18 +116,18 @@ public:
     void findPairsOf(size_t i, Records<StereoPair>& pairs, RasterStatusHelper& status) {
         status.FirePosition(static_cast<int64_t>(i));
         const double area = areaOf(overlaps_[i]);
-        if (!(area > 0) || !fits(seen(i))) return;
-        for (const Overlaps::Common& common : overlaps_.of(overlaps_[i], i + 1)) {
+        if (!(area > 0) || !fits(viewOf(i))) return;
+        for (const Overlaps::Common& overlapArea : overlaps_.of(overlaps_[i], i + 1)) {
             status.FireSteps(0);
-            const double overlap = common.area / area;
-            if (overlap < options_.minimumOverlap || !belongTogether(*order_[i], *order_[common.index]) ||
-                !fits(seen(common.index)))
+            const double overlap = overlapArea.area / area;
+            if (overlap < options_.minimumOverlap || !belongTogether(*order_[i], *order_[overlapArea.index]) ||
+                !fits(viewOf(overlapArea.index)))
                 continue;
-            auto pair = pairOf(seen(i), seen(common.index), options_, common.shape);
+            auto pair = pairOf(viewOf(i), viewOf(overlapArea.index), options_, overlapArea.shape);
             if (!pair) continue;
-            nameImages(*pair, i, common.index);
+            nameImages(*pair, i, overlapArea.index);
             pair->overlap = overlap;
-            pair->common = inOneTurn(common.shape, images_.reference());
+            pair->commonArea = inOneTurn(overlapArea.shape, images_.reference());
             pairs.insert(*pair);
         }
         views_[i].reset();  // no other pair needs it
@@ -145,7 +145,7 @@ private:
         for (const CatalogImage* image : images) footprints.push_back(image->footprint);
         return footprints;
     }
-    const Seen& seen(size_t i) {
+    const Seen& viewOf(size_t i) {
         if (!views_[i]) views_[i] = std::make_unique<Seen>(*order_[i]);
         return *views_[i];
     }
@@ -159,11 +159,11 @@ private:
         return !isScannerLine || !equalNoCase(sensor, textOf(other.value("SensorID")));
     }
     void nameImages(StereoPair& pair, size_t i, size_t k) {
-        const Seen &a = seen(i), &b = seen(k);
+        const Seen &a = viewOf(i), &b = viewOf(k);
         const CatalogImage *first = order_[i], *second = order_[k];
         if (a.pose && mustSwapImages(*a.pose, *b.pose, a.view.map())) std::swap(first, second);
-        pair.first = first->id;
-        pair.second = second->id;
+        pair.firstImage = first->id;
+        pair.secondImage = second->id;
         pair.firstName = shortName(*first);
         pair.secondName = shortName(*second);
     }
@@ -215,22 +215,22 @@ void computeStereoPairs(const Job& job, IUnknown* mosaic, IQueryFilter* filter, 
 
 void StereoPairSort::operator()(std::vector<RatedPair>& pairs) const {
     struct Rank {
-        int32_t chosen, passed;
+        int32_t choiceRank, passedTests;
         double overlapClass, angle, overlap;
         size_t place;
-        auto key() const { return std::tie(chosen, passed, overlapClass, angle, overlap); }
+        auto key() const { return std::tie(choiceRank, passedTests, overlapClass, angle, overlap); }
     };
-    const auto known = [](double value) { return std::isnan(value) ? -INFINITY : value; };
+    const auto knownOrLowest = [](double value) { return std::isnan(value) ? -INFINITY : value; };
     std::vector<Rank> ranks;
     ranks.reserve(pairs.size());
     for (const RatedPair& pair : pairs) {
         const int32_t passed = (minimumQuality > 0 && pair.quality >= minimumQuality) +
                                (maximumDiffGSD > 0 && pair.diffGSD <= maximumDiffGSD) +
                                (maximumDiffOP > 0 && pair.diffOP <= maximumDiffOP) + (pair.obliqueness <= 30);
-        const double overlap = known(pair.overlap);
-        ranks.push_back({pair.selected.value_or(pair.preferred.value_or(0)), passed,
+        const double overlap = knownOrLowest(pair.overlap);
+        ranks.push_back({pair.selectedRank.value_or(pair.preferredRank.value_or(0)), passed,
                          overlap < minimumArea ? std::floor(overlap * 10 + 0.5) : INFINITY,
-                         std::floor(known(pair.angle) + 0.5), overlap, ranks.size()});
+                         std::floor(knownOrLowest(pair.angle) + 0.5), overlap, ranks.size()});
     }
     std::ranges::sort(ranks, [](const Rank& a, const Rank& b) {
         return a.key() > b.key() || (a.key() == b.key() && a.place < b.place);

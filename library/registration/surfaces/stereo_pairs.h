@@ -9,7 +9,7 @@ namespace vexa {
 struct IADSXform;
 
 struct StereoPair {
-    int32_t first = 0, second = 0;  // ids in the catalog; 0: missing
+    int32_t firstImage = 0, secondImage = 0;  // ids in the catalog; 0: missing
     std::string firstName, secondName;
     double overlap = NAN;      // as a share of the first image's area
     double angle = NAN;        // between both views of one place, in degrees
@@ -17,11 +17,11 @@ struct StereoPair {
     double diffOP = NAN;       // difference between their views in omega or phi, in degrees
     double quality = NAN;      // of the adjustment, for the worse image
     double obliqueness = NAN;  // mean angle from the nadir, in degrees
-    Shape common;
+    Shape commonArea;
 
     void fields(auto& a) {
-        a("ImageID1", first);
-        a("ImageID2", second);
+        a("ImageID1", firstImage);
+        a("ImageID2", secondImage);
         a("StereoID1", firstName);
         a("StereoID2", secondName);
         a("Overlap", overlap);
@@ -30,7 +30,7 @@ struct StereoPair {
         a("DiffOP", diffOP);
         a("AdjustmentQuality", quality);
         a("ObliquenessAngle", obliqueness);
-        a("Shape", common);
+        a("Shape", commonArea);
     }
 };
 
@@ -40,22 +40,22 @@ bool areOfOneFlight(IADSXform& first, int32_t firstLines, IADSXform& second, int
 
 // The values of a pair that tell how good it is.
 struct RatedPair {
-    int32_t first = 0, second = 0;
+    int32_t firstImage = 0, secondImage = 0;
     double overlap = NAN, angle = NAN, diffGSD = NAN, diffOP = NAN, quality = NAN, obliqueness = NAN;
-    std::optional<int32_t> selected, preferred;  // from "Selected" when the table has it, else from "Using"
+    std::optional<int32_t> selectedRank, preferredRank;  // from "Selected" when the table has it, else from "Using"
     int64_t id = 0;
 
     void fields(auto& a) {
-        a("ImageID1", first);
-        a("ImageID2", second);
+        a("ImageID1", firstImage);
+        a("ImageID2", secondImage);
         a("Overlap", overlap);
         a("Angle", angle);
         a("DiffGSD", diffGSD);
         a("DiffOP", diffOP);
         a("AdjustmentQuality", quality);
         a("ObliquenessAngle", obliqueness);
-        a("Selected", selected);
-        a("Using", preferred);
+        a("Selected", selectedRank);
+        a("Using", preferredRank);
     }
     bool isOblique() const { return obliqueness > 30; }
 };

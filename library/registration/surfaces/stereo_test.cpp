@@ -67,19 +67,20 @@ TEST_F(StereoTest, PairsAreFoundAndHandedOut) {
     const Job job({}, newPropertySet(), nullptr);
     computeStereoPairs(job, city.get(), nullptr, {.minimumAngle = 5, .maximumAngle = 20, .sameDirection = true});
     Records<StereoPair> rows(pairs.get());
-    const std::vector<StereoPair> found = rows.all();
+    const std::vector<StereoPair> found = rows.allRecords();
     ASSERT_EQ(found.size(), 8u);  // neighbours of one strip; the other strip is flown the other way
     for (const StereoPair& pair : found) {
-        const auto a = TestBlock::cameraOf(pair.first - 1).centre, b = TestBlock::cameraOf(pair.second - 1).centre;
+        const auto a = TestBlock::cameraOf(pair.firstImage - 1).centre,
+                   b = TestBlock::cameraOf(pair.secondImage - 1).centre;
         EXPECT_LT(a[1], b[1]);  // the southern one first
-        EXPECT_EQ(pair.firstName, TestBlock::nameOf(pair.first - 1));
+        EXPECT_EQ(pair.firstName, TestBlock::nameOf(pair.firstImage - 1));
         const double base = std::hypot(a[0] - b[0], a[1] - b[1]), height = (a[2] + b[2]) / 2 - TestBlock::level;
         EXPECT_NEAR(pair.angle, std::atan(base / height) * 180 / std::numbers::pi, 1.5);
         EXPECT_NEAR(pair.overlap, 1 - base / (TestBlock::rows * height / TestBlock::focalLength), 0.15);  // they tilt
         const double high = std::max(a[2], b[2]) - TestBlock::level, low = std::min(a[2], b[2]) - TestBlock::level;
         EXPECT_NEAR(pair.diffGSD, high / low, 0.02);  // tilted views make pixels longer
         EXPECT_LT(pair.obliqueness, 4);
-        EXPECT_GT(areaOf(pair.common), 0);
+        EXPECT_GT(areaOf(pair.commonArea), 0);
     }
 
     const auto cancel = create<ITrackCancel>(classes::TrackCancel);
@@ -126,7 +127,7 @@ TEST_F(StereoTest, PairsAreFoundAndHandedOut) {
     // The clouds of pairs are fused into tiles, which are removed once all that was made of them exists.
     const std::string prefix = path("P");
     for (const StereoPair& pair : found)
-        replaceFile(prefix + "_pair_" + numberText(pair.first) + "_" + numberText(pair.second) + ".las", "");
+        replaceFile(prefix + "_pair_" + numberText(pair.firstImage) + "_" + numberText(pair.secondImage) + ".las", "");
     const auto stage = [&](const char* name, IQueryFilter* filter = nullptr) {
         auto tiles = create<IStereoPairTileCommands>(classes::StereoPairTileCommands);
         check(tiles->Init(Bstr(name), catalog.get(), filter, pairs.get(), Bstr(prefix), newReference(testMap()).get(),
@@ -221,7 +222,7 @@ TEST(StereoPairSort, PutsTheBestFirst) {
         return ids;
     };
     const auto pair = [](double overlap, double angle, double diffGSD = 1, std::optional<int32_t> selected = {}) {
-        return RatedPair{.overlap = overlap, .angle = angle, .diffGSD = diffGSD, .selected = selected};
+        return RatedPair{.overlap = overlap, .angle = angle, .diffGSD = diffGSD, .selectedRank = selected};
     };
     EXPECT_EQ(order({pair(0.6, 10), pair(0.6, 20.4), pair(0.7, 20), pair(0.6, 10)}), "2103");
     EXPECT_EQ(order({pair(0.44, 30), pair(0.46, 10), pair(0.9, 5)}, {.minimumArea = 0.5}), "210");
@@ -234,7 +235,7 @@ TEST(SurfaceTiles, StartsAtWholeTiles) {
     EXPECT_EQ(grid.left, 12000);
     EXPECT_EQ(grid.columns, 3);
     EXPECT_EQ(grid.tile(1), (Box2{13000, 0, 14000, 1000}));
-    EXPECT_EQ(grid.fitted({0, 0, 100, 100}, {10.95, 10.85, 50.5, 100}), (Box2{11, 10, 51, 100}));
+    EXPECT_EQ(grid.fittedPart({0, 0, 100, 100}, {10.95, 10.85, 50.5, 100}), (Box2{11, 10, 51, 100}));
     const SurfaceTiles cells({1234.5, 0, 2100, 900}, {.cell = 0.5, .width = 500, .height = 500, .fromCells = true});
     EXPECT_EQ(cells.left, 1234.5);
     EXPECT_EQ(cells.columns, 2);

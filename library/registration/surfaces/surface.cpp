@@ -57,14 +57,16 @@ struct Cloud {
 };
 
 struct Accepted {
-    double lowest = -INFINITY, highest = INFINITY;
+    double minHeight = -INFINITY, maxHeight = INFINITY;
     explicit Accepted(const SurfaceToMake& asked) {
         if (asked.maximumZ > asked.minimumZ) {
-            lowest = asked.minimumZ;
-            highest = asked.maximumZ;
+            minHeight = asked.minimumZ;
+            maxHeight = asked.maximumZ;
         }
     }
-    bool operator()(const WKSPointZ& p) const { return p.z >= lowest && p.z <= highest && std::isfinite(p.x + p.y); }
+    bool operator()(const WKSPointZ& p) const {
+        return p.z >= minHeight && p.z <= maxHeight && std::isfinite(p.x + p.y);
+    }
 };
 
 struct GroundPlace {
@@ -82,7 +84,7 @@ std::unordered_map<int32_t, int32_t> sightsIn(IUnknown* points) {
     std::unordered_map<int32_t, int32_t> sights;
     const Records<PointSeen> rows(points);
     PointSeen row;
-    for (auto found = rows.search({.where = "ImageID > 0 AND Status > 0"}); found.next(row);) ++sights[row.point];
+    for (auto found = rows.search({.where = "ImageID > 0 AND Status > 0"}); found.nextRecord(row);) ++sights[row.point];
     return sights;
 }
 
@@ -105,26 +107,26 @@ double unitOfHeights(IUnknown* points, const SpatialReference& map) {
     return heightUnitOf(CatalogImages(mosaic.get()));
 }
 
-Cloud adjustedPoints(const SurfaceToMake& asked) {
-    const Records<GroundPlace> rows(asked.points);
+Cloud adjustedPoints(const SurfaceToMake& surfaceToMake) {
+    const Records<GroundPlace> rows(surfaceToMake.points);
     Query query;
     std::unordered_map<int32_t, int32_t> sights;
     if (rows.has("ImageID") && rows.has("Status")) {
-        if (rows.has("PointID")) sights = sightsIn(asked.points);
+        if (rows.has("PointID")) sights = sightsIn(surfaceToMake.points);
         query.where = "ImageID = 0 AND Status > 0";
-        if (asked.maximumResidual > 0 && rows.has("Residual"))
-            query.where += " AND Residual < " + numberText(asked.maximumResidual);
+        if (surfaceToMake.maximumResidual > 0 && rows.has("Residual"))
+            query.where += " AND Residual < " + numberText(surfaceToMake.maximumResidual);
     }
     Cloud cloud{.map = rows.table().schema().reference};
     // When cameras count in another unit than the map's heights, the surface is in metres.
-    const double given = unitOfHeights(asked.points, cloud.map);
+    const double given = unitOfHeights(surfaceToMake.points, cloud.map);
     const bool isToldByMap = std::fabs(given - metresPerHeight(cloud.map)) < 1e-9;
     cloud.unit = isToldByMap ? given : 1;
     const double scale = given / cloud.unit;
-    const Accepted accepted(asked);
+    const Accepted accepted(surfaceToMake);
     GroundPlace row;
     std::vector<SeenPoint> points;
-    for (auto found = rows.search(query); found.next(row);) {
+    for (auto found = rows.search(query); found.nextRecord(row);) {
         if (std::isfinite(row.place.x + row.place.y)) cloud.extent.add(Coord{row.place.x, row.place.y});
         if (!accepted(row.place)) continue;
         const auto seen = sights.find(row.point);
@@ -132,7 +134,7 @@ Cloud adjustedPoints(const SurfaceToMake& asked) {
     }
     for (const SeenPoint& point : agreeingPoints(std::move(points)))
         cloud.add({point.place.x, point.place.y, point.place.z * scale});
-    if (asked.extent) cloud.extent = boxIn(asked.extent, newReference(cloud.map).get());
+    if (surfaceToMake.extent) cloud.extent = boxIn(surfaceToMake.extent, newReference(cloud.map).get());
     return cloud;
 }
 
@@ -143,13 +145,13 @@ std::vector<std::string> filesAt(const std::string& name) {
     if (facts && !facts->isFolder) return {path};
     const PathParts parts = splitPath(path);
     const std::string folder = facts ? path : parts.folder, pattern = facts ? "*.las" : parts.name;
-    std::vector<std::string> found;
+    std::vector<std::string> lasFiles;
     for (const files::Entry& entry : files::list(folder))
         if (!entry.facts.isFolder && matchesFilter(splitPath(entry.name).name, pattern))
-            found.push_back(folder + "/" + entry.name);
-    if (found.empty()) fail(STG_E_FILENOTFOUND, "There are no LAS files at " + name + ".");
-    std::ranges::sort(found);
-    return found;
+            lasFiles.push_back(folder + "/" + entry.name);
+    if (lasFiles.empty()) fail(STG_E_FILENOTFOUND, "There are no LAS files at " + name + ".");
+    std::ranges::sort(lasFiles);
+    return lasFiles;
 }
 
 int64_t freeSwap() {
@@ -196,15 +198,15 @@ public:
         return all;
     }
     // Calls `take` with the points in an area, on the map.
-    void read(const Box2& area, RasterStatusHelper& status, auto&& take) const {
-        int64_t seen = 0;
+    void readPoints(const Box2& area, RasterStatusHelper& status, auto&& take) const {
+        int64_t readCount = 0;
         const int64_t all = count();
         for (const LasFile& file : files_) {
             const Projection onMap = toMap(file);
             const double rise = metresPerHeight(mapOf(file), map_) / metresPerHeight(map_);
             if (!area.touches(projected(file.extent(), onMap))) continue;
-            file.read([&](LasPoint point) {
-                if (++seen % 65536 == 0) status.FirePosition(barWhenRead * seen / all);
+            file.readPoints([&](LasPoint point) {
+                if (++readCount % 65536 == 0) status.FirePosition(barWhenRead * readCount / all);
                 if (!onMap.isIdentity()) onMap.apply(&point.place.x, &point.place.y, &point.place.z, 1);
                 point.place.z *= rise;
                 if (area.contains({point.place.x, point.place.y})) take(point);
@@ -236,34 +238,35 @@ bool isWanted(const LasPoint& point, bool isTerrain) {
 }
 
 // `isDrawn` tells that triangles are drawn while the points are taken. Other surfaces need all points in memory.
-LaserCloud laserPoints(const SurfaceToMake& asked, bool isDrawn, RasterStatusHelper& status) {
-    const LaserFiles files(asked.points);
+LaserCloud laserPoints(const SurfaceToMake& surfaceToMake, bool isDrawn, RasterStatusHelper& status) {
+    const LaserFiles files(surfaceToMake.points);
     LaserCloud cloud{.map = files.map(), .extent = files.extent()};
-    if (asked.extent) cloud.extent = boxIn(asked.extent, newReference(cloud.map).get());
+    if (surfaceToMake.extent) cloud.extent = boxIn(surfaceToMake.extent, newReference(cloud.map).get());
 
     // Also reads points beyond the edge, because they shape the surface there. Ground points may be sparse, so the
     // margin is wider for them.
-    const double beyond = (asked.isTerrain ? 200 : 20) * asked.cellWidth;
-    const Box2 needed = cloud.extent.grown(beyond, beyond);
+    const double beyond = (surfaceToMake.isTerrain ? 200 : 20) * surfaceToMake.cellWidth;
+    const Box2 neededArea = cloud.extent.grown(beyond, beyond);
     // The header of a damaged file may tell any extent.
-    if (!(std::max(needed.width() / asked.cellWidth, needed.height() / asked.cellHeight) < 1e12))
+    if (!(std::max(neededArea.width() / surfaceToMake.cellWidth, neededArea.height() / surfaceToMake.cellHeight) <
+          1e12))
         fail(E_INVALIDARG, "The extent of the laser points is too large for these cells.");
     // A surface that doesn't fit is refused while the points are read, not hours later. Swap space counts: a slow
     // surface is better than a refused one.
     constexpr int64_t bytesACell = 150, fewCells = 1'000'000;  // parts with fewer cells would make too many files
     if (isDrawn) cloud.memory = std::make_unique<MemoryShare>(files.count() * CellMeans::bytesACell);
     cloud.means =
-        std::make_unique<CellMeans>(needed, asked.cellWidth, asked.cellHeight,
+        std::make_unique<CellMeans>(neededArea, surfaceToMake.cellWidth, surfaceToMake.cellHeight,
                                     isDrawn ? std::max(cloud.memory->bytes() / CellMeans::bytesACell, fewCells)
                                             : (freeMemory() + freeSwap()) / bytesACell,
                                     isDrawn ? CellMeans::goesToFiles : CellMeans::isRefused);
-    const Accepted accepted(asked);
+    const Accepted accepted(surfaceToMake);
     Box2 covered;  // files that were cut may still tell the extent of the whole
-    files.read(needed, status, [&](const LasPoint& point) {
+    files.readPoints(neededArea, status, [&](const LasPoint& point) {
         covered.add(Coord{point.place.x, point.place.y});
-        if (isWanted(point, asked.isTerrain) && accepted(point.place)) cloud.means->add(point.place);
+        if (isWanted(point, surfaceToMake.isTerrain) && accepted(point.place)) cloud.means->add(point.place);
     });
-    if (!asked.extent) cloud.extent = covered;
+    if (!surfaceToMake.extent) cloud.extent = covered;
     return cloud;
 }
 
@@ -272,7 +275,7 @@ Shape maskOf(IUnknown* features, const SpatialReference& map) {
     const Table table = tableBehind(features);
     std::vector<Shape> areas;
     Row row;
-    for (Cursor rows = table.search(); rows.next(row);) areas.push_back(std::move(row.shape));
+    for (Cursor rows = table.search(); rows.readNext(row);) areas.push_back(std::move(row.shape));
     const Shape all = unionOf(areas);
     if (!(areaOf(all) > 0)) fail(E_INVALIDARG, "The mask has no area.");
     const SpatialReference& own = table.schema().reference;
@@ -286,25 +289,26 @@ public:
     // `unit` is that of the surface's heights, in metres.
     FilledSurface(Pixels surface, double unit, IUnknown* fill) : surface_(std::move(surface)) {
         SourceShape shape = *surface_->shape();
-        const GridGeometry inner = shape.grid;
-        left_ = inner.columns / 2;
-        above_ = inner.rows / 2;
-        shape.grid = {inner.left - left_ * inner.cellWidth,
-                      inner.top + above_ * inner.cellHeight,
-                      inner.cellWidth,
-                      inner.cellHeight,
-                      inner.columns + 2 * left_,
-                      inner.rows + 2 * above_};
+        const GridGeometry surfaceGrid = shape.grid;
+        left_ = surfaceGrid.columns / 2;
+        rowsAbove_ = surfaceGrid.rows / 2;
+        shape.grid = {surfaceGrid.left - left_ * surfaceGrid.cellWidth,
+                      surfaceGrid.top + rowsAbove_ * surfaceGrid.cellHeight,
+                      surfaceGrid.cellWidth,
+                      surfaceGrid.cellHeight,
+                      surfaceGrid.columns + 2 * left_,
+                      surfaceGrid.rows + 2 * rowsAbove_};
         shape_ = std::make_shared<const SourceShape>(shape);
-        const Ref<IRaster> other = rasterBehind(Variant(Ref(fill)));
+        const Ref<IRaster> fillRaster = rasterBehind(Variant(Ref(fill)));
         Ref<ISpatialReference> reference;
-        check(other.query<IRasterProps>()->get_SpatialReference(reference.out()));
+        check(fillRaster.query<IRasterProps>()->get_SpatialReference(reference.out()));
         const SpatialReference own = systemOf(reference.get());
-        ground_ = Ground::read(other.get(), shape.grid.extent(), {inner.cellWidth, inner.cellHeight},
-                               newReference(shape.reference).get(), {.unit = metresPerHeight(own)});
+        ground_ =
+            Ground::readArea(fillRaster.get(), shape.grid.extent(), {surfaceGrid.cellWidth, surfaceGrid.cellHeight},
+                             newReference(shape.reference).get(), {.unit = metresPerHeight(own)});
         // Without a reference, the other surface has the unit of this one.
         if (own.isKnown()) scale_ = metresPerHeight(own) / unit;
-        compare(inner);
+        compare(surfaceGrid);
     }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     Origin originOf(int32_t) const override { return {}; }
@@ -317,38 +321,39 @@ private:
         surface_->read(1, {0, 0, double(inner.columns), double(inner.rows)}, sample.plane(), Resampling::bilinear);
         const auto heights = sample.plane().as<float>();
         const GridGeometry places = GridGeometry::divided(inner.extent(), columns, rows);
-        double count = 0, higher = 0;
+        double count = 0, heightDifference = 0;
         for (int32_t y = 0; y < rows; ++y)
             for (int32_t x = 0; x < columns; ++x)
-                if (const double below = ground_->at(places.centreOf(x, y));
-                    isHeight(below) && heights.valid.isValid(heights.index(x, y))) {
+                if (const double below = ground_->heightAt(places.centreOf(x, y));
+                    isHeight(below) && heights.mask.isValid(heights.index(x, y))) {
                     ++count;
-                    higher += heights.at(x, y) - below * scale_;
+                    heightDifference += heights.at(x, y) - below * scale_;
                 }
-        if (count > 0) higher_ = higher / count;
+        if (count > 0) meanDifference_ = heightDifference / count;
     }
 
     void readCells(int32_t, const CellWindow& window, std::span<const Plane> planes) const override {
         const auto heights = planes[0].as<float>();
-        surface_->read(1, asArea({window.column - left_, window.row - above_, window.columns, window.rows}), planes[0]);
+        surface_->read(1, asArea({window.column - left_, window.row - rowsAbove_, window.columns, window.rows}),
+                       planes[0]);
         for (int32_t y = 0; y < heights.height; ++y)
             for (int32_t x = 0; x < heights.width; ++x) {
-                if (heights.valid.isValid(heights.index(x, y))) continue;
-                const double below = ground_->at(shape_->grid.centreOf(window.column + x, window.row + y));
+                if (heights.mask.isValid(heights.index(x, y))) continue;
+                const double below = ground_->heightAt(shape_->grid.centreOf(window.column + x, window.row + y));
                 if (!isHeight(below)) continue;
-                heights.at(x, y) = static_cast<float>(below * scale_ + higher_);
-                heights.valid.put(heights.index(x, y), true);
+                heights.at(x, y) = static_cast<float>(below * scale_ + meanDifference_);
+                heights.mask.put(heights.index(x, y), true);
             }
     }
 
     const Pixels surface_;
     std::shared_ptr<const SourceShape> shape_;
     std::shared_ptr<const Ground> ground_;
-    int32_t left_ = 0, above_ = 0;
-    double scale_ = 1, higher_ = 0;  // from the other surface's heights to those of this one
+    int32_t left_ = 0, rowsAbove_ = 0;
+    double scale_ = 1, meanDifference_ = 0;  // from the other surface's heights to those of this one
 };
 
-Pixels filtered(const Pixels& surface, int32_t kernel) {
+Pixels filteredSurface(const Pixels& surface, int32_t kernel) {
     const auto filter = create<IStockConvolutionFilter>(classes::RasterConvolutionFilter);
     check(filter->put_KernelType(kernel));
     const Ref<IRaster> raster = rasterBehind(Variant(nameOf(surface)));
@@ -375,58 +380,59 @@ Pixels surfaceOf(const SurfaceToMake& asked, const Cloud& cloud, vexaSurfaceMeth
         .source;
 }
 
-Pixels laserSurface(const SurfaceToMake& asked, vexaSurfaceMethod method, RasterStatusHelper& status) {
+Pixels laserSurface(const SurfaceToMake& surfaceToMake, vexaSurfaceMethod method, RasterStatusHelper& status) {
     // The cells have heights of their own. Inverse distances would pull them to the mean of millions of others.
     const bool isDrawn = method != SurfaceNaturalNeighbor;
-    const LaserCloud laser = laserPoints(asked, isDrawn, status);
+    const LaserCloud laser = laserPoints(surfaceToMake, isDrawn, status);
     if (!isDrawn) {
         Cloud cloud{.map = laser.map, .extent = laser.extent};
         laser.means->take([&](const WKSPointZ& point) { cloud.add(point); });
-        return surfaceOf(asked, cloud, method);
+        return surfaceOf(surfaceToMake, cloud, method);
     }
-    const GridGeometry grid = gridOf(asked, laser.extent);
-    const Shape mask = maskOf(asked.mask, laser.map);
+    const GridGeometry grid = gridOf(surfaceToMake, laser.extent);
+    const Shape mask = maskOf(surfaceToMake.mask, laser.map);
     const auto surface = std::make_shared<DrawnSurface>(grid, laser.map);
     TriangleStream triangles([&](const TriangleStream::Corners& corners) { surface->draw(corners); });
-    int64_t drawn = 0;
+    int64_t drawnCount = 0;
     laser.means->take([&](const WKSPointZ& point) {
         triangles.add(point);
-        if (++drawn % 1024 != 0) return;
+        if (++drawnCount % 1024 != 0) return;
         const double part = std::clamp((point.x - laser.extent.xMin) / laser.extent.width(), 0.0, 1.0);
         status.FirePosition(barWhenRead + std::llround(part * (barWhenDrawn - barWhenRead)));
     });
-    if (drawn == 0) fail(E_INVALIDARG, "The surface has no points with heights.");
+    if (drawnCount == 0) fail(E_INVALIDARG, "The surface has no points with heights.");
     triangles.finish();
     return mask.isEmpty() ? surface : clippedSource(surface, grid, mask);
 }
 
-Ref<IDataset> makeSurface(const Job& job, const SurfaceToMake& asked) {
+Ref<IDataset> makeSurface(const Job& job, const SurfaceToMake& surfaceToMake) {
     const Trace trace(5, "InterpolateDSM", [&] {
-        return std::string("Interpolate ") + (asked.isTerrain ? "DTM" : "DSM") + " from point cloud.";
+        return std::string("Interpolate ") + (surfaceToMake.isTerrain ? "DTM" : "DSM") + " from point cloud.";
     });
-    trace.parameters("name", asked.name, "dx", asked.cellWidth, "dy", asked.cellHeight, "interpolation",
-                     asked.interpolation);
-    const std::string wanted = joinPath(folderOf(asked.workspace), asked.name);
+    trace.parameters("name", surfaceToMake.name, "dx", surfaceToMake.cellWidth, "dy", surfaceToMake.cellHeight,
+                     "interpolation", surfaceToMake.interpolation);
+    const std::string wanted = joinPath(folderOf(surfaceToMake.workspace), surfaceToMake.name);
     const auto format = formatOfPath(wanted);
-    if (!format) fail(E_INVALIDARG, "There is no format of rasters for " + asked.name + ".");
+    if (!format) fail(E_INVALIDARG, "There is no format of rasters for " + surfaceToMake.name + ".");
     const std::string path = pathIn(*format, wanted);
     if (fileExists(path)) fail(E_FAIL, path + " exists.");  // before any work is done
-    if (!(asked.cellWidth > 0 && asked.cellHeight > 0)) fail(E_INVALIDARG, "The surface's cells have no size.");
+    if (!(surfaceToMake.cellWidth > 0 && surfaceToMake.cellHeight > 0))
+        fail(E_INVALIDARG, "The surface's cells have no size.");
 
     RasterStatusHelper status(job.cancel);
     status.FireStart(1000);
     const StillWanted asking([&] { status.FireSteps(0); });
-    const auto method = equalNoCase(asked.interpolation, "IDW")                ? SurfaceInverseDistance
-                        : equalNoCase(asked.interpolation, "NATURAL_NEIGHBOR") ? SurfaceNaturalNeighbor
-                                                                               : SurfaceTriangles;
-    const bool isLaser = !queryAs<IFeatureClass>(asked.points);
-    const Cloud adjusted = isLaser ? Cloud() : adjustedPoints(asked);
-    Pixels pixels = isLaser ? laserSurface(asked, method, status) : surfaceOf(asked, adjusted, method);
+    const auto method = equalNoCase(surfaceToMake.interpolation, "IDW")                ? SurfaceInverseDistance
+                        : equalNoCase(surfaceToMake.interpolation, "NATURAL_NEIGHBOR") ? SurfaceNaturalNeighbor
+                                                                                       : SurfaceTriangles;
+    const bool isLaser = !queryAs<IFeatureClass>(surfaceToMake.points);
+    const Cloud adjusted = isLaser ? Cloud() : adjustedPoints(surfaceToMake);
+    Pixels pixels = isLaser ? laserSurface(surfaceToMake, method, status) : surfaceOf(surfaceToMake, adjusted, method);
     const GridGeometry grid = pixels->shape()->grid;
     const SpatialReference map = pixels->shape()->reference;
     const double unit = isLaser ? metresPerHeight(map) : adjusted.unit;
-    if (asked.fill) pixels = std::make_shared<FilledSurface>(pixels, unit, asked.fill);
-    if (asked.filter != SurfaceToMake::noFilter) pixels = filtered(pixels, asked.filter);
+    if (surfaceToMake.fill) pixels = std::make_shared<FilledSurface>(pixels, unit, surfaceToMake.fill);
+    if (surfaceToMake.filter != SurfaceToMake::noFilter) pixels = filteredSurface(pixels, surfaceToMake.filter);
 
     SourceShape shape = *pixels->shape();  // other programs must see holes as NoData, and not as a height of 0
     shape.bands[0].noData = std::numeric_limits<float>::lowest();
@@ -458,7 +464,7 @@ HRESULT computeZOffset(ITable* table, double height, double* offset, double* res
     if (!table) fail(E_INVALIDARG, "There are no points.");
     double sum = 0, count = 0;
     try {
-        for (const Height& point : Records<Height>(table).all({.where = "ImageID = 0 AND PointID = -1"})) {
+        for (const Height& point : Records<Height>(table).allRecords({.where = "ImageID = 0 AND PointID = -1"})) {
             if (!std::isnan(point.place.z)) {
                 sum += point.place.z;
                 ++count;

@@ -95,19 +95,20 @@ HRESULT runSurfaceStage(const Job& job, const char* name, const SurfaceOptions& 
 
     const Ref<IRasterCommands> commands = commandsOf(stage, job, terms, catalog, pairs);
     bool hasWorked = false;
-    std::string missing;  // tiles that a program has left out; the others exist all the same
+    std::string missingTiles;  // tiles that a program has left out; the others exist all the same
     cancellable([&] {
         runCommands(commands.get(), job.commandOptions(), [&](CommandResult& result) {
             hasWorked = true;
             const std::string las = result.args().text("Las");
-            if (!las.empty() && !files::exists(las)) missing += messageText(message::missingLasTile, {las}) + "\n";
+            if (!las.empty() && !files::exists(las)) missingTiles += messageText(message::missingLasTile, {las}) + "\n";
         });
     });
     if (!hasWorked)
-        missing = stage.fromImages
-                      ? "There are no stereo pairs to work on."
-                      : "There are no points to work on: an earlier stage makes them, and a later one uses them up.";
-    setErrorText(E_FAIL, missing);  // an empty text: nothing is missing
+        missingTiles =
+            stage.fromImages
+                ? "There are no stereo pairs to work on."
+                : "There are no points to work on: an earlier stage makes them, and a later one uses them up.";
+    setErrorText(E_FAIL, missingTiles);  // an empty text: nothing is missing
     return S_FALSE;
 }
 

@@ -68,7 +68,7 @@ protected:
         pixels.read({0, 0, double(result.grid.columns), double(result.grid.rows)}, {&plane.plane(), 1});
         const auto view = plane.plane().as<float>();
         for (size_t i = 0; i < plane.plane().size(); ++i)
-            result.heights.push_back(view.valid.isValid(i) ? static_cast<const float*>(plane.plane().pixels)[i] : NAN);
+            result.heights.push_back(view.mask.isValid(i) ? static_cast<const float*>(plane.plane().pixels)[i] : NAN);
         return result;
     }
     SurfaceToMake wanted(const std::string& name, IUnknown* points) const {
@@ -210,7 +210,7 @@ TEST_F(SurfaceTest, LaserPointsHaveTheHeightsThatTheirKeysTell) {
         const LasFile file(path("keys.las"));
         EXPECT_EQ(file.reference().code(), 32633);
         EXPECT_EQ(file.reference().verticalCode(), one.vertical);
-        file.read([&](const LasPoint& point) {
+        file.readPoints([&](const LasPoint& point) {
             EXPECT_NEAR(point.place.z * metresPerHeight(file.reference()), one.metres, 1e-6);
         });
     }
@@ -325,7 +325,7 @@ TEST_F(SurfaceTest, InverseDistancesAreThoseOfGdal) {
 TEST_F(SurfaceTest, AFillThatLiesTooLowJoinsWithoutAStep) {
     const GridGeometry grid{499900, 5000200, 1, 1, 300, 300};
     const OwnedPlane low(300, 300, PT_F32);
-    low.plane().valid.fill(0, low.plane().size(), true);
+    low.plane().mask.fill(0, low.plane().size(), true);
     for (int32_t y = 0; y < 300; ++y)
         for (int32_t x = 0; x < 300; ++x) {
             const Coord place = grid.centreOf(x, y);
@@ -402,7 +402,7 @@ TEST_F(SurfaceTest, AFillIsAsSteepOnAMapInFeetWhateverItsUnit) {
     for (const auto& [name, told, unit, cameraOf, heights, surface] : cases) {
         SCOPED_TRACE(name);
         const OwnedPlane model(300, 300, PT_F32);
-        model.plane().valid.fill(0, model.plane().size(), true);
+        model.plane().mask.fill(0, model.plane().size(), true);
         for (int32_t y = 0; y < 300; ++y)
             for (int32_t x = 0; x < 300; ++x) {
                 const Coord place = grid.centreOf(x, y);

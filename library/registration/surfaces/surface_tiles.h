@@ -44,7 +44,7 @@ struct SurfaceTiles {
     }
     // The part of a tile that an area inside of it needs, in whole cells from the tile's corners. It may be too small
     // by a tenth of a cell.
-    Box2 fitted(const Box2& tile, const Box2& needed) const {
+    Box2 fittedPart(const Box2& tile, const Box2& needed) const {
         const auto cells = [&](double length) { return std::floor(length / cell + 0.1) * cell; };
         return {tile.xMin + cells(needed.xMin - tile.xMin), tile.yMin + cells(needed.yMin - tile.yMin),
                 tile.xMax - cells(tile.xMax - needed.xMax), tile.yMax - cells(tile.yMax - needed.yMax)};

@@ -64,12 +64,12 @@ public:
         const auto area = args.required(extent).object<IEnvelope>(extent);
         check(area->get_SpatialReference(reference_.out()));
         isStaged_ = IsCloudStorage(output_);
-        local_ = isStaged_ ? joinedTo(stagingFolder(), nameOf(output_)) : output_;
-        own_ = joinPath(splitPath(local_).folder, GetUniqueName());
+        localOutput_ = isStaged_ ? joinedTo(stagingFolder(), nameOf(output_)) : output_;
+        ownPath_ = joinPath(splitPath(localOutput_).folder, GetUniqueName());
 
         const Box2 box = boxOf(area.get());
         if (args.has("Method")) json["method"] = args.text("Method");
-        json["path"] = local_;
+        json["path"] = localOutput_;
         if (&tool == &filterDSM)
             json["objectSize"] = args.value("ObjectSize").isNumber() ? args.number("ObjectSize", 0.0) : 50.0;
         json["demGSD"] = cellSize;
@@ -83,7 +83,7 @@ public:
 
     Json json;
     const Ref<ISpatialReference>& reference() const { return reference_; }
-    std::string besides(const std::string& ending) { return scratch_.add(own_ + ending); }
+    std::string fileBeside(const std::string& ending) { return scratch_.add(ownPath_ + ending); }
 
     // Adds the point clouds. Those in stores are fetched with the files that belong to them.
     void addClouds() {
@@ -95,14 +95,14 @@ public:
         else if (!given.query<IStringArray>()) fail(E_INVALIDARG, "\"LasFiles\" is no list of paths.");
         Json list = Json::array();
         for (const std::string& path : clouds)
-            list.push_back(IsCloudStorage(path) && &tool_ != &textureDSM ? fetched(path, list.size()) : path);
+            list.push_back(IsCloudStorage(path) && &tool_ != &textureDSM ? fetchedFile(path, list.size()) : path);
         json["lasFiles"] = std::move(list);
     }
 
     // `more` are further arguments of the program.
     HRESULT run(const std::vector<std::string>& more = {}) {
-        std::vector<std::string> arguments{besides("." + std::string(tool_.options)),
-                                           besides("." + std::string(tool_.result))};
+        std::vector<std::string> arguments{fileBeside("." + std::string(tool_.options)),
+                                           fileBeside("." + std::string(tool_.result))};
         arguments.insert(arguments.end(), more.begin(), more.end());
         replaceFile(arguments[0], json.dump(1), 0600);
         if (traces(200)) {
@@ -121,7 +121,7 @@ public:
         if (code.value_or(0) != 0) fail(E_FAIL, failure + " It ended with " + numberText(*code) + ".");
         if (!code && !hasNewProduct(stampOf(arguments[0]))) fail(E_FAIL, failure + " It made nothing.");
         if (isStaged_)
-            for (const std::string& name : companionsOf(local_))
+            for (const std::string& name : companionsOf(localOutput_))
                 transferFile(joinPath(staging_, name), joinedTo(folderOf(output_), name), true, goOn());
         return S_OK;
     }
@@ -137,8 +137,8 @@ private:
             const FileStamp file = stampOf(path);
             return std::pair(file.seconds, file.nanoseconds) >= std::pair(start.seconds, start.nanoseconds);
         };
-        return isNew(local_) || std::ranges::any_of(companionsOf(local_), [&](const std::string& name) {
-                   return isNew(joinedTo(folderOf(local_), name));
+        return isNew(localOutput_) || std::ranges::any_of(companionsOf(localOutput_), [&](const std::string& name) {
+                   return isNew(joinedTo(folderOf(localOutput_), name));
                });
     }
     std::function<bool()> goOn() {
@@ -156,7 +156,7 @@ private:
     static std::string folderOf(const std::string& path) { return path.substr(0, path.find_last_of('/')); }
     static std::string nameOf(const std::string& path) { return path.substr(path.find_last_of('/') + 1); }
     // Each file comes into a folder of its own, as files from several folders may have the same name.
-    std::string fetched(const std::string& path, size_t number) {
+    std::string fetchedFile(const std::string& path, size_t number) {
         const std::string folder = stagingFolder() + "/" + numberText(number);
         makeFolders(folder);
         for (const std::string& name : companionsOf(path))
@@ -166,7 +166,7 @@ private:
 
     const Tool& tool_;
     const Args& args_;
-    std::string output_, local_, staging_, own_;
+    std::string output_, localOutput_, staging_, ownPath_;
     bool isStaged_ = false;
     Ref<ISpatialReference> reference_;
     ScratchFileHelper scratch_;
@@ -187,8 +187,8 @@ Json sensorOf(const Ref<IDataset>& dataset, bool withParameters) {
     return xform ? sensorJson(xform.get(), withParameters) : Json();
 }
 
-Ref<IRasterDataset> through(const Guid& function, const Ref<IUnknown>& arguments,
-                            rstPixelType type = static_cast<rstPixelType>(-1)) {
+Ref<IRasterDataset> datasetThrough(const Guid& function, const Ref<IUnknown>& arguments,
+                                   rstPixelType type = static_cast<rstPixelType>(-1)) {
     const auto maker = create<IRasterFunction>(function);
     if (type >= 0) check(maker->put_PixelType(type));
     const auto dataset = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
@@ -203,7 +203,7 @@ std::string fileOf(ToolRun& run, const Ref<IRasterDataset>& image, const std::st
     const auto chain = image.query<IFunctionRasterFile>();
     if (!chain) return completeName(image.get());
     if (const auto properties = image.query<IRasterKeyProperties>()) check(properties->SetProperty(Bstr(name), value));
-    const std::string path = run.besides("_" + role + ".qfr");
+    const std::string path = run.fileBeside("_" + role + ".qfr");
     check(chain->Save(Bstr(path), nullptr));
     return path;
 }
@@ -218,7 +218,7 @@ Ref<IRasterDataset> forMatching(Ref<IRasterDataset> image, IRasterInfo& info) {
         const auto arguments = create<IBandExtractionFunctionArguments>(classes::BandExtractionFunctionArguments);
         check(arguments->putref_Raster(image.get()));
         check(arguments->putref_Bands(newLongArray(naturalColors(image)).get()));
-        image = through(classes::BandExtractionFunction, arguments);
+        image = datasetThrough(classes::BandExtractionFunction, arguments);
     }
     if (type > PT_U8) {
         constexpr int32_t toWholeRange = 5;
@@ -228,7 +228,7 @@ Ref<IRasterDataset> forMatching(Ref<IRasterDataset> image, IRasterInfo& info) {
         check(arguments->put_Minimum(0));
         check(arguments->put_Maximum(255));
         check(arguments->put_StatisticsOption1(VARIANT_TRUE));
-        image = through(classes::StretchFunction, arguments, PT_U8);
+        image = datasetThrough(classes::StretchFunction, arguments, PT_U8);
     }
     return image;
 }
@@ -284,14 +284,14 @@ double cellSizeOf(IRasterInfo& info) {
 }
 
 Json stereoPairsIn(IArray* pairs) {
-    Json all = Json::array();
+    Json pairList = Json::array();
     for (const auto& pair : objectsOf<IPropertySet>(pairs))
         if (const Variant angle = property(pair.get(), "Angle"); angle.isNumber())
-            all.push_back({{"iid1", property(pair.get(), "ImageID1", 0)},
-                           {"iid2", property(pair.get(), "ImageID2", 0)},
-                           {"overlap", property(pair.get(), "Overlap", 0.0)},
-                           {"angle", angle.as<double>()}});
-    return all;
+            pairList.push_back({{"iid1", property(pair.get(), "ImageID1", 0)},
+                                {"iid2", property(pair.get(), "ImageID2", 0)},
+                                {"overlap", property(pair.get(), "Overlap", 0.0)},
+                                {"angle", angle.as<double>()}});
+    return pairList;
 }
 
 HRESULT matchImages(const Args& args, Variant&) {
@@ -319,21 +319,21 @@ HRESULT matchImages(const Args& args, Variant&) {
         check(info->get_SpatialReference(reference.out()));
         if (!(cell > 0)) cell = cellSizeOf(*info);  // the first image's cell size holds for all
         image = forMatching(image, *info);
-        Json told;
-        told["name"] = isCoarse || isColor
-                           ? fileOf(run, image, role, "_cellsize", Variant(newPoint({cell, cell}, reference.get())))
-                           : fileOf(run, image, role, "_native", Variant(true));
-        told["iid"] = input.id;
+        Json rasterFacts;
+        rasterFacts["name"] = isCoarse || isColor ? fileOf(run, image, role, "_cellsize",
+                                                           Variant(newPoint({cell, cell}, reference.get())))
+                                                  : fileOf(run, image, role, "_native", Variant(true));
+        rasterFacts["iid"] = input.id;
         if (Json sensor = isColor ? Json() : sensorOf(input.dataset, !isCoarse); !sensor.is_null())
-            told["XF"] = std::move(sensor);
-        if (matchesPair(args)) run.json[role] = std::move(told);
-        else list.push_back(std::move(told));
+            rasterFacts["XF"] = std::move(sensor);
+        if (matchesPair(args)) run.json[role] = std::move(rasterFacts);
+        else list.push_back(std::move(rasterFacts));
     }
     if (!matchesPair(args)) run.json["images"] = std::move(list);
     if (const auto pairs = args.object<IArray>("StereoPairs")) run.json["stereoPairs"] = stereoPairsIn(pairs.get());
     run.json["pcs"] = toolJson(run.reference().get());
 
-    const std::string connections = run.besides(".csc");
+    const std::string connections = run.fileBeside(".csc");
     stores.write(connections);
     return run.run({connections});
 }

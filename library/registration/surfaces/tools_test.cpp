@@ -138,7 +138,7 @@ TEST_F(ToolsTest, ImagesForMatchingAreBytes) {
     std::vector<Plane> views;
     for (int band = 0; band < 4; ++band) {
         views.push_back(planes.emplace_back(20, 10, PT_U16).plane());
-        views.back().valid.fill(0, 200, true);
+        views.back().mask.fill(0, 200, true);
         for (int i = 0; i < 200; ++i) static_cast<uint16_t*>(views.back().pixels)[i] = static_cast<uint16_t>(i * 20);
     }
     {
@@ -486,7 +486,7 @@ TEST_F(ToolsTest, ShapesOnPhotosBecomeFeatures) {
     // The elevation of the ground, so that rays end where they should.
     const GridGeometry grid{TestBlock::east - 250, TestBlock::north + 250, 1, 1, 500, 500};
     const OwnedPlane heights(500, 500, PT_F32);
-    heights.plane().valid.fill(0, heights.plane().size(), true);
+    heights.plane().mask.fill(0, heights.plane().size(), true);
     for (int y = 0; y < 500; ++y)
         for (int x = 0; x < 500; ++x)
             heights.plane().as<float>().at(x, y) =

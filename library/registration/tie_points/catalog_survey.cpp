@@ -33,15 +33,16 @@ void surveyFrame(const SensorView& view, double unit, PlannedImage& image) {
     image.isFrame = true;
     Bstr camera;
     Ref<IPoint> position;
-    double own[9]{}, ground = noHeight, height = NAN;
+    double exteriorOrientation[9]{}, ground = noHeight, height = NAN;
     if (succeeded(frame->get_CameraID(camera.out()))) image.camera = camera.str();
     check(frame->get_SensorPosition(position.out()));
     check(frame->get_AverageZ(&ground));
     if (position && succeeded(position->get_Z(&height)) && isHeight(ground))
         // 1 m stands for an unknown height.
         image.knowsHeight = std::fabs(height - ground - 1) >= std::numeric_limits<float>::epsilon();
-    check(frame->QueryExteriorOrientation(own));
-    image.knowsRotation = std::isfinite(own[0]) && !(own[0] == 1 && own[4] == 1 && own[8] == 1);
+    check(frame->QueryExteriorOrientation(exteriorOrientation));
+    image.knowsRotation = std::isfinite(exteriorOrientation[0]) &&
+                          !(exteriorOrientation[0] == 1 && exteriorOrientation[4] == 1 && exteriorOrientation[8] == 1);
     const auto pose = view.pose();
     if (!pose || !std::isfinite(pose->centre[0] + pose->centre[1] + pose->centre[2])) return;
     image.tilt = pose->tilt();
@@ -68,12 +69,12 @@ CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* canc
     const SpatialReference map = mapFor(footprints, catalog.reference());
     CatalogSurvey survey{.map = catalog.reference()};
     KnownPhotos photos;
-    std::map<int64_t, std::string> called;
+    std::map<int64_t, std::string> namesByID;
     RasterStatusHelper status(cancel);
     for (size_t i = 0; i < catalog.size(); ++i) {
         const CatalogImage& row = catalog[i];
         status.FireSteps();
-        called[row.id] = row.name;
+        namesByID[row.id] = row.name;
         if (footprints[i].isEmpty()) continue;
         survey.places[row.id] = extentOf(row.footprint).centre().x;
         PlannedImage image{.id = row.id, .name = lowerCase(row.name), .footprint = madeSimple(footprints[i])};
@@ -88,11 +89,11 @@ CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* canc
                 properties->GetProperty(Bstr(photoDateProperty), photo.out());  // stays empty where there is none
             if (image.isFrame)
                 if (const auto same = photos.find(row.id, imagePathOf(dataset.get())))
-                    fail(E_FAIL, "It is the same photo as " + called[*same] + ".");
+                    fail(E_FAIL, "It is the same photo as " + namesByID[*same] + ".");
             survey.names[row.id] = Variant(name);
         } catch (const Failure& failure) {
-            if (!survey.refused) survey.refused = newPropertySet();
-            setProperty(survey.refused.get(), numberText(row.id), failure.text());
+            if (!survey.reasonsByID) survey.reasonsByID = newPropertySet();
+            setProperty(survey.reasonsByID.get(), numberText(row.id), failure.text());
             continue;
         }
         if (const Value size = row.value("LowPS"); !isNull(size)) image.cellSize = numberOf(size);

@@ -17,7 +17,7 @@ struct ILeftOut : IUnknown {
 struct CatalogSurvey {
     std::vector<PlannedImage> images;
     std::map<int32_t, Variant> names;  // of their datasets
-    Ref<IPropertySet> refused;         // why images can't be opened, by their ids; null when all can be
+    Ref<IPropertySet> reasonsByID;     // why images can't be opened, by their ids; null when all can be
     std::map<int32_t, double> places;  // the x of each image on the map
     SpatialReference map;
 

@@ -30,8 +30,8 @@ public:
         int32_t columns = 0, rows = 0;
         std::vector<size_t> images;  // indices of those that see the block
     };
-    bool next(Block& block);
-    void addMatched(int32_t window) { matched_ += window == window_; }
+    bool nextBlock(Block& block);
+    void addMatched(int32_t window) { matchedBlocks_ += window == window_; }
     size_t size() const { return windows_.size(); }
 
 private:
@@ -48,12 +48,12 @@ private:
     std::vector<size_t> windows_;
     std::mt19937 random_{4};
 
-    size_t next_ = 0;
-    int32_t window_ = 0, left_ = 0, matched_ = 0;
+    size_t nextWindow_ = 0;
+    int32_t window_ = 0, blocksLeft_ = 0, matchedBlocks_ = 0;
     const Shape* shape_ = nullptr;
     CellWindow cells_;
-    size_t fixed_ = 0;
-    std::vector<Cell> untried_;
+    size_t fixedSamples_ = 0;
+    std::vector<Cell> untriedCells_;
 };
 
 }  // namespace vexa

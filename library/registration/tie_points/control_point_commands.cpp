@@ -26,7 +26,7 @@ public:
     PROPERTY(int32_t, SampleBlockSize, options_.blockSize);
     PROPERTY(int32_t, BlockSelectionMode, mode_);
     PROPERTY(int32_t, MinimumMatchBlocks, options_.enoughMatched);
-    HRESULT get_LeftOut(IPropertySet** images) override { return give(images, survey_.refused); }
+    HRESULT get_LeftOut(IPropertySet** images) override { return give(images, survey_.reasonsByID); }
     HRESULT AddMatchedBlock(int32_t command) override {
         if (plan_) plan_->addMatched(command);
         return S_OK;
@@ -50,9 +50,9 @@ public:
             }
 
             references_.clear();
-            const Ref<IFeatureClass> others = catalogBehind(reference);
-            if (others.query<IRasterCatalog>()) {
-                const CatalogImages all(others.get(), withoutSetAside(others.get(), nullptr).get());
+            const Ref<IFeatureClass> referenceCatalog = catalogBehind(reference);
+            if (referenceCatalog.query<IRasterCatalog>()) {
+                const CatalogImages all(referenceCatalog.get(), withoutSetAside(referenceCatalog.get(), nullptr).get());
                 CatalogSurvey survey = CatalogSurvey::of(all);
                 const Projection projection(all.reference(), images.reference());
                 for (const PlannedImage& image : survey.images) {
@@ -73,7 +73,7 @@ public:
             areas = besideEachOther(areas, images.reference());
             const auto known = areas.begin() + static_cast<ptrdiff_t>(cellSizes.size());
             plan_.emplace(std::vector(areas.begin(), known), cellSizes, std::vector(known, areas.end()),
-                          others.query<IRasterCatalog>() != nullptr, options_);
+                          referenceCatalog.query<IRasterCatalog>() != nullptr, options_);
             status_.Reset();
             status_.FireStart(static_cast<int64_t>(plan_->size()), messageText(message::extractingControlPoints));
         });
@@ -94,7 +94,7 @@ public:
 private:
     bool take(Batcher::Item& item) {
         ControlPointPlan::Block block;
-        if (!plan_->next(block)) return false;
+        if (!plan_->nextBlock(block)) return false;
         status_.FirePosition(block.window - 1);
         const auto rasters = create<IVariantArray>(classes::VariantArray);
         std::vector<int32_t> ids{0};  // 0 stands for the reference on the ground

@@ -12,7 +12,7 @@ namespace {
 
 using Stations = std::vector<const PlannedImage*>;
 
-double apart(const PlannedImage& a, const PlannedImage& b) {
+double distanceBetween(const PlannedImage& a, const PlannedImage& b) {
     return std::hypot((*a.centre)[0] - (*b.centre)[0], (*a.centre)[1] - (*b.centre)[1]);
 }
 bool atOnce(const PlannedImage& a, const PlannedImage& b) {
@@ -56,34 +56,34 @@ std::vector<Line> linesOf(const Stations& stations) {
     std::vector<Coord> places;
     for (const PlannedImage* image : stations) places.push_back({(*image->centre)[0], (*image->centre)[1]});
     std::vector<Line> lines;
-    int32_t open = 0;
+    int32_t currentStrip = 0;
     for (const StripPlace& place : flightStrips(places)) {
         if (place.strip != 0 && !std::isnan(place.heading)) {
-            if (place.strip != open) lines.emplace_back();
+            if (place.strip != currentStrip) lines.emplace_back();
             Line& line = lines.back();
             ++line.count;
             line.x += std::cos(place.heading);
             line.y += std::sin(place.heading);
         }
-        open = place.strip;
+        currentStrip = place.strip;
     }
     return lines;
 }
 
 // What is known of the photos of frame cameras, as the number of those that lack it.
 struct Knowledge {
-    size_t frames = 0, lost = 0, unturned = 0, flat = 0, tilted = 0, oblique = 0;
+    size_t frames = 0, withoutPlace = 0, withoutRotation = 0, levelPhotos = 0, tiltedPhotos = 0, obliquePhotos = 0;
     Stations stations;  // photos with a place
 
     explicit Knowledge(const std::vector<PlannedImage>& images) {
         for (const PlannedImage& image : images) {
             if (!image.isFrame) continue;
             ++frames;
-            lost += !image.centre;
-            unturned += !image.knowsRotation;
-            flat += image.centre && !image.knowsHeight;
-            tilted += image.tilt > 29.999;
-            oblique += image.tilt > 59.999;
+            withoutPlace += !image.centre;
+            withoutRotation += !image.knowsRotation;
+            levelPhotos += image.centre && !image.knowsHeight;
+            tiltedPhotos += image.tilt > 29.999;
+            obliquePhotos += image.tilt > 59.999;
             if (image.centre) stations.push_back(&image);
         }
     }
@@ -92,7 +92,7 @@ struct Knowledge {
 void traceChoice(const std::string& text) {
     if (traces(100)) writeTrace("TiePointCommands.LoadCatalog", text);
 }
-bool detected(const char* pattern, bool isThere) {
+bool traceIfThere(const char* pattern, bool isThere) {
     if (isThere) traceChoice(std::string("Detected ") + pattern + ".");
     return isThere;
 }
@@ -102,7 +102,7 @@ struct MethodChoice {
     PairMethods& methods;
 
     void disable(uint32_t those) const {
-        methods.chosen &= ~those;
+        methods.chosenMethods &= ~those;
         traceChoice(those & PairMethods::distance ? "Disabled footprint coverage and image distance for pair selection."
                                                   : "Disabled footprint coverage for pair selection.");
     }
@@ -129,7 +129,7 @@ void sortByFlight(std::vector<PlannedImage>& images) {
 bool isMultiHeadCamera(const Stations& stations) {
     const std::vector<size_t> beside = neighbours(stations, 1, [](const PlannedImage& a, const PlannedImage& b) {
         return !equalNoCase(a.camera, b.camera) && atOnce(a, b) &&
-               std::hypot(apart(a, b), (*a.centre)[2] - (*b.centre)[2]) < 1;
+               std::hypot(distanceBetween(a, b), (*a.centre)[2] - (*b.centre)[2]) < 1;
     });
     return isMany(static_cast<size_t>(std::ranges::count_if(beside, [](size_t count) { return count > 0; })),
                   stations.size(), 0.01);
@@ -137,7 +137,7 @@ bool isMultiHeadCamera(const Stations& stations) {
 
 bool isUnstructuredFlight(const Stations& stations) {
     const std::vector<size_t> again = neighbours(stations, 3, [](const PlannedImage& a, const PlannedImage& b) {
-        return equalNoCase(a.camera, b.camera) && !atOnce(a, b) && apart(a, b) < 3;
+        return equalNoCase(a.camera, b.camera) && !atOnce(a, b) && distanceBetween(a, b) < 3;
     });
     if (isMany(static_cast<size_t>(std::ranges::count_if(again, [](size_t count) { return count > 2; })),
                stations.size(), 0.01))
@@ -151,14 +151,14 @@ bool isUnstructuredFlight(const Stations& stations) {
         const std::vector<Line> lines = linesOf(own);
         for (size_t k = 0; k < lines.size(); ++k) {
             if (lines[k].scatter() > 0.6) return true;
-            size_t compared = 0, parallel = 0;
+            size_t comparedLines = 0, parallelLines = 0;
             for (size_t j = k - std::min<size_t>(k, 3); j < std::min(k + 4, lines.size()); ++j) {
                 if (j == k) continue;
-                ++compared;
-                parallel += std::sin(angleBetween(lines[j].heading(), lines[k].heading())) <
-                            std::sin(10 * std::numbers::pi / 180);
+                ++comparedLines;
+                parallelLines += std::sin(angleBetween(lines[j].heading(), lines[k].heading())) <
+                                 std::sin(10 * std::numbers::pi / 180);
             }
-            if (compared > 0 && static_cast<double>(parallel) < 0.16 * static_cast<double>(compared))
+            if (comparedLines > 0 && static_cast<double>(parallelLines) < 0.16 * static_cast<double>(comparedLines))
                 astray += lines[k].count;
         }
     }
@@ -166,42 +166,44 @@ bool isUnstructuredFlight(const Stations& stations) {
 }
 
 void classifyFlight(const std::vector<PlannedImage>& images, bool isScanned, PairMethods& methods) {
-    const Knowledge known(images);
-    if (known.frames == 0) return;
-    const auto many = [&](size_t count, double share) { return isMany(count, known.frames, share); };
+    const Knowledge knowledge(images);
+    if (knowledge.frames == 0) return;
+    const auto areMany = [&](size_t count, double share) { return isMany(count, knowledge.frames, share); };
     const auto of = [&](size_t count) {
-        return " (" + std::to_string(count) + "/" + std::to_string(known.frames) + ").";
+        return " (" + std::to_string(count) + "/" + std::to_string(knowledge.frames) + ").";
     };
     const MethodChoice choice{methods};
-    const auto isRig = [&] { return !isScanned && detected("multi-head camera", isMultiHeadCamera(known.stations)); };
+    const auto isRig = [&] {
+        return !isScanned && traceIfThere("multi-head camera", isMultiHeadCamera(knowledge.stations));
+    };
     const auto isWild = [&] {
-        return !isScanned && detected("unstructured flight pattern", isUnstructuredFlight(known.stations));
+        return !isScanned && traceIfThere("unstructured flight pattern", isUnstructuredFlight(knowledge.stations));
     };
 
-    if (many(known.lost, 0.6)) {
-        traceChoice("Unknown position information for most images" + of(known.lost));
+    if (areMany(knowledge.withoutPlace, 0.6)) {
+        traceChoice("Unknown position information for most images" + of(knowledge.withoutPlace));
         choice.disable(PairMethods::coverage | PairMethods::distance);
         choice.compareAll();
         choice.reach(6);
-    } else if (many(known.unturned, 0.6)) {
-        traceChoice("Unknown rotation information for most images" + of(known.unturned));
+    } else if (areMany(knowledge.withoutRotation, 0.6)) {
+        traceChoice("Unknown rotation information for most images" + of(knowledge.withoutRotation));
         choice.disable(PairMethods::coverage);
         const bool rig = isRig();
         if (rig || isWild()) {
             choice.compareAll();
             choice.reach(6, rig ? 5 : 1);
         }
-    } else if (many(known.oblique, 0.01)) {
-        traceChoice("Part of images are oblique which are greater than 60 degree" + of(known.oblique));
+    } else if (areMany(knowledge.obliquePhotos, 0.01)) {
+        traceChoice("Part of images are oblique which are greater than 60 degree" + of(knowledge.obliquePhotos));
         const bool wild = isWild();
         choice.disable(PairMethods::coverage);
         choice.compareAll();
         choice.reach(wild ? 12 : 6);
-    } else if (many(known.tilted, 0.01)) {
-        traceChoice("Part of images are oblique which are greater than 30 degree" + of(known.tilted));
+    } else if (areMany(knowledge.tiltedPhotos, 0.01)) {
+        traceChoice("Part of images are oblique which are greater than 30 degree" + of(knowledge.tiltedPhotos));
         const bool rig = isRig(), wild = !rig && isWild();
-        if (many(known.flat, 0.6)) {
-            traceChoice("Unknown flight height for most images" + of(known.flat));
+        if (areMany(knowledge.levelPhotos, 0.6)) {
+            traceChoice("Unknown flight height for most images" + of(knowledge.levelPhotos));
             choice.disable(PairMethods::coverage);
             if (rig || wild) choice.compareAll();
         }

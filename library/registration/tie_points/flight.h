@@ -33,13 +33,14 @@ struct PlannedImage {
 
 struct PairMethods {
     enum : uint32_t { sequence = 1, coverage = 2, distance = 4, tiePoints = 8, similarity = 16 };
-    uint32_t chosen = sequence | coverage | distance | tiePoints;
-    std::map<uint32_t, int32_t> told;  // the caller's choice for single methods: 0 switches one off
-    int32_t radius = 3;                // partners in each direction
+    uint32_t chosenMethods = sequence | coverage | distance | tiePoints;
+    std::map<uint32_t, int32_t> callersChoice;  // the caller's choice for single methods: 0 switches one off
+    int32_t radius = 3;                         // partners in each direction
 
-    bool has(uint32_t any) const { return (chosen & any) != 0; }
+    bool has(uint32_t any) const { return (chosenMethods & any) != 0; }
     void enable(uint32_t method) {
-        if (const auto said = told.find(method); said == told.end() || said->second != 0) chosen |= method;
+        if (const auto said = callersChoice.find(method); said == callersChoice.end() || said->second != 0)
+            chosenMethods |= method;
     }
 };
 

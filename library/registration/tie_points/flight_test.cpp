@@ -39,11 +39,11 @@ TEST(Flight, IsClassedAlikeWhateverItsHeading) {
 
             PairMethods methods;
             classifyFlight(images, false, methods);
-            EXPECT_EQ(methods.chosen, 15u);
+            EXPECT_EQ(methods.chosenMethods, 15u);
             EXPECT_EQ(methods.radius, 3);
             for (PlannedImage& image : images) image.tilt = 70;  // their footprints can't be trusted
             classifyFlight(images, false, methods);
-            EXPECT_EQ(methods.chosen, 29u);
+            EXPECT_EQ(methods.chosenMethods, 29u);
             EXPECT_EQ(methods.radius, wobble > 0 ? 12 : 6);
         }
     }
@@ -61,13 +61,13 @@ TEST(Flight, KnowsSeveralCamerasInOnePlane) {
         image.knowsHeight = false;
     }
     PairMethods methods;
-    methods.told[PairMethods::similarity] = 0;
+    methods.callersChoice[PairMethods::similarity] = 0;
     classifyFlight(images, false, methods);
-    EXPECT_EQ(methods.chosen, 13u);
+    EXPECT_EQ(methods.chosenMethods, 13u);
     EXPECT_EQ(methods.radius, 30);
     for (PlannedImage& image : images) image.centre.reset();
     classifyFlight(images, false, methods);
-    EXPECT_EQ(methods.chosen, 9u);
+    EXPECT_EQ(methods.chosenMethods, 9u);
 }
 
 }  // namespace

@@ -14,9 +14,9 @@ namespace vexa {
 namespace {
 
 constexpr int32_t half = 10;  // half the width of the compared squares, without the pixel in the middle
-constexpr size_t fewest = 20, fewestTrue = 10;
+constexpr size_t minMatches = 20, minTrueMatches = 10;
 
-CellWindow around(Coord place, int32_t reach) {
+CellWindow windowAround(Coord place, int32_t reach) {
     return {static_cast<int64_t>(std::floor(place.x + 0.5)) - reach,
             static_cast<int64_t>(std::floor(place.y + 0.5)) - reach, 2 * reach + 1, 2 * reach + 1};
 }
@@ -28,7 +28,7 @@ FeatureSet extractCorners(const GrayImage& image, const Args& options, const Cor
     const double density = std::max(options.number("MatchPointDensity", 9.0), 9.0);
     const auto side =
         std::clamp(static_cast<int32_t>(std::sqrt(image.columns / density * (double(image.rows) / squares.bins))),
-                   squares.least, 81);
+                   squares.minWidth, 81);
     std::set<std::pair<int32_t, int32_t>> taken;
     for (const Corner& corner : findCorners(cornerResponse(image), 1e-9))  // the strongest first
         if (taken.insert({corner.column / side, corner.row / side}).second)
@@ -37,31 +37,32 @@ FeatureSet extractCorners(const GrayImage& image, const Args& options, const Cor
     return set;
 }
 
-std::vector<FeatureMatch> matchCorners(const FeatureSet& corners, std::span<const PlacePair> known,
+std::vector<FeatureMatch> matchCorners(const FeatureSet& corners, std::span<const PlacePair> knownPairs,
                                        const GrayImage& from, const GrayImage& to, Coord shift, const Args& options) {
     const int32_t radius = std::clamp(options.number("SearchRadius", 64), 1, 1000);
-    const double alike = ParseSimilarityLevel(options.text("Similarity")) / 100.0;
-    std::vector<std::pair<Feature, Coord>> sought;  // corners, and where the other image should show them
+    const double minCorrelation = ParseSimilarityLevel(options.text("Similarity")) / 100.0;
+    std::vector<std::pair<Feature, Coord>> cornersToFind;  // corners, and where the other image should show them
     for (const Feature& corner : corners.features)
-        sought.push_back({corner, {corner.column - shift.x, corner.row - shift.y}});
-    for (const auto& [here, there] : known)
-        sought.push_back({{static_cast<int32_t>(sought.size()) + 1, here.x, here.y, 0, 1}, there});
+        cornersToFind.push_back({corner, {corner.column - shift.x, corner.row - shift.y}});
+    for (const auto& [here, there] : knownPairs)
+        cornersToFind.push_back({{static_cast<int32_t>(cornersToFind.size()) + 1, here.x, here.y, 0, 1}, there});
     std::vector<FeatureMatch> matches;
-    for (const auto& [corner, there] : sought) {
-        const Coord here{corner.column, corner.row};
-        const CellWindow area = around(there, radius + half);
-        Spot found = findPattern(from.part(around(here, half)), to.part(area));
-        if (!(found.correlation >= alike)) continue;
+    for (const auto& [corner, there] : cornersToFind) {
+        const Coord cornerPlace{corner.column, corner.row};
+        const CellWindow area = windowAround(there, radius + half);
+        Spot found = findPattern(from.part(windowAround(cornerPlace, half)), to.part(area));
+        if (!(found.correlation >= minCorrelation)) continue;
         const Coord estimate{static_cast<double>(area.column) + found.column + half,
                              static_cast<double>(area.row) + found.row + half};
-        const auto exact = LeastSquaresMatch(from, here, to, estimate, {.half = half});
-        if (!exact || exact->correlation < alike) continue;
+        const auto exact = LeastSquaresMatch(from, cornerPlace, to, estimate, {.half = half});
+        if (!exact || exact->correlation < minCorrelation) continue;
         Feature other = corner;
         other.column = exact->column;
         other.row = exact->row;
         matches.push_back({corner, other, 1 - exact->correlation});
     }
-    if (matches.size() <= fewest || !keepObeying<EpipolarModel>(matches, placesOf(matches), 3, fewestTrue)) return {};
+    if (matches.size() <= minMatches || !keepObeying<EpipolarModel>(matches, placesOf(matches), 3, minTrueMatches))
+        return {};
     return matches;
 }
 

@@ -22,14 +22,14 @@ inline std::string correlatorNamed(const std::string& name, const std::string& o
 // Keeps the best corner in each square of the image. "MatchPointDensity" tells how many squares each of the image's
 // bins has.
 struct CornerSquares {
-    int32_t bins = 9, least = 31;  // bins of the image; least width of a square, in pixels
+    int32_t bins = 9, minWidth = 31;  // bins of the image; least width of a square, in pixels
 };
 FeatureSet extractCorners(const GrayImage& image, const Args& options, const CornerSquares& squares = {});
 
 // `shift` is where pixel (0, 0) of the second image lies in the first. Corners are searched within "SearchRadius"
 // pixels (64) of their places, and must be as alike as "Similarity" says. Points that are known in both images are
 // searched around their place in the second one. Distances are from 0 (the same) to 1.
-std::vector<FeatureMatch> matchCorners(const FeatureSet& corners, std::span<const PlacePair> known,
+std::vector<FeatureMatch> matchCorners(const FeatureSet& corners, std::span<const PlacePair> knownPairs,
                                        const GrayImage& from, const GrayImage& to, Coord shift, const Args& options);
 
 }  // namespace vexa

@@ -39,14 +39,14 @@ private:
         return bytes;
     }
     static bool isSame(const std::string& a, const std::string& b) {
-        std::ifstream one(a, std::ios::binary), other(b, std::ios::binary);
+        std::ifstream firstFile(a, std::ios::binary), secondFile(b, std::ios::binary);
         std::string here(1 << 16, '\0'), there = here;
         do {
-            one.read(here.data(), static_cast<std::streamsize>(here.size()));
-            other.read(there.data(), static_cast<std::streamsize>(there.size()));
-            if (one.gcount() != other.gcount() || here != there) return false;
-        } while (one.gcount() > 0);
-        return one.eof() && other.eof();
+            firstFile.read(here.data(), static_cast<std::streamsize>(here.size()));
+            secondFile.read(there.data(), static_cast<std::streamsize>(there.size()));
+            if (firstFile.gcount() != secondFile.gcount() || here != there) return false;
+        } while (firstFile.gcount() > 0);
+        return firstFile.eof() && secondFile.eof();
     }
 
     std::multimap<Key, Photo> photos_;

@@ -23,7 +23,7 @@ namespace {
 
 // Reads the features of an image from a table, in the image's own pixels.
 void readNative(Records<NativeFeatureRow>& table, MatchedImage& image) {
-    const auto row = table.first({.where = "ImageID = " + numberText(image.id)});
+    const auto row = table.firstRecord({.where = "ImageID = " + numberText(image.id)});
     if (!row) fail(E_FAIL, "The table of features that is used doesn't have it.");
     if (row->count < 1 || row->columns < 1 || row->rows < 1) return;
     image.columns = row->columns;
@@ -37,7 +37,7 @@ std::map<int32_t, Coord> tiesIn(const PointTable& table, int32_t image, const Gr
     const SpatialReference& own = table.table().schema().reference;
     const Projection projection(map.isKnown() && own.isKnown() ? map : own, own);
     std::map<int32_t, Coord> ties;
-    for (const PointRow& row : table.all({.where = ofImage(image).where + " AND Status > 0",
+    for (const PointRow& row : table.allRecords({.where = ofImage(image).where + " AND Status > 0",
                                .area = projected(polygonOf(window.extent()), projection)})) {
         const Coord cell = window.cellsAt(projection.apply({row.place.x, row.place.y}, TransformReverse));
         ties.try_emplace(row.point, Coord{cell.x - 0.5, cell.y - 0.5});
@@ -51,16 +51,16 @@ Ref<IImageFeaturePoints> extractFeaturePoints(const Job& job, IRaster* raster) {
     if (!raster) fail(E_INVALIDARG, "There is no raster.");
     const auto gray = grayBand(Variant(Ref(raster)), {.extractBand = job.args().flag("ExtractBand")});
     const GridGeometry grid = gray->shape()->grid;
-    auto found = std::make_unique<FeatureSet>(
+    auto featureSet = std::make_unique<FeatureSet>(
         job.correlator == harrisCorrelator
             ? extractCorners(readGray(*gray, 1, {0, 0, grid.columns, grid.rows}), job.args())
             : extractFeatures(*gray, job.args()));
-    if (found->features.empty()) return nullptr;
+    if (featureSet->features.empty()) return nullptr;
     const auto points = create<IImageFeaturePoints>(classes::ImageFeaturePoints);
     const auto features = points.query<IImageFeatures>();
     check(features->Init(raster));
     check(features->PrepareSensorXform());
-    check(features->putref_NativeFeatures(found.release()));
+    check(features->putref_NativeFeatures(featureSet.release()));
     check(features->Reset());  // the features no longer need the raster
     return points;
 }
@@ -71,32 +71,34 @@ Ref<IPropertySet> extractNativeFeatures(const Job& job, IUnknown* dataset, int32
     checkOptions(job.args());
     MatchedImage image(id, dataset, {}, job.args().number("ResolutionFactor", 1.0));
     image.extract(job.args());
-    const Ref<IPropertySet> found = newPropertySet();
-    setProperty(found.get(), "OID", id);
-    setProperty(found.get(), "Cols", image.columns);
-    setProperty(found.get(), "Rows", image.rows);
-    setProperty(found.get(), "PointCount", static_cast<int32_t>(image.features.features.size()));
-    setProperty(found.get(), "Data", Variant(newBlobStream(WriteFeaturePoints(image.features))));
-    return found;
+    const Ref<IPropertySet> answer = newPropertySet();
+    setProperty(answer.get(), "OID", id);
+    setProperty(answer.get(), "Cols", image.columns);
+    setProperty(answer.get(), "Rows", image.rows);
+    setProperty(answer.get(), "PointCount", static_cast<int32_t>(image.features.features.size()));
+    setProperty(answer.get(), "Data", Variant(newBlobStream(WriteFeaturePoints(image.features))));
+    return answer;
 }
 
-Ref<IImageMatchPoints> matchFeaturePoints(const Job& job, IImageFeaturePoints* first, IImageFeaturePoints* second) {
-    if (!first || !second) fail(E_INVALIDARG, "Two sets of features are matched.");
-    const std::vector<FeatureMatch> found = matchedFeatures(featuresOf(first), featuresOf(second), job.args());
+Ref<IImageMatchPoints> matchFeaturePoints(const Job& job, IImageFeaturePoints* firstPoints,
+                                          IImageFeaturePoints* secondPoints) {
+    if (!firstPoints || !secondPoints) fail(E_INVALIDARG, "Two sets of features are matched.");
+    const std::vector<FeatureMatch> featureMatches =
+        matchedFeatures(featuresOf(firstPoints), featuresOf(secondPoints), job.args());
     const auto matches = create<IImageMatchPoints>(classes::ImageMatchPoints);
     int32_t id = -1;
-    check(first->get_ImageID(&id));
+    check(firstPoints->get_ImageID(&id));
     check(matches->put_FromImageID(id));
-    check(second->get_ImageID(&id));
+    check(secondPoints->get_ImageID(&id));
     check(matches->put_ToImageID(id));
-    for (const FeatureMatch& one : found) {
+    for (const FeatureMatch& featureMatch : featureMatches) {
         Ref<IImageFeaturePoint> from, to;
-        check(first->get_Element(one.from.id, from.out()));
-        check(second->get_Element(one.to.id, to.out()));
+        check(firstPoints->get_Element(featureMatch.from.id, from.out()));
+        check(secondPoints->get_Element(featureMatch.to.id, to.out()));
         const auto match = create<IImageMatchPoint>(classes::ImageMatchPoint);
         check(match->putref_From(from.get()));
         check(match->putref_To(to.get()));
-        check(match->put_Score(one.distance));
+        check(match->put_Score(featureMatch.distance));
         check(matches->Add(match.get()));
     }
     return matches;
@@ -121,47 +123,47 @@ FoundPoints computeMatchPoints(const Job& job, const std::vector<Ref<IUnknown>>&
     const SpatialReference map = systemOf(reference.get());
     const GridGeometry window = GridGeometry::divided(boxOf(extent), columns, rows);
     const bool isNative = job.usesNativeFeatures() && args.flag("ExtractNativeFeatures") && !args.flag("Refine");
-    std::optional<Records<NativeFeatureRow>> known;
+    std::optional<Records<NativeFeatureRow>> storedFeatures;
     if (const auto table = tableFrom(args.value("NativeFeaturePoints").object().get()); table && isNative)
-        known.emplace(table.get());
+        storedFeatures.emplace(table.get());
 
     std::optional<PointTable> initial;
     if (const auto table = tableFrom(args.value("TiePoints").object().get());
         table && job.correlator == harrisCorrelator)
         initial.emplace(table.get(), std::initializer_list<const char*>{"ImageID", "PointID", "Status"});
 
-    FoundPoints found{newArray(), wantsFeatures ? newArray() : nullptr, nullptr};
+    FoundPoints result{newArray(), wantsFeatures ? newArray() : nullptr, nullptr};
     const auto windowOf = [&](size_t i) {
         if (i == 0 || job.sampleBlockCount > 1) return window;
         Ref<IEnvelope> place;  // the whole image, in cells of the same size
         check(datasets[i].query<IGeoDataset>()->get_Extent(place.out()));
         const Box2 box = boxIn(place.get(), reference.get());
-        GridGeometry all = GridGeometry::fitted(box, window.cellWidth, window.cellHeight);
+        GridGeometry fullGrid = GridGeometry::fitted(box, window.cellWidth, window.cellHeight);
         // Refining keeps the pixels in memory, so that only the middle of a much larger image is used.
-        if (args.flag("Refine") && double(all.columns) * all.rows > 4.0 * columns * rows) {
-            all.left += (all.columns - columns) / 2 * all.cellWidth;
-            all.top -= (all.rows - rows) / 2 * all.cellHeight;
-            all.columns = columns;
-            all.rows = rows;
+        if (args.flag("Refine") && double(fullGrid.columns) * fullGrid.rows > 4.0 * columns * rows) {
+            fullGrid.left += (fullGrid.columns - columns) / 2 * fullGrid.cellWidth;
+            fullGrid.top -= (fullGrid.rows - rows) / 2 * fullGrid.cellHeight;
+            fullGrid.columns = columns;
+            fullGrid.rows = rows;
         }
-        return all;
+        return fullGrid;
     };
     const auto imageAt = [&](size_t i) -> std::optional<MatchedImage> {
         const int32_t id = ids.empty() ? -1 : ids[i];
         try {
             auto image = isNative ? MatchedImage(id, datasets[i].get(), map, args.number("ResolutionFactor", 1.0))
                                   : MatchedImage(id, datasets[i].get(), map, windowOf(i));
-            if (known) readNative(*known, image);
+            if (storedFeatures) readNative(*storedFeatures, image);
             else image.extract(args);
             if (image.isMirrored()) mirrorDescriptors(image.features);
-            if (initial) image.tied = tiesIn(*initial, id, windowOf(i), map);
+            if (initial) image.knownPoints = tiesIn(*initial, id, windowOf(i), map);
             if (image.features.features.empty()) return std::nullopt;
-            if (found.features) check(found.features->Add(image.points().get()));
+            if (result.features) check(result.features->Add(image.points().get()));
             return image;
         } catch (const Failure& failure) {
             if (failure.code() == E_CANCELLED || failure.code() == E_ABORT) throw;
-            if (!found.unreadable) found.unreadable = newPropertySet();
-            setProperty(found.unreadable.get(), numberText(id), failure.text());
+            if (!result.unreadable) result.unreadable = newPropertySet();
+            setProperty(result.unreadable.get(), numberText(id), failure.text());
             return std::nullopt;
         }
     };
@@ -173,10 +175,11 @@ FoundPoints computeMatchPoints(const Job& job, const std::vector<Ref<IUnknown>>&
         const std::optional<MatchedImage> other = imageAt(i);
         if (!other) continue;
         // A reference has the id 0 and comes second, as matches with it tell the place on the ground.
-        const PairMatches pair = primary->id == 0 ? matched(*other, *primary, args) : matched(*primary, *other, args);
-        check(found.matches->Add(newMatchPoints(pair, map).get()));
+        const PairMatches pair =
+            primary->id == 0 ? matchImages(*other, *primary, args) : matchImages(*primary, *other, args);
+        check(result.matches->Add(newMatchPoints(pair, map).get()));
     }
-    return found;
+    return result;
 }
 
 }  // namespace vexa

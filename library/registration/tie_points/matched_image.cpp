@@ -26,7 +26,7 @@
 namespace vexa {
 namespace {
 
-int32_t fewer(int32_t count, double factor) { return std::max(static_cast<int32_t>(count / factor + 0.5), 1); }
+int32_t dividedCount(int32_t count, double factor) { return std::max(static_cast<int32_t>(count / factor + 0.5), 1); }
 
 SiftOptions siftOptions(const Args& args) {
     SiftOptions options;
@@ -69,8 +69,8 @@ std::vector<FeatureMatch> matchesBy(const FeatureSet& from, const FeatureSet& to
 
 MatchedImage::MatchedImage(int32_t id, IUnknown* dataset, const SpatialReference& map, double factor)
     : id(id), dataset_(dataset), map_(map), view_(dataset, map) {
-    columns = fewer(view_.columns(), factor);
-    rows = fewer(view_.rows(), factor);
+    columns = dividedCount(view_.columns(), factor);
+    rows = dividedCount(view_.rows(), factor);
 }
 
 MatchedImage::MatchedImage(int32_t id, IUnknown* dataset, const SpatialReference& map, const GridGeometry& window)
@@ -108,17 +108,17 @@ void checkOptions(const Args& options) {
 }
 
 FeatureSet extractFeatures(const PixelSource& gray, const Args& options, int32_t columns, int32_t rows) {
-    const GridGeometry own = gray.shape()->grid;
-    if (columns < 1) columns = own.columns;
-    if (rows < 1) rows = own.rows;
-    const double across = double(own.columns) / columns, down = double(own.rows) / rows;
+    const GridGeometry grayGrid = gray.shape()->grid;
+    if (columns < 1) columns = grayGrid.columns;
+    if (rows < 1) rows = grayGrid.rows;
+    const double cellsAcross = double(grayGrid.columns) / columns, cellsDown = double(grayGrid.rows) / rows;
     return extractSift(
         columns, rows,
         [&](const CellWindow& part) {
-            if (own.columns == columns && own.rows == rows) return readGray(gray, 1, part);
+            if (grayGrid.columns == columns && grayGrid.rows == rows) return readGray(gray, 1, part);
             return readGray(gray, 1,
-                            {double(part.column) * across, double(part.row) * down, double(part.columns) * across,
-                             double(part.rows) * down},
+                            {double(part.column) * cellsAcross, double(part.row) * cellsDown,
+                             double(part.columns) * cellsAcross, double(part.rows) * cellsDown},
                             in32Bits(part.columns), in32Bits(part.rows));
         },
         siftOptions(options));
@@ -149,32 +149,37 @@ Coord MatchedImage::shiftOf(const MatchedImage& other) const {
     return window_->cellsAt({other.window_->left, other.window_->top});
 }
 
-std::vector<PointRow> MatchedImage::placed(std::span<const Feature> seen) const {
-    std::vector<WKSPointZ> own, ground;
-    for (const Feature& feature : seen) {
+std::vector<PointRow> MatchedImage::placeFeatures(std::span<const Feature> visibleFeatures) const {
+    std::vector<WKSPointZ> imagePlaces, ground;
+    for (const Feature& feature : visibleFeatures) {
         if (window_) {
-            own.push_back({window_->left + (feature.column + 0.5) * window_->cellWidth,
-                           window_->top - (feature.row + 0.5) * window_->cellHeight, noHeight});
+            imagePlaces.push_back({window_->left + (feature.column + 0.5) * window_->cellWidth,
+                                   window_->top - (feature.row + 0.5) * window_->cellHeight, noHeight});
         } else {
-            own.push_back({(feature.column + 0.5) * view_.columns() / columns - 0.5,
-                           (feature.row + 0.5) * view_.rows() / rows - 0.5, noHeight});
+            imagePlaces.push_back({(feature.column + 0.5) * view_.columns() / columns - 0.5,
+                                   (feature.row + 0.5) * view_.rows() / rows - 0.5, noHeight});
         }
     }
-    ground = own;
-    if (window_) view_.toPixels(own);
-    std::vector<WKSPointZ> there = own;  // only this transform tells heights
-    for (WKSPointZ& p : there) p.z = noHeight;
-    view_.toMap(there);
-    std::vector<PointRow> rows(seen.size());
-    for (size_t i = 0; i < seen.size(); ++i) {
+    ground = imagePlaces;
+    if (window_) view_.toPixels(imagePlaces);
+    std::vector<WKSPointZ> groundPlaces = imagePlaces;  // only this transform tells heights
+    for (WKSPointZ& p : groundPlaces) p.z = noHeight;
+    view_.toMap(groundPlaces);
+    std::vector<PointRow> rows(visibleFeatures.size());
+    for (size_t i = 0; i < visibleFeatures.size(); ++i) {
         PointRow& row = rows[i];
-        const Coord at = view_.imageCoords({own[i].x, own[i].y});
-        row = {.image = id, .point = -1, .place = there[i], .v1 = at.x, .v2 = at.y, .scale = seen[i].scale};
+        const Coord at = view_.imageCoords({imagePlaces[i].x, imagePlaces[i].y});
+        row = {.image = id,
+               .point = -1,
+               .place = groundPlaces[i],
+               .v1 = at.x,
+               .v2 = at.y,
+               .scale = visibleFeatures[i].scale};
         if (window_) {
             row.place.x = ground[i].x;
             row.place.y = ground[i].y;
         }
-        row.feature = seen[i].id;
+        row.feature = visibleFeatures[i].id;
     }
     return rows;
 }
@@ -188,12 +193,12 @@ std::vector<FeatureMatch> plausibleMatches(std::vector<FeatureMatch> matches, co
     return matches;
 }
 
-std::vector<FeatureMatch> refined(const MatchedImage& from, const MatchedImage& to, const Args& options) {
+std::vector<FeatureMatch> refinedMatches(const MatchedImage& from, const MatchedImage& to, const Args& options) {
     const int32_t bins = options.number("MatchPointBinCount", 9);
     std::vector<FeatureMatch> matches = expandMatches(
         matchesBy(from.features, to.features, options),
-        extractCorners(from.gray, options, {.bins = bins > 0 ? bins : 9, .least = 21}).features, from.gray, to.gray,
-        {.alike = ParseSimilarityLevel(options.text("Similarity")) / 100.0,
+        extractCorners(from.gray, options, {.bins = bins > 0 ? bins : 9, .minWidth = 21}).features, from.gray, to.gray,
+        {.minCorrelation = ParseSimilarityLevel(options.text("Similarity")) / 100.0,
          .searchRadius = std::clamp(options.number("SearchRadius", 64), 1, 1000)});
     if (options.flag("FrameCamera")) keepObeying<EpipolarModel>(matches, placesOf(matches), 1.5, trueGeometry);
     return plausibleMatches(std::move(matches), options);
@@ -206,33 +211,34 @@ std::vector<FeatureMatch> matchedFeatures(const FeatureSet& from, const FeatureS
     return plausibleMatches(matchesBy(from, to, options, photoWidth), options);
 }
 
-PairMatches matched(const MatchedImage& from, const MatchedImage& to, const Args& options) {
+PairMatches matchImages(const MatchedImage& from, const MatchedImage& to, const Args& options) {
     // Things that stand still in photos aren't on the ground, such as a printed date or a part of the aircraft. They
     // would tie photos that share no ground.
     const double photoWidth = from.isWholePhoto() && to.isWholePhoto() ? from.columns : 0;
-    std::vector<Feature> here, there;
+    std::vector<Feature> fromFeatures, toFeatures;
     std::vector<double> scores;
-    std::vector<PlacePair> known;
-    for (const auto& [id, place] : from.tied)
-        if (const auto other = to.tied.find(id); other != to.tied.end()) known.push_back({place, other->second});
+    std::vector<PlacePair> knownPairs;
+    for (const auto& [id, place] : from.knownPoints)
+        if (const auto other = to.knownPoints.find(id); other != to.knownPoints.end())
+            knownPairs.push_back({place, other->second});
     const bool hasPixels = !from.gray.pixels.empty() && !to.gray.pixels.empty();
     for (const FeatureMatch& match :
          from.features.correlator == harrisCorrelator
-             ? matchCorners(from.features, known, from.gray, to.gray, from.shiftOf(to), options)
-         : hasPixels ? refined(from, to, options)
+             ? matchCorners(from.features, knownPairs, from.gray, to.gray, from.shiftOf(to), options)
+         : hasPixels ? refinedMatches(from, to, options)
                      : matchedFeatures(from.features, to.features, options, photoWidth)) {
-        here.push_back(match.from);
-        there.push_back(match.to);
+        fromFeatures.push_back(match.from);
+        toFeatures.push_back(match.to);
         scores.push_back(match.distance);
     }
-    const std::vector<PointRow> a = from.placed(here), b = to.placed(there);
-    PairMatches found{from.id, to.id, {}};
+    const std::vector<PointRow> a = from.placeFeatures(fromFeatures), b = to.placeFeatures(toFeatures);
+    PairMatches pairMatches{from.id, to.id, {}};
     for (size_t i = 0; i < a.size(); ++i) {
         if (!std::isfinite(a[i].place.x + a[i].v1 + b[i].place.x + b[i].v1)) continue;  // beyond the horizon
-        PairMatches::Match& match = found.matches.emplace_back(PairMatches::Match{a[i], b[i]});
+        PairMatches::Match& match = pairMatches.matches.emplace_back(PairMatches::Match{a[i], b[i]});
         match.from.score = match.to.score = scores[i];
     }
-    return found;
+    return pairMatches;
 }
 
 namespace {
@@ -270,8 +276,8 @@ PointRow rowOf(IImageFeaturePoint* point, int32_t image) {
 
 Ref<IImageFeaturePoints> MatchedImage::points() const {
     const Ref<ISpatialReference> reference = newReference(map_);
-    const auto all = create<IImageFeaturePoints>(classes::ImageFeaturePoints);
-    const std::vector<PointRow> rows = placed(features.features);
+    const auto featurePoints = create<IImageFeaturePoints>(classes::ImageFeaturePoints);
+    const std::vector<PointRow> rows = placeFeatures(features.features);
     Box2 extent;
     if (window_) {
         extent = window_->extent();
@@ -279,18 +285,18 @@ Ref<IImageFeaturePoints> MatchedImage::points() const {
         for (const PointRow& row : rows)
             if (std::isfinite(row.place.x + row.place.y)) extent.add(Coord{row.place.x, row.place.y});
     }
-    check(all->put_ImageID(id));
+    check(featurePoints->put_ImageID(id));
     if (!extent.isEmpty()) {
-        check(all->putref_Extent(newEnvelope(extent, reference.get()).get()));
-        check(all->put_CellSize(newPnt(extent.width() / columns, extent.height() / this->rows).get()));
+        check(featurePoints->putref_Extent(newEnvelope(extent, reference.get()).get()));
+        check(featurePoints->put_CellSize(newPnt(extent.width() / columns, extent.height() / this->rows).get()));
     }
     for (size_t i = 0; i < rows.size(); ++i) {
         if (!std::isfinite(rows[i].place.x + rows[i].v1)) continue;
         const auto point = newFeaturePoint(rows[i], reference.get());
         check(point->put_Signature(Variant(SafeArray::of(features.descriptor(i)))));
-        check(all->Add(point.get()));
+        check(featurePoints->Add(point.get()));
     }
-    return all;
+    return featurePoints;
 }
 
 FeatureSet featuresOf(IImageFeaturePoints* points) {
@@ -330,26 +336,26 @@ FeatureSet featuresOf(IImageFeaturePoints* points) {
     return set;
 }
 
-Ref<IImageMatchPoints> newMatchPoints(const PairMatches& found, const SpatialReference& map) {
+Ref<IImageMatchPoints> newMatchPoints(const PairMatches& pairMatches, const SpatialReference& map) {
     const Ref<ISpatialReference> reference = newReference(map);
-    const auto all = create<IImageMatchPoints>(classes::ImageMatchPoints);
-    check(all->put_FromImageID(found.from));
-    check(all->put_ToImageID(found.to));
-    for (const auto& [from, to] : found.matches) {
+    const auto matchPoints = create<IImageMatchPoints>(classes::ImageMatchPoints);
+    check(matchPoints->put_FromImageID(pairMatches.from));
+    check(matchPoints->put_ToImageID(pairMatches.to));
+    for (const auto& [from, to] : pairMatches.matches) {
         const auto match = create<IImageMatchPoint>(classes::ImageMatchPoint);
         check(match->putref_From(newFeaturePoint(from, reference.get()).get()));
         check(match->putref_To(newFeaturePoint(to, reference.get()).get()));
         check(match->put_Score(from.score));
-        check(all->Add(match.get()));
+        check(matchPoints->Add(match.get()));
     }
-    return all;
+    return matchPoints;
 }
 
 PairMatches matchesOf(IImageMatchPoints* points) {
-    PairMatches found;
+    PairMatches pairMatches;
     int32_t count = 0;
-    check(points->get_FromImageID(&found.from));
-    check(points->get_ToImageID(&found.to));
+    check(points->get_FromImageID(&pairMatches.from));
+    check(points->get_ToImageID(&pairMatches.to));
     check(points->get_Count(&count));
     for (int32_t i = 0; i < count; ++i) {
         Ref<IImageMatchPoint> match;
@@ -360,10 +366,10 @@ PairMatches matchesOf(IImageMatchPoints* points) {
         check(match->get_From(from.out()));
         check(match->get_To(to.out()));
         check(match->get_Score(&score));
-        found.matches.push_back({rowOf(from.get(), found.from), rowOf(to.get(), found.to)});
-        found.matches.back().from.score = found.matches.back().to.score = score;
+        pairMatches.matches.push_back({rowOf(from.get(), pairMatches.from), rowOf(to.get(), pairMatches.to)});
+        pairMatches.matches.back().from.score = pairMatches.matches.back().to.score = score;
     }
-    return found;
+    return pairMatches;
 }
 
 }  // namespace vexa

@@ -40,14 +40,14 @@ public:
     void extract(const Args& options);
 
     // The places of features in this image, as rows whose point ids aren't set yet.
-    std::vector<PointRow> placed(std::span<const Feature> seen) const;
+    std::vector<PointRow> placeFeatures(std::span<const Feature> visibleFeatures) const;
     Ref<IImageFeaturePoints> points() const;
 
     int32_t id = -1;
     int32_t columns = 0, rows = 0;  // the size in which features are counted
     FeatureSet features;
     // Known points with their places, by id. Corners are searched there, too.
-    std::map<int32_t, Coord> tied;
+    std::map<int32_t, Coord> knownPoints;
     // The pixels, when they are needed to find corners or to "Refine" matches.
     GrayImage gray;
 
@@ -81,9 +81,9 @@ FeatureSet featuresOf(IImageFeaturePoints* points);
 // match.
 std::vector<FeatureMatch> matchedFeatures(const FeatureSet& from, const FeatureSet& to, const Args& options,
                                           double photoWidth = 0);
-PairMatches matched(const MatchedImage& from, const MatchedImage& to, const Args& options);
+PairMatches matchImages(const MatchedImage& from, const MatchedImage& to, const Args& options);
 
-Ref<IImageMatchPoints> newMatchPoints(const PairMatches& found, const SpatialReference& map);
+Ref<IImageMatchPoints> newMatchPoints(const PairMatches& pairMatches, const SpatialReference& map);
 PairMatches matchesOf(IImageMatchPoints* points);  // raises E_INVALIDARG for a point without a place
 
 }  // namespace vexa

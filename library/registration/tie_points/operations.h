@@ -15,7 +15,8 @@ struct IRasterDataset;
 
 // Finds the features of a raster as it is shown; null when it has none.
 Ref<IImageFeaturePoints> extractFeaturePoints(const Job& job, IRaster* raster);
-Ref<IImageMatchPoints> matchFeaturePoints(const Job& job, IImageFeaturePoints* first, IImageFeaturePoints* second);
+Ref<IImageMatchPoints> matchFeaturePoints(const Job& job, IImageFeaturePoints* firstPoints,
+                                          IImageFeaturePoints* secondPoints);
 
 // Finds the features of a whole image in its own pixels, as a row for a table of native features.
 Ref<IPropertySet> extractNativeFeatures(const Job& job, IUnknown* dataset, int32_t id);

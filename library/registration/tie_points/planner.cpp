@@ -9,7 +9,7 @@
 namespace vexa {
 namespace {
 
-constexpr uint8_t taken = 255;  // marks a block that an image has used
+constexpr uint8_t takenBlock = 255;  // marks a block that an image has used
 constexpr double leastShare = 0.005, ample = 0.8, little = 0.2;
 
 std::vector<Shape> footprintsOf(const std::vector<PlannedImage>& images) {
@@ -21,35 +21,35 @@ std::vector<Shape> footprintsOf(const std::vector<PlannedImage>& images) {
 // The area of a polygon within a box. Each ring is clipped at the four sides (Sutherland and Hodgman 1974), which
 // leaves edges along them that enclose nothing.
 double areaWithin(const Shape& polygon, const Box2& box) {
-    const auto around = ringsAround(polygon);
+    const auto enclosingRings = ringsAround(polygon);
     double area = 0;
-    std::vector<Coord> ring, cut;
+    std::vector<Coord> ring, clippedRing;
     for (size_t part = 0; part < polygon.partCount(); ++part) {
         const auto points = polygon.part(part);
         ring.assign(points.begin(), points.end());
         for (int side = 0; side < 4 && !ring.empty(); ++side) {
-            const auto inside = [&](Coord p) {  // how far inside
+            const auto insideBy = [&](Coord p) {  // how far inside
                 return side == 0   ? p.x - box.xMin
                        : side == 1 ? box.xMax - p.x
                        : side == 2 ? p.y - box.yMin
                                    : box.yMax - p.y;
             };
-            cut.clear();
+            clippedRing.clear();
             for (size_t i = 0; i < ring.size(); ++i) {
                 const Coord a = ring[i], b = ring[(i + 1) % ring.size()];
-                const double from = inside(a), to = inside(b);
-                if (from >= 0) cut.push_back(a);
+                const double from = insideBy(a), to = insideBy(b);
+                if (from >= 0) clippedRing.push_back(a);
                 if ((from < 0) != (to < 0)) {
                     const double t = from / (from - to);
-                    cut.push_back({a.x + t * (b.x - a.x), a.y + t * (b.y - a.y)});
+                    clippedRing.push_back({a.x + t * (b.x - a.x), a.y + t * (b.y - a.y)});
                 }
             }
-            ring.swap(cut);
+            ring.swap(clippedRing);
         }
         if (ring.empty()) continue;
         ring.push_back(ring[0]);
         const double own = std::fabs(signedArea(ring));
-        area += around[part].size() % 2 ? -own : own;
+        area += enclosingRings[part].size() % 2 ? -own : own;
     }
     return area;
 }
@@ -106,8 +106,8 @@ TiePointPlan::TiePointPlan(std::vector<PlannedImage> images, PlanOptions options
     if (count == 0) fail(E_FAIL, "No image tells the size of its pixels.");
     grid_.emplace(extent, sum / count * options_.blockSize);
     for (const PlannedImage& image : images_) grid_->add(image.footprint);
-    if (!options_.mask.outside.isEmpty()) grid_->exclude(options_.mask.outside);
-    if (!options_.mask.inside.isEmpty()) grid_->keepOnly(options_.mask.inside);
+    if (!options_.mask.outsideArea.isEmpty()) grid_->exclude(options_.mask.outsideArea);
+    if (!options_.mask.insideArea.isEmpty()) grid_->keepOnly(options_.mask.insideArea);
     grid_->countImages();
 }
 
@@ -128,16 +128,16 @@ void TiePointPlan::size(Block& block) const {
 
 // Finds the part of the grid where blocks of the next image may lie.
 void TiePointPlan::startImage() {
-    current_ = next_++;
-    tried_.clear();
-    fixed_ = 0;
+    currentImage_ = nextImage_++;
+    triedCells_.clear();
+    fixedSamples_ = 0;
     left_ = 0;
-    matched_[images_[current_].id] = 0;
-    ownClaims_ = std::exchange(claims_[current_], {});
-    std::vector<Cell> useful = SampleGrid::cellsIn(grid_->windowOf(extentOf(images_[current_].footprint)));
+    matchedBlocks_[images_[currentImage_].id] = 0;
+    ownClaims_ = std::exchange(claims_[currentImage_], {});
+    std::vector<Cell> useful = SampleGrid::cellsIn(grid_->windowOf(extentOf(images_[currentImage_].footprint)));
     std::erase_if(useful, [&](const Cell& cell) {
-        const uint8_t count = grid_->at(cell);
-        return (count < 2 || count == taken) && !ownClaims_.contains(cell);
+        const uint8_t count = grid_->countAt(cell);
+        return (count < 2 || count == takenBlock) && !ownClaims_.contains(cell);
     });
     window_ = SampleGrid::windowAround(useful);
     left_ = static_cast<int32_t>(std::min<int64_t>(options_.blockCount, window_.columns * window_.rows));
@@ -145,36 +145,36 @@ void TiePointPlan::startImage() {
 
 bool TiePointPlan::chooseCell(Cell& cell) {
     const auto size = static_cast<size_t>(window_.columns * window_.rows);
-    while (left_ > 0 && tried_.size() < size) {
-        if (fixed_ < samplePlaces) {
-            cell = samplePlace(fixed_++, window_);
+    while (left_ > 0 && triedCells_.size() < size) {
+        if (fixedSamples_ < samplePlaces) {
+            cell = samplePlace(fixedSamples_++, window_);
         } else {
             if (!options_.drawsMore) return false;
             // Draws some of the cells that are left, and takes the one that most images see.
             std::set<Cell> drawn;
-            int best = -1;
+            int bestCount = -1;
             for (size_t draw = 0; draw < size && drawn.size() < 9; ++draw) {
                 const Cell one{static_cast<int32_t>(window_.column + static_cast<int64_t>(random_()) % window_.columns),
                                static_cast<int32_t>(window_.row + static_cast<int64_t>(random_()) % window_.rows)};
-                if (tried_.contains(one) || !drawn.insert(one).second) continue;
-                if (const int count = grid_->at(one); count > best) {
-                    best = count;
+                if (triedCells_.contains(one) || !drawn.insert(one).second) continue;
+                if (const int count = grid_->countAt(one); count > bestCount) {
+                    bestCount = count;
                     cell = one;
                 }
             }
-            if (best < 0) return false;
+            if (bestCount < 0) return false;
         }
-        if (tried_.insert(cell).second) return true;
+        if (triedCells_.insert(cell).second) return true;
     }
     return false;
 }
 
 bool TiePointPlan::takeCell(const Cell& cell, Block& block) {
-    uint8_t& count = grid_->at(cell);
-    const Shape& footprint = images_[current_].footprint;
-    const Box2 seen = extentOf(footprint), area = grid_->areaOf(cell);
-    if (count < 2 ||
-        !(area.xMin < seen.xMax && seen.xMin < area.xMax && area.yMin < seen.yMax && seen.yMin < area.yMax))
+    uint8_t& count = grid_->countAt(cell);
+    const Shape& footprint = images_[currentImage_].footprint;
+    const Box2 footprintExtent = extentOf(footprint), area = grid_->areaOf(cell);
+    if (count < 2 || !(area.xMin < footprintExtent.xMax && footprintExtent.xMin < area.xMax &&
+                       area.yMin < footprintExtent.yMax && footprintExtent.yMin < area.yMax))
         return false;
     const auto shareOf = [&](const Box2& box) { return areaWithin(footprint, box) / (area.width() * area.height()); };
     block.extent = area;
@@ -187,12 +187,12 @@ bool TiePointPlan::takeCell(const Cell& cell, Block& block) {
             from += by;
             to += by;
         };
-        into(block.extent.xMin, block.extent.xMax, seen.xMin, seen.xMax);
-        into(block.extent.yMin, block.extent.yMax, seen.yMin, seen.yMax);
+        into(block.extent.xMin, block.extent.xMax, footprintExtent.xMin, footprintExtent.xMax);
+        into(block.extent.yMin, block.extent.yMax, footprintExtent.yMin, footprintExtent.yMax);
         if (shareOf(block.extent) < little) return false;
     } else {
-        if (count == taken && !ownClaims_.contains(cell)) return --left_, false;
-        count = taken;
+        if (count == takenBlock && !ownClaims_.contains(cell)) return --left_, false;
+        count = takenBlock;
     }
     --left_;
     size(block);
@@ -214,19 +214,19 @@ bool TiePointPlan::isWanted(size_t image) const {
 TiePointPlan::Candidates TiePointPlan::candidatesFor(const std::optional<Box2>& area, const Box2& extent) const {
     const auto stationOf = [&](size_t image) { return images_[image].centre.value_or(Vector3{}); };
     const Coord middle = extent.centre();
-    const Vector3 here = area ? Vector3{middle.x, middle.y, 0} : stationOf(current_);
+    const Vector3 here = area ? Vector3{middle.x, middle.y, 0} : stationOf(currentImage_);
     const double size = extent.width() * extent.height();
 
-    std::vector<size_t> under;
-    if (area) under = footprints_.near(*area);
+    std::vector<size_t> candidateImages;
+    if (area) candidateImages = footprints_.areasNear(*area);
     else
-        for (size_t i = 0; i < images_.size(); ++i) under.push_back(i);
-    std::ranges::sort(under, {}, [&](size_t i) { return images_[i].id; });
-    Candidates found;
-    for (const size_t i : under) {
+        for (size_t i = 0; i < images_.size(); ++i) candidateImages.push_back(i);
+    std::ranges::sort(candidateImages, {}, [&](size_t i) { return images_[i].id; });
+    Candidates candidates;
+    for (const size_t i : candidateImages) {
         if (!isWanted(i)) continue;
-        if (i == current_) {
-            found.hasCurrent = true;
+        if (i == currentImage_) {
+            candidates.hasCurrent = true;
             continue;
         }
         double score = 0;
@@ -238,10 +238,10 @@ TiePointPlan::Candidates TiePointPlan::candidatesFor(const std::optional<Box2>& 
         const Coord centroid = centroidOf(images_[i].footprint);
         const Vector3 there = area ? Vector3{centroid.x, centroid.y, 0} : stationOf(i);
         const double dx = there[0] - here[0], dy = there[1] - here[1], dz = there[2] - here[2];
-        found.directions[static_cast<size_t>(directionOf(dx, dy, dz))].push_back(
+        candidates.directions[static_cast<size_t>(directionOf(dx, dy, dz))].push_back(
             {i, score, dx * dx + dy * dy + dz * dz});
     }
-    return found;
+    return candidates;
 }
 
 void TiePointPlan::select(const Candidate& one, std::vector<size_t>& selected) {
@@ -251,111 +251,113 @@ void TiePointPlan::select(const Candidate& one, std::vector<size_t>& selected) {
 
 // Selects the best images of each direction, so that they surround the current one. Blocks then get the best of the
 // others, up to six times the radius.
-void TiePointPlan::selectAround(Candidates& found, double least, std::vector<size_t>& selected) {
+void TiePointPlan::selectAround(Candidates& candidates, double minScore, std::vector<size_t>& selectedImages) {
     const auto byNeed = [](std::vector<Candidate>& those) {
         std::ranges::stable_sort(those, [](const Candidate& a, const Candidate& b) {
             return a.score != b.score ? a.score > b.score : a.distance < b.distance;
         });
     };
     const auto radius = static_cast<size_t>(options_.methods.radius);
-    std::vector<Candidate> others;
-    for (auto& those : found.directions) {
+    std::vector<Candidate> otherCandidates;
+    for (auto& those : candidates.directions) {
         if (those.size() > radius) byNeed(those);
         size_t count = 0;
         for (const Candidate& one : those)
-            if (count < radius && one.score >= least) {
-                select(one, selected);
+            if (count < radius && one.score >= minScore) {
+                select(one, selectedImages);
                 ++count;
-            } else others.push_back(one);
+            } else otherCandidates.push_back(one);
     }
     if (wholeImages()) return;
-    byNeed(others);
-    size_t room = 6 * radius - std::min(6 * radius, selected.size() + 1);
-    for (const Candidate& one : others)
-        if (room > 0 && one.score >= least) {
-            select(one, selected);
+    byNeed(otherCandidates);
+    size_t room = 6 * radius - std::min(6 * radius, selectedImages.size() + 1);
+    for (const Candidate& one : otherCandidates)
+        if (room > 0 && one.score >= minScore) {
+            select(one, selectedImages);
             --room;
         } else claim(one.image, true);
 }
 
 std::vector<size_t> TiePointPlan::partners(const std::optional<Box2>& area, const Box2& extent) {
-    Candidates found = candidatesFor(area, extent);
-    std::vector<size_t> selected;
+    Candidates candidates = candidatesFor(area, extent);
+    std::vector<size_t> selectedImages;
     if (!options_.wantsPartners) {
-        for (const auto& those : found.directions)
-            for (const Candidate& one : those) selected.push_back(one.image);
-        if (isWanted(current_)) selected.push_back(current_);
-        std::ranges::sort(selected, {}, [&](size_t i) { return images_[i].id; });
-        return selected;
+        for (const auto& those : candidates.directions)
+            for (const Candidate& one : those) selectedImages.push_back(one.image);
+        if (isWanted(currentImage_)) selectedImages.push_back(currentImage_);
+        std::ranges::sort(selectedImages, {}, [&](size_t i) { return images_[i].id; });
+        return selectedImages;
     }
-    if (found.hasCurrent) selected.push_back(current_);
+    if (candidates.hasCurrent) selectedImages.push_back(currentImage_);
     if (options_.methods.has(PairMethods::distance)) {
-        selectAround(found, area ? leastShare : 0, selected);
+        selectAround(candidates, area ? leastShare : 0, selectedImages);
     } else {
-        for (const auto& those : found.directions)
-            for (const Candidate& one : those) select(one, selected);
+        for (const auto& those : candidates.directions)
+            for (const Candidate& one : those) select(one, selectedImages);
     }
-    if (wholeImages()) addNeighbours(selected);
-    if (options_.pairsOnce && selected.size() > 1)
-        std::erase_if(selected,
-                      [&](size_t i) { return i != current_ && !pairs_.insert(std::minmax(i, current_)).second; });
-    return selected;
+    if (wholeImages()) addNeighbours(selectedImages);
+    if (options_.pairsOnce && selectedImages.size() > 1)
+        std::erase_if(selectedImages, [&](size_t i) {
+            return i != currentImage_ && !pairs_.insert(std::minmax(i, currentImage_)).second;
+        });
+    return selectedImages;
 }
 
 // Adds the images that the same camera took shortly before and after, and those that look alike.
-void TiePointPlan::addNeighbours(std::vector<size_t>& selected) const {
+void TiePointPlan::addNeighbours(std::vector<size_t>& selectedImages) const {
     const PairMethods& methods = options_.methods;
     const auto choose = [&](const std::set<size_t>& those, bool alone) {
-        if (alone) std::erase_if(selected, [&](size_t i) { return i != current_ && !those.contains(i); });
+        if (alone) std::erase_if(selectedImages, [&](size_t i) { return i != currentImage_ && !those.contains(i); });
         else
             for (const size_t i : those)
-                if (std::ranges::find(selected, i) == selected.end()) selected.push_back(i);
+                if (std::ranges::find(selectedImages, i) == selectedImages.end()) selectedImages.push_back(i);
     };
     if (methods.has(PairMethods::sequence)) {
-        std::set<size_t> those;
-        const std::string& camera = images_[current_].camera;
+        std::set<size_t> sequenceImages;
+        const std::string& camera = images_[currentImage_].camera;
         const auto fits = [&](size_t i) { return camera.empty() || equalNoCase(images_[i].camera, camera); };
-        for (size_t i = current_, count = 0; i-- > 0 && count < 6;)
+        for (size_t i = currentImage_, count = 0; i-- > 0 && count < 6;)
             if (fits(i)) {
-                those.insert(i);
+                sequenceImages.insert(i);
                 ++count;
             }
-        for (size_t i = current_ + 1, count = 0; i < images_.size() && count < 6; ++i)
+        for (size_t i = currentImage_ + 1, count = 0; i < images_.size() && count < 6; ++i)
             if (fits(i)) {
-                those.insert(i);
+                sequenceImages.insert(i);
                 ++count;
             }
-        choose(those, !methods.has(PairMethods::coverage | PairMethods::distance));
+        choose(sequenceImages, !methods.has(PairMethods::coverage | PairMethods::distance));
     }
     if (methods.has(PairMethods::tiePoints | PairMethods::similarity) && !options_.likeness.empty()) {
-        std::vector<std::pair<double, size_t>> alike;
+        std::vector<std::pair<double, size_t>> similarImages;
         for (const auto& [pair, weight] : options_.likeness)
             for (const auto& [own, other] : {pair, std::pair(pair.second, pair.first)})
-                if (own == images_[current_].id && weight >= 0)
+                if (own == images_[currentImage_].id && weight >= 0)
                     if (const auto place = places_.find(other); place != places_.end())
-                        alike.emplace_back(-weight, place->second);
-        std::ranges::stable_sort(alike, {}, [](const auto& one) { return one.first; });
-        alike.resize(std::min(alike.size(), 6 * static_cast<size_t>(methods.radius)));
+                        similarImages.emplace_back(-weight, place->second);
+        std::ranges::stable_sort(similarImages, {}, [](const auto& one) { return one.first; });
+        similarImages.resize(std::min(similarImages.size(), 6 * static_cast<size_t>(methods.radius)));
         std::set<size_t> those;
-        for (const auto& [weight, image] : alike) those.insert(image);
+        for (const auto& [weight, image] : similarImages) those.insert(image);
         choose(those, !methods.has(PairMethods::coverage | PairMethods::distance | PairMethods::sequence));
     }
 }
 
-bool TiePointPlan::next(Block& block) {
+bool TiePointPlan::nextBlock(Block& block) {
     for (;;) {
         std::optional<Box2> area;
         if (wholeImages()) {
-            if (next_ == images_.size()) return false;
-            current_ = next_++;
-            block.extent = extentOf(images_[current_].footprint);
+            if (nextImage_ == images_.size()) return false;
+            currentImage_ = nextImage_++;
+            block.extent = extentOf(images_[currentImage_].footprint);
             size(block);
-            area = searchArea(current_);
+            area = searchArea(currentImage_);
         } else {
-            if (options_.enoughMatched > 0 && next_ > 0 && matched_[images_[current_].id] >= options_.enoughMatched)
+            if (options_.enoughMatched > 0 && nextImage_ > 0 &&
+                matchedBlocks_[images_[currentImage_].id] >= options_.enoughMatched)
                 left_ = 0;
             if (!chooseCell(cell_)) {
-                if (next_ == images_.size()) return false;
+                if (nextImage_ == images_.size()) return false;
                 startImage();
                 continue;
             }
@@ -364,7 +366,7 @@ bool TiePointPlan::next(Block& block) {
         }
         const std::vector<size_t> those = partners(area, block.extent);
         if (those.size() < (options_.wantsPartners ? 2u : 1u)) continue;
-        block.image = images_[current_].id;
+        block.image = images_[currentImage_].id;
         block.images.clear();
         for (const size_t i : those) block.images.push_back(images_[i].id);
         // The block's own image comes first, as all others are compared with it.

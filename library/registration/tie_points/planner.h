@@ -42,10 +42,10 @@ public:
         int32_t columns = 0, rows = 0;
         std::vector<int32_t> images;
     };
-    bool next(Block& block);
-    void addMatched(int32_t image) { ++matched_[image]; }
+    bool nextBlock(Block& block);
+    void addMatched(int32_t image) { ++matchedBlocks_[image]; }
 
-    size_t done() const { return next_; }  // how many images are done
+    size_t finishedCount() const { return nextImage_; }  // how many images are done
     size_t size() const { return images_.size(); }
     const std::vector<PlannedImage>& images() const { return images_; }  // in the order in which they were taken
 
@@ -70,23 +70,23 @@ private:
     bool isWanted(size_t image) const;
     Candidates candidatesFor(const std::optional<Box2>& area, const Box2& extent) const;
     void select(const Candidate& one, std::vector<size_t>& selected);
-    void selectAround(Candidates& found, double least, std::vector<size_t>& selected);
+    void selectAround(Candidates& candidates, double minScore, std::vector<size_t>& selectedImages);
     void claim(size_t image, bool isNeeded);
-    void addNeighbours(std::vector<size_t>& selected) const;
+    void addNeighbours(std::vector<size_t>& selectedImages) const;
 
     std::vector<PlannedImage> images_;
     PlanOptions options_;
     Overlaps footprints_;
     std::map<int32_t, size_t> places_;  // indices of images, by their ids
     std::optional<SampleGrid> grid_;
-    std::map<int32_t, int32_t> matched_;
+    std::map<int32_t, int32_t> matchedBlocks_;
     std::mt19937 random_;
 
-    size_t next_ = 0, current_ = 0;
+    size_t nextImage_ = 0, currentImage_ = 0;
     int32_t left_ = 0;  // blocks that the current image still gets
     CellWindow window_;
-    size_t fixed_ = 0;
-    std::set<Cell> tried_;
+    size_t fixedSamples_ = 0;
+    std::set<Cell> triedCells_;
     Cell cell_;
     bool isPartial_ = false;
     std::vector<std::set<Cell>> claims_;  // the blocks that each image shall use

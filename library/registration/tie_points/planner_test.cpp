@@ -16,7 +16,7 @@ std::vector<TiePointPlan::Block> blocksOf(std::vector<PlannedImage> images, Plan
                                           std::vector<int32_t> matched = {}) {
     TiePointPlan plan(std::move(images), std::move(options));
     std::vector<TiePointPlan::Block> blocks;
-    for (TiePointPlan::Block block; plan.next(block);) {
+    for (TiePointPlan::Block block; plan.nextBlock(block);) {
         blocks.push_back(block);
         if (std::ranges::find(matched, block.image) != matched.end()) plan.addMatched(block.image);
     }
@@ -39,7 +39,7 @@ TEST(TiePointPlan, TakesBlocksThatSeveralImagesSee) {
         EXPECT_GT(block.images.size(), 1u);
         EXPECT_EQ(block.columns, 100);
         for (const int32_t id : block.images) {
-            const Box2 common = extentOf(images[static_cast<size_t>(id - 1)].footprint).common(block.extent);
+            const Box2 common = extentOf(images[static_cast<size_t>(id - 1)].footprint).intersection(block.extent);
             EXPECT_GT(common.width() * common.height(), 50);
         }
     }
@@ -72,7 +72,7 @@ TEST(TiePointPlan, ComparesWholeImagesOnce) {
     // Similarity decides alone when nothing else can be trusted.
     const auto alike = blocksOf(images, {.blockCount = 1,
                                          .pairsOnce = true,
-                                         .methods = {.chosen = PairMethods::similarity, .told = {}},
+                                         .methods = {.chosenMethods = PairMethods::similarity, .callersChoice = {}},
                                          .likeness = {{{3, 30}, 0.5}, {{4, 40}, 0.1}}});
     ASSERT_EQ(alike.size(), 2u);
     EXPECT_EQ(alike[0].images, (std::vector<int32_t>{3, 30}));
@@ -88,9 +88,9 @@ TEST(ControlPointPlan, TakesBlocksOfAllTilesThatImagesSee) {
             for (double y = -1200; y < 2000; y += side) tiles.push_back(polygonOf({x, y, x + side, y + side}));
         ControlPointPlan plan({polygonOf(images)}, {1}, tiles, true, {.blockSize = 100});
         std::set<size_t> taken;
-        for (ControlPointPlan::Block block; plan.next(block);) taken.insert(block.reference);
+        for (ControlPointPlan::Block block; plan.nextBlock(block);) taken.insert(block.reference);
         for (size_t i = 0; i < tiles.size(); ++i) {
-            const Box2 common = extentOf(tiles[i]).common(images);
+            const Box2 common = extentOf(tiles[i]).intersection(images);
             if (std::min(common.width(), common.height()) > 50) {
                 EXPECT_TRUE(taken.contains(i)) << side << ", tile " << i;
             }

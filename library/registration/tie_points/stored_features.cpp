@@ -78,24 +78,25 @@ Ref<IImageFeaturePoints> featuresIn(const FeatureRow& row) {
 StoredFeatures::StoredFeatures(IUnknown* table, IQueryFilter* filter) : table_(table, {"ImageID", "Data"}) {
     const Records<Outline> outlines(table_.table());
     auto rows = outlines.search(queryOf(filter, table_.table().schema()));
-    for (Outline outline; rows.next(outline);) rows_.push_back({rows.id(), outline.image, extentOf(outline.shape)});
+    for (Outline outline; rows.nextRecord(outline);)
+        rows_.push_back({rows.id(), outline.image, extentOf(outline.shape)});
     std::ranges::stable_sort(rows_, {}, &Place::image);
 }
 
-Ref<IImageFeaturePoints> StoredFeatures::read(const Place& place) const {
+Ref<IImageFeaturePoints> StoredFeatures::readPoints(const Place& place) const {
     auto rows = table_.search({.ids = std::vector{place.row}});
     FeatureRow row;
-    return rows.next(row) ? featuresIn(row) : nullptr;
+    return rows.nextRecord(row) ? featuresIn(row) : nullptr;
 }
 
-bool StoredFeatures::next(Pair& pair) {
-    for (; from_ < rows_.size(); ++from_, to_ = 0, points_ = nullptr) {
-        if (to_ == 0) to_ = from_ + 1;
-        while (to_ < rows_.size()) {
-            const Place &from = rows_[from_], &to = rows_[to_++];
+bool StoredFeatures::nextPair(Pair& pair) {
+    for (; fromIndex_ < rows_.size(); ++fromIndex_, toIndex_ = 0, points_ = nullptr) {
+        if (toIndex_ == 0) toIndex_ = fromIndex_ + 1;
+        while (toIndex_ < rows_.size()) {
+            const Place &from = rows_[fromIndex_], &to = rows_[toIndex_++];
             if (to.image <= from.image || !from.extent.touches(to.extent)) continue;
-            if (!points_ && !(points_ = read(from))) break;
-            pair = {from.image, to.image, points_, read(to)};
+            if (!points_ && !(points_ = readPoints(from))) break;
+            pair = {from.image, to.image, points_, readPoints(to)};
             if (pair.to) return true;
         }
     }

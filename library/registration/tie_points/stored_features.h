@@ -46,8 +46,8 @@ public:
         int32_t fromID = 0, toID = 0;
         Ref<IImageFeaturePoints> from, to;
     };
-    bool next(Pair& pair);
-    size_t done() const { return from_; }
+    bool nextPair(Pair& pair);
+    size_t finishedCount() const { return fromIndex_; }
     size_t size() const { return rows_.size(); }
 
 private:
@@ -56,11 +56,11 @@ private:
         int32_t image;
         Box2 extent;
     };
-    Ref<IImageFeaturePoints> read(const Place& place) const;
+    Ref<IImageFeaturePoints> readPoints(const Place& place) const;
 
     Records<FeatureRow> table_;
     std::vector<Place> rows_;
-    size_t from_ = 0, to_ = 0;
+    size_t fromIndex_ = 0, toIndex_ = 0;
     Ref<IImageFeaturePoints> points_;  // of the image at from_
 };
 

@@ -90,18 +90,18 @@ public:
         add(to, index);
     }
     std::optional<size_t> find(const PointRow& row) const {
-        size_t first = SIZE_MAX;
+        size_t firstIndex = SIZE_MAX;
         const int64_t column = cellOf(row.place.x), line = cellOf(row.place.y);
         for (int64_t x = column - 1; x <= column + 1; ++x)
             for (int64_t y = line - 1; y <= line + 1; ++y)
                 if (const auto cell = byPlace_.find({row.image, x, y}); cell != byPlace_.end())
                     for (const Place& at : cell->second)
                         if (std::hypot(at.x - row.place.x, at.y - row.place.y) <= tolerance_)
-                            first = std::min(first, at.index);
+                            firstIndex = std::min(firstIndex, at.index);
         if (row.point >= 0)
             if (const auto known = byPoint_.find({row.image, row.point}); known != byPoint_.end())
-                first = std::min(first, known->second);
-        return first == SIZE_MAX ? std::nullopt : std::optional(first);
+                firstIndex = std::min(firstIndex, known->second);
+        return firstIndex == SIZE_MAX ? std::nullopt : std::optional(firstIndex);
     }
 
 private:
@@ -173,7 +173,7 @@ public:
     HRESULT Append(ITiePoint* point) override { return Insert(-1, point); }
     HRESULT putref_Element(int32_t index, ITiePoint* point) override {
         if (!has(index) || !point) return E_INVALIDARG;
-        seen_.reset();
+        sightings_.reset();
         return state.entries[static_cast<size_t>(index)] = {Ref(point), {}, {}}, S_OK;
     }
     HRESULT Insert(int32_t index, ITiePoint* point) override {
@@ -181,12 +181,12 @@ public:
         return guarded([&] {
             const auto place = index < 0 ? state.entries.end() : state.entries.begin() + index;
             state.entries.insert(place, {Ref(point), {}, {}});
-            seen_.reset();
+            sightings_.reset();
         });
     }
     HRESULT Remove(int32_t index) override {
         if (!has(index)) return E_INVALIDARG;
-        seen_.reset();
+        sightings_.reset();
         return state.entries.erase(state.entries.begin() + index), S_OK;
     }
     HRESULT RemoveAll() override { return forgetPoints(), state.entries.clear(), S_OK; }
@@ -197,7 +197,7 @@ public:
     HRESULT Reserved() override { return S_OK; }
     HRESULT Clear() override { return RemoveAll(); }
     PROPERTY(double, Tolerance, tolerance_);
-    PROPERTY(int32_t, NextPointID, next_);
+    PROPERTY(int32_t, NextPointID, nextID_);
     PROPERTY(VARIANT_BOOL, UseSurfacePoint, useSurfacePoint_);
     PROPERTY(VARIANT_BOOL, CorrectGeoid, correctGeoid_);
     PROPERTY(BSTR, Options, options_);
@@ -205,21 +205,22 @@ public:
     HRESULT AddMatchPoints(IImageMatchPoints* matches) override {
         if (!matches) return E_INVALIDARG;
         return guarded([&] {
-            PairMatches found = matchesOf(matches);
-            if (found.matches.empty()) return;
+            PairMatches pairMatches = matchesOf(matches);
+            if (pairMatches.matches.empty()) return;
             const auto references = referencesOf(matches);
-            const SpatialReference from = systemOf(references[0].get()), to = systemOf(references[1].get());
+            const SpatialReference fromReference = systemOf(references[0].get()),
+                                   toReference = systemOf(references[1].get());
             const bool isFirst = followsFeatures() ? tracks_.size() == 0 : state.entries.empty();
             if (isFirst || !matchesMap_) {
-                matchesMap_.emplace(from);
+                matchesMap_.emplace(fromReference);
                 matchesReference_ = references[0];
             }
-            for (PairMatches::Match& match : found.matches) {
-                matchesMap_->take(match.from, from);
-                matchesMap_->take(match.to, to);
+            for (PairMatches::Match& match : pairMatches.matches) {
+                matchesMap_->take(match.from, fromReference);
+                matchesMap_->take(match.to, toReference);
             }
-            if (!followsFeatures()) return addMatches(found, matchesReference_.get());
-            for (const PairMatches::Match& match : found.matches) tracks_.add(match.from, match.to);
+            if (!followsFeatures()) return addMatches(pairMatches, matchesReference_.get());
+            for (const PairMatches::Match& match : pairMatches.matches) tracks_.add(match.from, match.to);
         });
     }
     HRESULT SelectByGrid(IEnvelope* extent, int32_t columns, int32_t rows, int32_t most) override {
@@ -229,7 +230,7 @@ public:
     }
     HRESULT LoadFrom(IUnknown* table, IUnknown* filter, BSTR heightField, BSTR tagField, IUnknown* elevation) override {
         return guarded([&] {
-            if (table && !isBound(table)) open(table);
+            if (table && !isBound(table)) openTable(table);
             if (!table_) return E_PENDING;
             load(queryAs<IQueryFilter>(filter), bstrToUtf8(heightField), bstrToUtf8(tagField), elevation);
             return S_OK;
@@ -239,7 +240,7 @@ public:
     HRESULT SaveTo(IUnknown* table) override {
         return guarded([&] {
             if (table && !isBound(table)) {
-                next_ = 0;
+                nextID_ = 0;
                 bind(table);
             }
             if (!table_) return E_PENDING;
@@ -275,7 +276,7 @@ private:
         return table_ && wanted && sameObject(table_.get(), wanted.get());
     }
     // Any table with places can be read.
-    Table open(IUnknown* table) {
+    Table openTable(IUnknown* table) {
         table_ = tableFrom(table);
         if (!table_.query<IFeatureClass>()) {
             table_ = nullptr;
@@ -286,12 +287,12 @@ private:
         return rows;
     }
     void bind(IUnknown* table) {
-        const Table rows = open(table);
+        const Table rows = openTable(table);
         for (const char* name : {"ImageID", "PointID"})
             if (rows.schema().find(name) < 0) fail(E_INVALIDARG, rows.name() + " has no field " + name + ".");
         firstID();
     }
-    int32_t firstID() { return next_ > 0 ? next_ : next_ = nextPointID(tableBehind(table_.get())); }
+    int32_t firstID() { return nextID_ > 0 ? nextID_ : nextID_ = nextPointID(tableBehind(table_.get())); }
     const SpatialReference mapOfTable() const { return tableBehind(table_.get()).schema().reference; }
 
     // The references of both images, which may have maps of their own.
@@ -311,20 +312,20 @@ private:
     }
 
     void forgetPoints() {
-        seen_.reset();
-        chosen_.reset();
-        excluded_.clear();
-        known_.clear();
+        sightings_.reset();
+        chosenPoints_.reset();
+        excludedPoints_.clear();
+        knownPoints_.clear();
         nextTrack_ = 0;
     }
 
     // Adds matches. When an image has already shown something at that place, the match belongs to the same point.
-    void addMatches(const PairMatches& found, ISpatialReference* map) {
-        if (!seen_) {
-            seen_.emplace(tolerance_);
+    void addMatches(const PairMatches& pairMatches, ISpatialReference* map) {
+        if (!sightings_) {
+            sightings_.emplace(tolerance_);
             for (size_t i = 0; i < state.entries.size(); ++i) {
                 const PointRow row = rowOf(state.entries[i]);
-                seen_->add(row, i);
+                sightings_->add(row, i);
                 nextTrack_ = std::max(nextTrack_, row.point + 1);
             }
         }
@@ -332,32 +333,32 @@ private:
             const auto point = create<ITiePoint3>(classes::TiePoint);
             fill(point.get(), row, map);
             check(point->put_Tolerance(tolerance_));
-            seen_->add(row, state.entries.size());
+            sightings_->add(row, state.entries.size());
             state.entries.push_back({point, {}, {}});
         };
         // When one image sees a point twice, the better sighting stays. When both sightings lie apart, the point is
         // excluded.
         const auto join = [&](const PointRow& row, size_t index) {
-            const PointRow known = rowOf(state.entries[index]);
-            if (std::hypot(row.place.x - known.place.x, row.place.y - known.place.y) > tolerance_) {
-                excluded_.insert(known.point);
-            } else if (row.score < known.score) {
+            const PointRow knownPoint = rowOf(state.entries[index]);
+            if (std::hypot(row.place.x - knownPoint.place.x, row.place.y - knownPoint.place.y) > tolerance_) {
+                excludedPoints_.insert(knownPoint.point);
+            } else if (row.score < knownPoint.score) {
                 PointRow better = row;
-                better.point = known.point;
+                better.point = knownPoint.point;
                 fill(state.entries[index].point.query<ITiePoint3>().get(), better, map);
-                seen_->move(known, better, index);
+                sightings_->move(knownPoint, better, index);
             }
         };
-        for (auto [a, b] : found.matches) {
-            a.image = found.from;
-            b.image = found.to;
+        for (auto [a, b] : pairMatches.matches) {
+            a.image = pairMatches.from;
+            b.image = pairMatches.to;
             for (PointRow* row : {&a, &b})
                 if (row->image < 1) row->v1 = row->v2 = NAN;
-            const auto inA = seen_->find(a), inB = inA ? std::nullopt : seen_->find(b);
+            const auto inA = sightings_->find(a), inB = inA ? std::nullopt : sightings_->find(b);
             if (inA || inB) {
                 PointRow& other = inA ? b : a;
                 other.point = idOf(state.entries[inA ? *inA : *inB].point.get());
-                if (const auto known = seen_->find(other)) join(other, *known);
+                if (const auto known = sightings_->find(other)) join(other, *known);
                 else append(other);
             } else {
                 a.point = b.point = nextTrack_++;
@@ -379,12 +380,12 @@ private:
     }
 
     // Keeps in each part of the area the points that most images see, and of equal ones the best.
-    void selectByGrid(IEnvelope* extent, int32_t columns, int32_t rows, int32_t most) {
+    void selectByGrid(IEnvelope* extent, int32_t columns, int32_t rows, int32_t maxPoints) {
         Ref<ISpatialReference> reference;
         check(extent->get_SpatialReference(reference.out()));
         const Box2 area = boxOf(extent);
         const std::map<int32_t, int32_t> counts = rays();
-        chosen_.emplace();
+        chosenPoints_.emplace();
         struct Candidate {
             int32_t rays, id;
             double score;
@@ -395,7 +396,7 @@ private:
             const PointRow row = rowOf(state.entries[i]);
             Ref<IPoint> location;
             check(state.entries[i].point->get_Location(location.out()));
-            if (!location || excluded_.contains(row.point)) continue;
+            if (!location || excludedPoints_.contains(row.point)) continue;
             const Coord at = shapeIn(location.query<IGeometry>().get(), reference.get()).points.at(0);
             const auto part = [](double from, double size, int32_t count) {
                 const double place = size > 0 ? std::floor(from / size * count) : 0;
@@ -406,11 +407,11 @@ private:
         }
         for (auto& [place, cell] : cells) {
             std::ranges::sort(cell, {}, [](const Candidate& c) { return std::tuple(-c.rays, c.score, c.index); });
-            int32_t left = most;
+            int32_t left = maxPoints;
             for (const Candidate& candidate : cell)
-                if (left > 0 && chosen_->insert(candidate.id).second) --left;
+                if (left > 0 && chosenPoints_->insert(candidate.id).second) --left;
         }
-        for (const auto& [id, count] : counts) known_.insert(id);
+        for (const auto& [id, count] : counts) knownPoints_.insert(id);
     }
 
     // Writes points into the table, with ids behind those that are there. `work` passes on each row, with the reference of
@@ -419,19 +420,19 @@ private:
         PointTable table(table_.get(), {"ImageID", "PointID", "Type", "Status"});
         CommonMap map(mapOfTable());
         const int32_t base = firstID();
-        int32_t next = next_;
+        int32_t nextID = nextID_;
         RasterStatusHelper status;
-        TableChange all(table);
+        TableChange transaction(table);
         work([&](PointRow row, const SpatialReference& from) {
             if (status.IsCancelled()) fail(E_ABORT, "The operation was cancelled.");
             map.take(row, from);
             row.rays = std::min(row.rays, 255);
             row.point = in32Bits(int64_t{row.point} + base, "point id");
-            next = std::max(next, in32Bits(int64_t{row.point} + 1, "point id"));
+            nextID = std::max(nextID, in32Bits(int64_t{row.point} + 1, "point id"));
             table.insert(row);
         });
-        all.commit();
-        next_ = next;
+        transaction.commit();
+        nextID_ = nextID;
     }
 
     void save() {
@@ -439,8 +440,8 @@ private:
         write([&](auto&& add) {
             for (const Entry& entry : state.entries) {
                 PointRow row = rowOf(entry);
-                if (excluded_.contains(row.point)) continue;
-                if (chosen_ && known_.contains(row.point) && !chosen_->contains(row.point)) {
+                if (excludedPoints_.contains(row.point)) continue;
+                if (chosenPoints_ && knownPoints_.contains(row.point) && !chosenPoints_->contains(row.point)) {
                     if (!useSurfacePoint_) continue;
                     row.status = 2;
                 }
@@ -482,15 +483,15 @@ private:
             query.where = query.where.empty() ? condition : condition + " AND ( " + query.where + " )";
         };
         if (hasIDs) with("POINTID IS NOT NULL");
-        std::optional<std::set<int32_t>> measured;  // ids of the points that are wanted; empty: all
+        std::optional<std::set<int32_t>> wantedPoints;  // ids of the points that are wanted; empty: all
         if (hasIDs && hasOption("GCP")) {
             with("IMAGEID = 0");
         } else if (hasIDs && hasOption("GCPSET")) {
-            measured.emplace();
+            wantedPoints.emplace();
             Row row;
             for (Cursor rows = table.search({.fields = "PointID", .where = "ImageID = 0 AND PointID IS NOT NULL"});
-                 rows.next(row);)
-                measured->insert(pointIn(row));
+                 rows.readNext(row);)
+                wantedPoints->insert(pointIn(row));
         }
         const int height = heightField.empty() ? -1 : schema.find(heightField),
                   tag = tagField.empty() ? -1 : schema.find(tagField);
@@ -503,18 +504,19 @@ private:
         // Heights are read around each point: over a whole country, cells would be huge.
         const auto groundAt = [&](Coord place) {
             const auto read = [&](const Box2& area) {
-                return Ground::read(heights.get(), area, {0, 0}, map.get(),
-                                    {.aboveSea = correctGeoid_ != VARIANT_FALSE});
+                return Ground::readArea(heights.get(), area, {0, 0}, map.get(),
+                                        {.aboveSea = correctGeoid_ != VARIANT_FALSE});
             };
-            return grounds.over({place.x, place.y, place.x, place.y}, {0, 0}, read)->at(place);
+            return grounds.groundFor({place.x, place.y, place.x, place.y}, {0, 0}, read)->heightAt(place);
         };
 
         const PointTable records(table);
-        std::vector<Entry> fresh;
+        std::vector<Entry> newEntries;
         int32_t number = 0;
         PointTable::Search rows = records.search(query);
-        for (PointRow row{}; rows.next(row);) {
-            const std::optional<Row> whole = height >= 0 || tag >= 0 || isNamed ? table.get(rows.id()) : std::nullopt;
+        for (PointRow row{}; rows.nextRecord(row);) {
+            const std::optional<Row> completeRow =
+                height >= 0 || tag >= 0 || isNamed ? table.get(rows.id()) : std::nullopt;
             if (std::isnan(row.place.x)) continue;
             if (!hasScore) row.score = 0;
             if (!hasIDs) {
@@ -522,14 +524,14 @@ private:
                 if (row.image == 0 && row.type != checkPoint)
                     row.type = controlPoint;  // surveys have types of their own
             }
-            if (isNamed && whole) row.point = pointIn(*whole);
-            if (measured && !measured->contains(row.point)) continue;
+            if (isNamed && completeRow) row.point = pointIn(*completeRow);
+            if (wantedPoints && !wantedPoints->contains(row.point)) continue;
             if (schema.find("Type") < 0) row.type = row.image != 0 ? tiePoint : controlPoint;
             double& z = row.place.z;
             if (isHeight(z)) z *= unit;
             if (row.image == 0 && (!isHeight(z) || z == 0)) {
                 double told = NAN;
-                if (height >= 0 && whole) record::read(whole->values[static_cast<size_t>(height)], told);
+                if (height >= 0 && completeRow) record::read(completeRow->values[static_cast<size_t>(height)], told);
                 if (std::isfinite(told)) z = told * unit;
                 else if (heights) z = groundAt({row.place.x, row.place.y});
             }
@@ -538,26 +540,26 @@ private:
             row.feature.reset();
             row.scale = NAN;
             fill(point.get(), row, state.map.get());
-            Entry& entry = fresh.emplace_back(Entry{point, row.type, {}});
-            if (tag >= 0 && whole) entry.tag = textOf(whole->values[static_cast<size_t>(tag)]);
+            Entry& entry = newEntries.emplace_back(Entry{point, row.type, {}});
+            if (tag >= 0 && completeRow) entry.tag = textOf(completeRow->values[static_cast<size_t>(tag)]);
         }
-        std::ranges::move(fresh, std::back_inserter(state.entries));
-        seen_.reset();
+        std::ranges::move(newEntries, std::back_inserter(state.entries));
+        sightings_.reset();
     }
 
     Ref<ITable> table_;
     double tolerance_ = 0;
-    int32_t next_ = 0;  // id of the next point in the table; 0: not known yet
+    int32_t nextID_ = 0;  // id of the next point in the table; 0: not known yet
     VARIANT_BOOL useSurfacePoint_ = VARIANT_FALSE, correctGeoid_ = VARIANT_FALSE;
     std::string options_ = "ALL";
     Tracks tracks_;
 
-    std::optional<Sightings> seen_;  // of the entries, as long as only matches are added
+    std::optional<Sightings> sightings_;  // of the entries, as long as only matches are added
     Ref<ISpatialReference> matchesReference_;
-    std::optional<CommonMap> matchesMap_;      // the map of the first match; tolerances are in its units
-    int32_t nextTrack_ = 0;                    // keeps counting while the sets below refer to ids
-    std::set<int32_t> excluded_, known_;       // excluded points; those from which some were chosen
-    std::optional<std::set<int32_t>> chosen_;  // empty: all
+    std::optional<CommonMap> matchesMap_;             // the map of the first match; tolerances are in its units
+    int32_t nextTrack_ = 0;                           // keeps counting while the sets below refer to ids
+    std::set<int32_t> excludedPoints_, knownPoints_;  // excluded points; those from which some were chosen
+    std::optional<std::set<int32_t>> chosenPoints_;   // empty: all
 };
 REGISTER_CLASS(TiePointCollection);
 

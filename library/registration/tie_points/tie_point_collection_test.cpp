@@ -29,7 +29,7 @@ protected:
     }
     std::vector<PointRow> saved(const Ref<ITable>& table) const {
         check(points->SaveTo(table.get()));
-        return PointTable(table.get()).all({.orderBy = "OBJECTID"});
+        return PointTable(table.get()).allRecords({.orderBy = "OBJECTID"});
     }
     const Ref<ITiePointOperation4> points = create<ITiePointOperation4>(classes::TiePointCollection);
 };
@@ -91,7 +91,7 @@ TEST_F(TiePointCollectionTest, WritesAllTracksOrNone) {
     EXPECT_EQ(PointTable(table.get()).table().count(), 1200);
     add(1, {1, 10}, 2, {1, 11});  // a second run counts on from the first
     check(points->Finish());
-    EXPECT_EQ(PointTable(table.get()).all(ofPoint(607)).size(), 2u);
+    EXPECT_EQ(PointTable(table.get()).allRecords(ofPoint(607)).size(), 2u);
     const PairMatches nameless{1, 2, {{{.place = {1, 1, 5}}, {.place = {1, 2, 5}}}}};
     EXPECT_EQ(points->AddMatchPoints(newMatchPoints(nameless, testMap()).get()), E_INVALIDARG) << "all would be one";
 }
@@ -127,7 +127,7 @@ TEST_F(TiePointCollectionTest, LoadsPointsWithTheirGround) {
     const auto target = newPoints();
     computeControlPoints(Job({}, newPropertySet(), nullptr), target.get(),
                          {source.get(), newQueryFilter("PointID = 7").get(), Bstr("Scale"), Bstr("Tag")});
-    const std::vector<PointRow> copied = PointTable(target.get()).all({});
+    const std::vector<PointRow> copied = PointTable(target.get()).allRecords({});
     ASSERT_EQ(copied.size(), 4u);
     EXPECT_EQ(copied[0].place.z, 120.5);
     EXPECT_EQ(copied[0].tag, "mark");
@@ -162,7 +162,7 @@ TEST_F(TiePointCollectionTest, BringsEachImageFromItsOwnMap) {
         check(points->AddMatchPoints(matches.get()));
         check(points->SaveTo(nullptr));
         check(points->Finish());
-        const std::vector<PointRow> rows = PointTable(table.get()).all();
+        const std::vector<PointRow> rows = PointTable(table.get()).allRecords();
         ASSERT_EQ(rows.size(), 2u);
         for (const PointRow& row : rows) {
             EXPECT_NEAR(row.place.x, place.x, 1e-7);
@@ -194,7 +194,7 @@ TEST_F(TiePointCollectionTest, LoadsAnySurvey) {
         const auto target = newPoints();
         computeControlPoints(Job({}, newPropertySet(), nullptr), target.get(), {newTable(survey).get()});
         std::set<int32_t> ids;
-        for (const PointRow& row : PointTable(target.get()).all()) {
+        for (const PointRow& row : PointTable(target.get()).allRecords()) {
             ids.insert(row.point);
             EXPECT_EQ(row.type, controlPoint);
             EXPECT_NEAR(row.place.x, 410000, 1e-3);
@@ -209,7 +209,7 @@ TEST_F(TiePointCollectionTest, TakesHeightsFromTheRasterItself) {
     constexpr int32_t size = 200;
     const OwnedPlane hills(size, size, PT_F32);
     const auto heights = hills.plane().as<float>();
-    heights.valid.setAll();
+    heights.mask.setAll();
     const auto heightAt = [](double column) { return 100 + 30 * std::sin(column / 6); };
     for (int32_t row = 0; row < size; ++row)
         for (int32_t column = 0; column < size; ++column)
@@ -228,7 +228,7 @@ TEST_F(TiePointCollectionTest, TakesHeightsFromTheRasterItself) {
     const auto target = newPoints();
     computeControlPoints(Job({}, newPropertySet(), nullptr), target.get(),
                          {newTable(survey).get(), nullptr, nullptr, nullptr, elevation.query<IUnknown>().get()});
-    const std::vector<PointRow> points = PointTable(target.get()).all({.orderBy = "PointID"});
+    const std::vector<PointRow> points = PointTable(target.get()).allRecords({.orderBy = "PointID"});
     ASSERT_EQ(points.size(), 3u);
     EXPECT_NEAR(points[0].place.z, heightAt(50), 0.5);
     EXPECT_NEAR(points[1].place.z, heightAt(120), 0.5);

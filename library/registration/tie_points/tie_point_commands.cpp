@@ -45,7 +45,7 @@ public:
     PROPERTY(int32_t, MinimumMatchBlocks, enoughMatched_);
     HRESULT get_ResolutionFactor(double* factor) override { return give(factor, factor_); }
     HRESULT put_ResolutionFactor(double factor) override { return factor >= 1 ? factor_ = factor, S_OK : E_INVALIDARG; }
-    HRESULT get_LeftOut(IPropertySet** images) override { return give(images, survey_.refused); }
+    HRESULT get_LeftOut(IPropertySet** images) override { return give(images, survey_.reasonsByID); }
     HRESULT AddMatchedBlock(int32_t image) override {
         if (plan_) plan_->addMatched(image);
         return S_OK;
@@ -59,7 +59,7 @@ public:
             if (equalNoCase(name_, matchingCommand)) name_ = matchingCommand;
             pattern_ = copyOfValues(pattern);
             plan_.reset();
-            waiting_.clear();
+            waitingCommands_.clear();
             sets_.reset();
             status_.Reset();
             const Trace trace(100, "TiePointCommands.Init", [&] { return "Initialize " + name_ + " commands."; });
@@ -97,37 +97,37 @@ private:
                             .drawsMore = mode_ == 1,
                             .enoughMatched = name_ == matchingCommand ? enoughMatched_ : 0,
                             .wantsPartners = name_ == matchingCommand};
-        const Args given{Variant(property(pattern_.get(), "Parameters").object<IPropertySet>())};
-        readOptions(given, options);
+        const Args parameters{Variant(property(pattern_.get(), "Parameters").object<IPropertySet>())};
+        readOptions(parameters, options);
         if (blockCount_ == 1) {
             const std::string type = Args(Variant(pattern_)).text("ImageType");
             sortByFlight(survey_.images);
             classifyFlight(survey_.images, equalNoCase(type, "ScannedAerial") || equalNoCase(type, "Scanned Aerial"),
                            options.methods);
-            compareWholes(given, catalog, filter, options);
+            compareWholes(parameters, catalog, filter, options);
         } else if (const auto areas = queryAs<IFeatureClass>(mask)) {
             options.mask = MaskAreas::of(areas.get(), maskFilter, images.reference());
             const Records<MaskRow> rows(areas.get());
-            for (const MaskRow& row : rows.all(queryOf(maskFilter, rows.table().schema())))
+            for (const MaskRow& row : rows.allRecords(queryOf(maskFilter, rows.table().schema())))
                 if (row.mask == 2 && row.image) options.onlyImages.insert(*row.image);
         }
         plan_.emplace(std::move(survey_.images), std::move(options));
     }
 
-    void readOptions(const Args& given, PlanOptions& options) {
-        const std::string accuracy = given.text("GPSAccuracy");
+    void readOptions(const Args& parameters, PlanOptions& options) {
+        const std::string accuracy = parameters.text("GPSAccuracy");
         const auto is = [&](const char* wanted) { return equalNoCase(accuracy, wanted); };
         int32_t& radius = options.methods.radius;
         radius = is("MEDIUM") ? 6 : is("LOW") ? 12 : is("VERY_LOW") ? 20 : radius;
         if (!accuracy.empty())
             traceText([&] { return "Set search radius to " + numberText(radius) + " according to GPSAccuracy."; });
         options.isLowAccuracy = is("LOW");
-        if (const int32_t limit = given.number("IPSLimit", 0); limit > 0) {
+        if (const int32_t limit = parameters.number("IPSLimit", 0); limit > 0) {
             radius = (limit - 1) / 6 + 1;
             traceText([&] { return "Adjusted search radius to " + numberText(radius) + " according to IPSLimit"; });
         }
-        isNative_ = blockCount_ == 1 && equalNoCase(given.text("CorrelatorName"), siftCorrelator) &&
-                    given.flag("ExtractNativeFeatures") && !given.flag("Refine");
+        isNative_ = blockCount_ == 1 && equalNoCase(parameters.text("CorrelatorName"), siftCorrelator) &&
+                    parameters.flag("ExtractNativeFeatures") && !parameters.flag("Refine");
         if (isNative_) traceText([] { return "Feature points will be extracted in native image space."; });
         options.pairsOnce = isNative_;
         constexpr std::pair<const char*, uint32_t> methods[]{{"IPSSequence", PairMethods::sequence},
@@ -136,11 +136,11 @@ private:
                                                              {"IPSTiePoints", PairMethods::tiePoints},
                                                              {"IPSSimilarity", PairMethods::similarity}};
         for (const auto& [name, method] : methods)
-            if (given.has(name)) options.methods.told[method] = given.number(name, 0);
-        for (const auto& [method, value] : options.methods.told)
+            if (parameters.has(name)) options.methods.callersChoice[method] = parameters.number(name, 0);
+        for (const auto& [method, value] : options.methods.callersChoice)
             if (value > 0) options.methods.enable(method);
         if (is("VERY_LOW")) {
-            options.methods.chosen &= ~uint32_t{PairMethods::coverage};
+            options.methods.chosenMethods &= ~uint32_t{PairMethods::coverage};
             options.methods.enable(PairMethods::similarity);
             traceText([] {
                 return "Disabled footprint coverage and enabled image similarity for pair selection due to VERY_LOW "
@@ -153,19 +153,19 @@ private:
     }
 
     // Computes how similar images are, by their tie points or by their features, when these exist.
-    void compareWholes(const Args& given, IFeatureClass* catalog, IQueryFilter* filter, PlanOptions& options) {
-        const char* method = options.methods.has(PairMethods::tiePoints) && given.has("TiePoints") ? "TiePoints"
-                             : options.methods.has(PairMethods::similarity) && given.has("NativeFeaturePoints")
+    void compareWholes(const Args& parameters, IFeatureClass* catalog, IQueryFilter* filter, PlanOptions& options) {
+        const char* method = options.methods.has(PairMethods::tiePoints) && parameters.has("TiePoints") ? "TiePoints"
+                             : options.methods.has(PairMethods::similarity) && parameters.has("NativeFeaturePoints")
                                  ? "BrutalForceMatching"
                                  : nullptr;
         if (!method) return;
         const Args pattern{Variant(pattern_)};
-        const Ref<IPropertySet> parameters = copyOfValues(given.set());
-        setProperty(parameters.get(), "Method", method);
+        const Ref<IPropertySet> measureOptions = copyOfValues(parameters.set());
+        setProperty(measureOptions.get(), "Method", method);
         const auto registration = create<IImageOperation>(classes::ImageRegistration);
         check(registration->put_ThreadCount(pattern.number("ThreadCount", 0)));
         check(registration->putref_ServerObject(pattern.value("ServerObjectName").object().get()));
-        check(registration->putref_Parameters(parameters.get()));
+        check(registration->putref_Parameters(measureOptions.get()));
         Ref<IPropertySet> found;
         check(registration->ComputeAllImageSimilarity(catalog, filter, nullptr, found.out()),
               messageText(message::similarityFailed));
@@ -179,10 +179,10 @@ private:
     }
 
     bool nextBlock(Batcher::Item& item) {
-        if (waiting_.empty()) {
+        if (waitingCommands_.empty()) {
             TiePointPlan::Block block;
-            if (!plan_->next(block)) return false;
-            status_.FirePosition(static_cast<int64_t>(plan_->done()));
+            if (!plan_->nextBlock(block)) return false;
+            status_.FirePosition(static_cast<int64_t>(plan_->finishedCount()));
             const Ref<IPropertySet> argument = copyOfValues(pattern_.get());
             setProperty(argument.get(), "Extent",
                         Variant(newEnvelope(survey_.onMap(block.extent, block.image), reference_.get())));
@@ -200,17 +200,17 @@ private:
             for (auto id = block.images.rbegin(); id != block.images.rend(); ++id) {
                 const Ref<IPropertySet> own = copyOfValues(argument.get());
                 setProperty(own.get(), "Raster", survey_.names.at(*id));
-                waiting_.push_back({*id, own});
+                waitingCommands_.push_back({*id, own});
             }
         }
-        item = std::move(waiting_.back());
-        waiting_.pop_back();
+        item = std::move(waitingCommands_.back());
+        waitingCommands_.pop_back();
         return true;
     }
     bool nextPair(Batcher::Item& item) {
         StoredFeatures::Pair pair;
-        if (!sets_->next(pair)) return false;
-        status_.FirePosition(static_cast<int64_t>(sets_->done()));
+        if (!sets_->nextPair(pair)) return false;
+        status_.FirePosition(static_cast<int64_t>(sets_->finishedCount()));
         item = {pair.toID, copyOfValues(pattern_.get())};
         setProperty(item.argument.get(), "FromImageID", pair.fromID);
         setProperty(item.argument.get(), "ToImageID", pair.toID);
@@ -227,8 +227,8 @@ private:
     Ref<ISpatialReference> reference_;
     bool isNative_ = false;
     std::optional<TiePointPlan> plan_;
-    CatalogSurvey survey_;                // without its images, which the plan has
-    std::vector<Batcher::Item> waiting_;  // commands of one block, the last one first
+    CatalogSurvey survey_;                        // without its images, which the plan has
+    std::vector<Batcher::Item> waitingCommands_;  // commands of one block, the last one first
     std::optional<StoredFeatures> sets_;
     RasterStatusHelper status_;
 };

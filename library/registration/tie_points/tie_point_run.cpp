@@ -32,28 +32,28 @@ public:
     SteadyCommands(Ref<IRasterCommands> commands, bool learns) : commands_(std::move(commands)), learns_(learns) {}
     HRESULT Next(IRasterCommand** command) override {
         if (!learns_) return commands_->Next(command);
-        if (given_ >= heard_ + late) return E_COMMANDS_IN_FLIGHT;
-        while (!queued_.empty() && queued_.front().first + late <= given_) {
-            queued_.front().second();
-            queued_.pop_front();
+        if (givenCount_ >= answeredCount_ + late) return E_COMMANDS_IN_FLIGHT;
+        while (!queuedWork_.empty() && queuedWork_.front().first + late <= givenCount_) {
+            queuedWork_.front().second();
+            queuedWork_.pop_front();
         }
         const HRESULT result = commands_->Next(command);
-        given_ += result == S_OK;
+        givenCount_ += result == S_OK;
         return result;
     }
     // Queues what the generator can learn from one result. Must be called for every result, in the order of the
     // commands.
     void queueResult(std::function<void()> lesson) {
-        if (lesson) queued_.emplace_back(heard_, std::move(lesson));
-        ++heard_;
+        if (lesson) queuedWork_.emplace_back(answeredCount_, std::move(lesson));
+        ++answeredCount_;
     }
 
 private:
     static constexpr size_t late = 8;
     const Ref<IRasterCommands> commands_;
     const bool learns_;
-    size_t given_ = 0, heard_ = 0;
-    std::deque<std::pair<size_t, std::function<void()>>> queued_;
+    size_t givenCount_ = 0, answeredCount_ = 0;
+    std::deque<std::pair<size_t, std::function<void()>>> queuedWork_;
 };
 
 Ref<IFeatureClass> neededCatalog(IUnknown* catalog) {
@@ -103,15 +103,15 @@ int32_t savePoints(const Job& job, IArray* matches, ITiePointOperation4* points,
     const Box2 area = boxOf(extent);
     check(points->Clear());
     check(points->put_Tolerance((area.width() + area.height()) / std::max(job.sampleBlockSize, 1) * 0.125));
-    int32_t tracked = 0;
+    int32_t trackedCount = 0;
     for (const auto& pair : objectsOf<IImageMatchPoints>(matches)) {
         int32_t count = 0;
         if (pair) check(pair->get_Count(&count));
         if (count < 1) continue;
         check(points->AddMatchPoints(pair.get()));
-        tracked += count;
+        trackedCount += count;
     }
-    if (tracked == 0) return 0;
+    if (trackedCount == 0) return 0;
     const int32_t bins = job.args().number("MatchPointBinCount", 9),
                   density = static_cast<int32_t>(job.args().number("MatchPointDensity", 0.0) + 0.5);
     if (bins > 0 && density > 0 && area.width() > 0 && area.height() > 0) {
@@ -122,12 +122,12 @@ int32_t savePoints(const Job& job, IArray* matches, ITiePointOperation4* points,
         check(points->SelectByGrid(extent, isTall ? few : many, isTall ? many : few, density));
     }
     check(points->SaveTo(nullptr));
-    return tracked;
+    return trackedCount;
 }
 
 // Joins two property sets that hold, by image id, the reason why an image was left out. The first reason for an image
 // counts.
-Ref<IPropertySet> joined(const Ref<IPropertySet>& all, const Ref<IPropertySet>& more) {
+Ref<IPropertySet> joinedReasons(const Ref<IPropertySet>& all, const Ref<IPropertySet>& more) {
     if (!all || !more) return all ? all : more;
     Variant names, values;
     check(all->GetAllProperties(names.out(), values.out()));
@@ -163,21 +163,23 @@ public:
         if (featurePoints) features.emplace(featurePoints, std::initializer_list<const char*>{"ImageID", "Data"});
         Ref<IPropertySet> leftOut;
         check(commands.template query<ILeftOut>()->get_LeftOut(leftOut.out()));
-        unreadable = joined(unreadable, leftOut);
+        unreadable = joinedReasons(unreadable, leftOut);
         const auto steady = make<SteadyCommands>(commands, enoughBlocks() > 0);
         runCommands(steady.get(), job_.commandOptions(), [&](CommandResult& result) {
             const auto whole = result.value.object<IArray>();
-            const std::vector<Ref<IArray>> found = objectsOf<IArray>(whole.get());
-            for (const auto& reasons : objectsOf<IPropertySet>(whole.get())) unreadable = joined(unreadable, reasons);
+            const std::vector<Ref<IArray>> resultLists = objectsOf<IArray>(whole.get());
+            for (const auto& reasons : objectsOf<IPropertySet>(whole.get()))
+                unreadable = joinedReasons(unreadable, reasons);
             int32_t id = 0;
             check(result.command->get_ID(&id));
             int32_t tracked = 0;
-            if (!found.empty())
-                tracked = savePoints(job_, found[0].get(), points, result.args().object<IEnvelope>("Extent").get());
+            if (!resultLists.empty())
+                tracked =
+                    savePoints(job_, resultLists[0].get(), points, result.args().object<IEnvelope>("Extent").get());
             steady->queueResult(tracked > 2 ? std::function([commands, id] { check(commands->AddMatchedBlock(id)); })
                                             : nullptr);
-            if (features && found.size() > 1 && found[1])
-                for (const auto& set : objectsOf<IImageFeaturePoints>(found[1].get())) {
+            if (features && resultLists.size() > 1 && resultLists[1])
+                for (const auto& set : objectsOf<IImageFeaturePoints>(resultLists[1].get())) {
                     int32_t image = -1;
                     check(set->get_ImageID(&image));
                     saveFeatures(*features, set.get(), image);
@@ -195,9 +197,9 @@ private:
 class ReadImages {
 public:
     bool isRead(CommandResult& result) {
-        if (!failed(result.status)) return ++read_, true;
+        if (!failed(result.status)) return ++readCount_, true;
         if (result.status == E_CANCELLED || result.status == E_ABORT) result.checkStatus();
-        if (!first_) first_ = result;
+        if (!firstResult_) firstResult_ = result;
         int32_t id = 0;
         check(result.command->get_ID(&id));
         if (!unreadable_) unreadable_ = newPropertySet();
@@ -209,13 +211,13 @@ public:
         return false;
     }
     Ref<IPropertySet> unreadable() {
-        if (read_ == 0 && first_) first_->checkStatus();
+        if (readCount_ == 0 && firstResult_) firstResult_->checkStatus();
         return unreadable_;
     }
 
 private:
-    size_t read_ = 0;
-    std::optional<CommandResult> first_;
+    size_t readCount_ = 0;
+    std::optional<CommandResult> firstResult_;
     Ref<IPropertySet> unreadable_;
 };
 
@@ -236,11 +238,11 @@ Ref<IPropertySet> computeNativeFeatures(const Job& job, IFeatureClass* catalog, 
     check(commands->Init(Bstr("ExtractFeaturePoints"), pattern.get(), field, rows.get()));
 
     Records<NativeFeatureRow> features(table);
-    TableChange all(features);
+    TableChange transaction(features);
     ReadImages reading;
     CommandOptions options = job.commandOptions();
     options.failuresToo = true;
-    options.expected = count;
+    options.expectedCount = count;
     options.message = messageText(message::extractingFeatures);
     runCommands(commands.get(), options, [&](CommandResult& result) {
         if (!reading.isRead(result)) return;
@@ -254,7 +256,7 @@ Ref<IPropertySet> computeNativeFeatures(const Job& job, IFeatureClass* catalog, 
                          .data = bytesIn(found.value("Data").object().get())});
     });
     const Ref<IPropertySet> unreadable = reading.unreadable();
-    all.commit();
+    transaction.commit();
     return unreadable;
 }
 
@@ -269,7 +271,7 @@ Ref<IPropertySet> computeAllFeaturePoints(const Job& job, IUnknown* catalog, IQu
     const Run run(job);
     const auto commands = run.commands<ITiePointCommands>(classes::TiePointCommands);
     check(commands->Init(Bstr("ExtractFeaturePoints"), run.pattern(), images.get(), shown.get(), mask, maskFilter));
-    TableChange all(table);
+    TableChange transaction(table);
     ReadImages reading;
     CommandOptions options = job.commandOptions();
     options.failuresToo = true;
@@ -283,8 +285,8 @@ Ref<IPropertySet> computeAllFeaturePoints(const Job& job, IUnknown* catalog, IQu
     });
     Ref<IPropertySet> leftOut;
     check(commands.query<ILeftOut>()->get_LeftOut(leftOut.out()));
-    leftOut = joined(leftOut, reading.unreadable());
-    all.commit();
+    leftOut = joinedReasons(leftOut, reading.unreadable());
+    transaction.commit();
     return leftOut;
 }
 
@@ -308,16 +310,16 @@ Ref<IPropertySet> computeAllTiePoints(Job& job, IUnknown* catalog, IQueryFilter*
     const Ref<IFeatureClass> images = neededCatalog(catalog);
     if (!tiePoints) fail(E_INVALIDARG, "TiePointTable");
     const Trace trace(5, "ImageRegistration.ComputeAllTiePoints", [] { return "Compute tie points."; });
-    const Ref<IQueryFilter> shown = withoutSetAside(images.get(), filter);
+    const Ref<IQueryFilter> activeImages = withoutSetAside(images.get(), filter);
     int64_t count = 0;
-    check(images.query<ITable>()->RowCount(shown.get(), &count));
+    check(images.query<ITable>()->RowCount(activeImages.get(), &count));
     if (count == 0) fail(E_INVALIDARG, "There are no images to be tied.");
     const auto turn = turnToAddPoints(tiePoints);
 
     const bool isNative = job.usesNativeFeatures() && job.args().flag("ExtractNativeFeatures"),
                isFollowed = isNative && !job.args().flag("Refine");
     ScratchFileHelper scratch;
-    Ref<IPropertySet> failed;
+    Ref<IPropertySet> failedImages;
     if (isNative && job.args().flag("CacheNativeFeatures")) {
         Ref<ITable> table;
         if (const std::string path = job.args().text("InputNativeFeatureTable"); !path.empty())
@@ -325,7 +327,7 @@ Ref<IPropertySet> computeAllTiePoints(Job& job, IUnknown* catalog, IQueryFilter*
         if (!table) {
             const std::string path = job.args().text("OutputNativeFeatureTable");
             table = newFeatures(path.empty() ? scratch.makeFolder("features_") + "/Features.gpkg/Features" : path);
-            failed = computeNativeFeatures(job, images.get(), shown.get(), table.get());
+            failedImages = computeNativeFeatures(job, images.get(), activeImages.get(), table.get());
         }
         setProperty(job.parameters.get(), "NativeFeaturePoints", Variant(nameOf(table.get())));
     }
@@ -341,7 +343,8 @@ Ref<IPropertySet> computeAllTiePoints(Job& job, IUnknown* catalog, IQueryFilter*
     const auto commands = run.commands<ITiePointCommands>(classes::TiePointCommands);
     if (const double factor = job.args().number("ResolutionFactor", 1.0); factor >= 1)
         check(commands->put_ResolutionFactor(factor));
-    check(commands->Init(Bstr("ComputeMatchPoints"), run.pattern(), images.get(), shown.get(), mask, maskFilter));
+    check(
+        commands->Init(Bstr("ComputeMatchPoints"), run.pattern(), images.get(), activeImages.get(), mask, maskFilter));
 
     const auto points = create<ITiePointOperation4>(classes::TiePointCollection);
     check(points->SetTable(tiePoints));
@@ -350,10 +353,10 @@ Ref<IPropertySet> computeAllTiePoints(Job& job, IUnknown* catalog, IQueryFilter*
     TableChanges all;
     if (featurePoints) all.add(tableBehind(featurePoints));
     all.add(tableBehind(tiePoints));
-    run.save(commands, points.get(), featurePoints, failed);
+    run.save(commands, points.get(), featurePoints, failedImages);
     check(points->Finish());
     all.commit();
-    return failed;
+    return failedImages;
 }
 
 Ref<IPropertySet> computeControlPointMatches(const Job& job, IUnknown* catalog, IQueryFilter* filter,

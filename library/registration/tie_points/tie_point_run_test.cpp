@@ -50,7 +50,7 @@ protected:
         Job own = job(threads);
         EXPECT_FALSE(
             computeAllTiePoints(own, catalog, newQueryFilter(where).get(), nullptr, nullptr, nullptr, table.get()));
-        return PointTable(table.get()).all({.orderBy = "OBJECTID"});
+        return PointTable(table.get()).allRecords({.orderBy = "OBJECTID"});
     }
 };
 
@@ -104,7 +104,7 @@ TEST_F(TiePointRun, IsTheSameWithAnyWorkersAndLeavesNothingHalf) {
     Job own = job(2);
     const auto failed = computeAllTiePoints(own, city.get(), nullptr, nullptr, nullptr, nullptr, table.get());
     EXPECT_FALSE(property(failed.get(), "2").text().empty());
-    const std::vector<PointRow> rows = PointTable(table.get()).all();
+    const std::vector<PointRow> rows = PointTable(table.get()).allRecords();
     EXPECT_GT(rows.size(), 500u);
     for (size_t i = 1; i < rows.size(); ++i) ASSERT_TRUE(rows[i].point > 500 && rows[i].image != 2);
 
@@ -123,7 +123,7 @@ TEST_F(TiePointRun, IsTheSameWithAnyWorkersAndLeavesNothingHalf) {
     EXPECT_THROW(computeAllTiePoints(own, city.get(), newQueryFilter("OBJECTID > 90").get(), nullptr, nullptr, nullptr,
                                      table.get()),
                  Failure);
-    EXPECT_EQ(PointTable(table.get()).all().size(), rows.size());
+    EXPECT_EQ(PointTable(table.get()).allRecords().size(), rows.size());
 }
 
 // Photos that are in the catalog twice take no part, nor do those that came after the features that are used again.
@@ -147,7 +147,7 @@ TEST_F(TiePointRun, TellsWhatTakesNoPart) {
                                           nullptr, table.get());
     EXPECT_EQ(property(told.get(), "4").text(), "It is the same photo as frame1.");
     EXPECT_EQ(property(told.get(), "5").text(), "It is the same photo as frame2.");
-    EXPECT_EQ(PointTable(table.get()).all({.where = "ImageID > 2"}).size(), 0u);
+    EXPECT_EQ(PointTable(table.get()).allRecords({.where = "ImageID > 2"}).size(), 0u);
 
     setProperty(own.parameters.get(), "InputNativeFeatureTable", path("Kept.gpkg/Features"));
     const auto later = computeAllTiePoints(own, city.get(), newQueryFilter("OBJECTID < 4").get(), nullptr, nullptr,
@@ -206,7 +206,7 @@ TEST_F(TiePointRun, ComparesCornersToo) {
         const auto table = newTiePoints();
         computeAllTiePoints(own, city.get(), nullptr, nullptr, nullptr, nullptr, table.get());
         std::map<int32_t, std::vector<PointRow>> points;
-        for (const PointRow& row : PointTable(table.get()).all({.orderBy = "OBJECTID"})) {
+        for (const PointRow& row : PointTable(table.get()).allRecords({.orderBy = "OBJECTID"})) {
             points[row.point].push_back(row);
             texts[threads == 1] += textOf(row);
         }
@@ -231,7 +231,7 @@ TEST_F(TiePointRun, WhatStandsStillInPhotosTiesNone) {
     for (const int moved : {0, 5}) {
         second.features = first.features;
         for (Feature& feature : second.features.features) feature.column += moved;
-        EXPECT_EQ(matched(first, second, options).matches.size() > 500, moved != 0) << moved;
+        EXPECT_EQ(matchImages(first, second, options).matches.size() > 500, moved != 0) << moved;
     }
 }
 
@@ -249,7 +249,7 @@ TEST_F(TiePointRun, ScenesAreTiedAsPhotosUsuallyAre) {
                 grid.cellHeight = -cell;
             }
             const OwnedPlane scene(side, side, PT_U16);
-            scene.plane().valid.fill(0, scene.plane().size(), true);
+            scene.plane().mask.fill(0, scene.plane().size(), true);
             for (int row = 0; row < side; ++row)
                 for (int column = 0; column < side; ++column) {
                     const Coord at = grid.centreOf(column, row);
@@ -265,7 +265,7 @@ TEST_F(TiePointRun, ScenesAreTiedAsPhotosUsuallyAre) {
         const auto table = newTiePoints();
         computeAllTiePoints(own, catalogOfPhotos(path(kind + ".qmd"), paths, testMap()).get(), nullptr, nullptr,
                             nullptr, nullptr, table.get());
-        EXPECT_GT(PointTable(table.get()).all().size(), 400u) << kind;
+        EXPECT_GT(PointTable(table.get()).allRecords().size(), 400u) << kind;
     }
 }
 
@@ -317,7 +317,7 @@ TEST_F(TiePointRun, ComparesBlocksOfTheMap) {
         const auto failed = computeAllTiePoints(own, city.get(), nullptr, nullptr, nullptr, nullptr, table.get());
         for (const char* id : {"5", "6"}) EXPECT_FALSE(property(failed.get(), id).empty()) << id;
         std::map<int32_t, std::vector<PointRow>> points;
-        for (const PointRow& row : PointTable(table.get()).all()) points[row.point].push_back(row);
+        for (const PointRow& row : PointTable(table.get()).allRecords()) points[row.point].push_back(row);
         size_t seen = 0, close = 0, exact = 0;
         for (const auto& [id, those] : points) {
             EXPECT_GT(those.size(), 1u);
@@ -375,12 +375,13 @@ TEST_F(TiePointRun, RefinesMatches) {
     // Something has moved, across the line on which the cameras are.
     const GrayImage before = second.gray;
     for (int32_t row = 120; row < 260; ++row)
-        for (int32_t column = 100; column < 240; ++column) second.gray.row(row)[column] = before.at(column + 6, row);
+        for (int32_t column = 100; column < 240; ++column)
+            second.gray.row(row)[column] = before.valueAt(column + 6, row);
     const auto countOf = [&](int bins, bool isFrame) {
         setProperty(parameters.get(), "MatchPointBinCount", bins);
         setProperty(parameters.get(), "FrameCamera", isFrame);
         std::pair<size_t, size_t> counts;  // right and wrong matches
-        for (const auto& [from, to] : matched(first, second, options).matches)
+        for (const auto& [from, to] : matchImages(first, second, options).matches)
             ++(missOf(from, to) < 1.5 ? counts.first : counts.second);
         return counts;
     };
@@ -403,7 +404,7 @@ TEST_F(TiePointRun, MatchesFeaturesThatATableKeeps) {
     const auto table = newTiePoints();
     matchAllFeaturePoints(own, features.get(), nullptr, table.get());
     std::map<int32_t, std::vector<PointRow>> points;
-    for (const PointRow& row : PointTable(table.get()).all()) points[row.point].push_back(row);
+    for (const PointRow& row : PointTable(table.get()).allRecords()) points[row.point].push_back(row);
     size_t seen = 0, close = 0;
     for (const auto& [id, those] : points)
         for (const PointRow& row : those) {
@@ -416,7 +417,7 @@ TEST_F(TiePointRun, MatchesFeaturesThatATableKeeps) {
     StoredFeatures stored(features.get(), nullptr);
     StoredFeatures::Pair pair;
     std::set<double> places;
-    while (places.size() < 10 && stored.next(pair)) {
+    while (places.size() < 10 && stored.nextPair(pair)) {
         for (const auto& set : {pair.from, pair.to}) {
             int32_t count = 0;
             check(set->get_Count(&count));
@@ -438,7 +439,7 @@ Ref<IRasterDataset> writeGround(const std::string& path, int side) {
     const GridGeometry grid{
         TestBlock::east - 76 - side * cell / 2, TestBlock::north - 80 + side * cell / 2, cell, cell, side, side};
     OwnedPlane map(side, side, PT_U8);
-    map.plane().valid.fill(0, map.plane().size(), true);
+    map.plane().mask.fill(0, map.plane().size(), true);
     for (int row = 0; row < side; ++row)
         for (int column = 0; column < side; ++column) {
             const Coord at = grid.centreOf(column, row);
@@ -481,7 +482,7 @@ TEST_F(TiePointRun, SurveysGetTheirHeightsFromAnyRaster) {
     survey.insert({.shape = pointShape(place)});
     const auto target = newTiePoints();
     computeControlPoints(job(1), target.get(), {.table = newTable(survey).get(), .elevation = ground.get()});
-    const std::vector<PointRow> rows = PointTable(target.get()).all();
+    const std::vector<PointRow> rows = PointTable(target.get()).allRecords();
     ASSERT_EQ(rows.size(), 1u);
     EXPECT_NEAR(rows[0].place.z,
                 255 * TestBlock::colourAt({place.x, place.y, TestBlock::heightAt(place.x, place.y)}, 0), 1);
@@ -527,7 +528,7 @@ TEST_F(TiePointRun, ReferencesOverTheDateLineTieTheImagesOfBothSides) {
         const auto side = static_cast<int32_t>((to - from) / 0.2);
         const GridGeometry grid{line.x + from, line.y, 0.2, 0.2, side, 400};
         const OwnedPlane ground(side, 400, PT_U8);
-        ground.plane().valid.fill(0, ground.plane().size(), true);
+        ground.plane().mask.fill(0, ground.plane().size(), true);
         for (int row = 0; row < 400; ++row)
             for (int column = 0; column < side; ++column) {
                 const Coord at = grid.centreOf(column, row);
@@ -548,7 +549,7 @@ TEST_F(TiePointRun, ReferencesOverTheDateLineTieTheImagesOfBothSides) {
     Job own({.threads = 2, .sampleBlockSize = 200}, newPropertySet(), nullptr);
     computeControlPointMatches(own, city.get(), nullptr, reference.get(), features.get(), table.get());
     std::map<int32_t, size_t> points;
-    for (const PointRow& row : PointTable(table.get()).all({.where = "ImageID > 0"})) ++points[row.image];
+    for (const PointRow& row : PointTable(table.get()).allRecords({.where = "ImageID > 0"})) ++points[row.image];
     EXPECT_GT(points[1], 50u);
     EXPECT_GT(points[2], 50u);
     EXPECT_TRUE(
@@ -563,7 +564,8 @@ TEST_F(TiePointRun, TiesImagesToAReference) {
     Job own({.threads = 4, .sampleBlockSize = 300}, newPropertySet(), nullptr);
     computeControlPointMatches(own, city.get(), nullptr, reference.get(), nullptr, table.get());
     std::map<int32_t, std::vector<PointRow>> points;
-    for (const PointRow& row : PointTable(table.get()).all({.orderBy = "ImageID"})) points[row.point].push_back(row);
+    for (const PointRow& row : PointTable(table.get()).allRecords({.orderBy = "ImageID"}))
+        points[row.point].push_back(row);
     size_t seen = 0, close = 0;
     for (const auto& [id, those] : points) {
         ASSERT_EQ(those[0].image, 0);

@@ -12,7 +12,7 @@
 namespace vexa {
 
 uint32_t Tracks::rootOf(uint32_t track) const {
-    while (joined_[track] != track) track = joined_[track] = joined_[joined_[track]];
+    while (joinedInto_[track] != track) track = joinedInto_[track] = joinedInto_[joinedInto_[track]];
     return track;
 }
 
@@ -51,14 +51,14 @@ void Tracks::add(const PointRow& a, const PointRow& b) {
     if (!a.feature || !b.feature) fail(E_INVALIDARG, "A feature has no id, so it can't be followed over images.");
     uint32_t *ofA = find(a), *ofB = find(b);
     const bool newA = *ofA == UINT32_MAX, newB = *ofB == UINT32_MAX;
-    const uint32_t before = newA ? UINT32_MAX : rootOf(*ofA), other = newB ? UINT32_MAX : rootOf(*ofB);
-    uint32_t track = std::min(before, other);
+    const uint32_t trackOfFirst = newA ? UINT32_MAX : rootOf(*ofA), trackOfSecond = newB ? UINT32_MAX : rootOf(*ofB);
+    uint32_t track = std::min(trackOfFirst, trackOfSecond);
     if (track == UINT32_MAX) {
-        if (joined_.size() >= INT32_MAX) fail(E_FAIL, "There are more points than ids for them.");
-        track = static_cast<uint32_t>(joined_.size());
-        joined_.push_back(track);
+        if (joinedInto_.size() >= INT32_MAX) fail(E_FAIL, "There are more points than ids for them.");
+        track = static_cast<uint32_t>(joinedInto_.size());
+        joinedInto_.push_back(track);
     } else if (!newA && !newB) {
-        joined_[std::max(before, other)] = track;
+        joinedInto_[std::max(trackOfFirst, trackOfSecond)] = track;
     }
     *ofA = *ofB = track;
     if (newA) append(a, track);
@@ -67,12 +67,12 @@ void Tracks::add(const PointRow& a, const PointRow& b) {
 
 void Tracks::forEach(const std::function<void(const PointRow& row)>& work) const {
     // Sorts the rows by point and image. When one image sees a point twice, the point is wrong.
-    std::vector<int32_t> rays(joined_.size());
-    std::vector<bool> twice(joined_.size());
+    std::vector<int32_t> rays(joinedInto_.size());
+    std::vector<bool> twice(joinedInto_.size());
     {
         std::vector<uint64_t> order(count_);
         for (size_t i = 0; i < count_; ++i)
-            order[i] = uint64_t{rootOf(trackOf_[i])} << 32 | static_cast<uint32_t>(at(i).image);
+            order[i] = uint64_t{rootOf(trackOf_[i])} << 32 | static_cast<uint32_t>(sightingAt(i).image);
         std::sort(order.begin(), order.end());
         for (size_t i = 0; i < count_; ++i) {
             ++rays[order[i] >> 32];
@@ -80,19 +80,19 @@ void Tracks::forEach(const std::function<void(const PointRow& row)>& work) const
         }
     }
     for (size_t i = 0; i < count_; ++i) {
-        const Seen& seen = at(i);
+        const Seen& sighting = sightingAt(i);
         const uint32_t track = rootOf(trackOf_[i]);
-        work({.image = seen.image,
+        work({.image = sighting.image,
               .point = static_cast<int32_t>(track),
-              .type = seen.image < 1 ? controlPoint : tiePoint,
+              .type = sighting.image < 1 ? controlPoint : tiePoint,
               .status = !twice[track],
-              .place = {seen.x, seen.y, seen.z},
-              .v1 = seen.v1,
-              .v2 = seen.v2,
-              .score = seen.score,
-              .scale = seen.scale,
+              .place = {sighting.x, sighting.y, sighting.z},
+              .v1 = sighting.v1,
+              .v2 = sighting.v2,
+              .score = sighting.score,
+              .scale = sighting.scale,
               .rays = rays[track],
-              .feature = seen.feature,
+              .feature = sighting.feature,
               .tag = {}});
     }
 }
@@ -104,7 +104,7 @@ void Tracks::clear() {
     count_ = 0;
     pages_.clear();
     std::vector<uint32_t>().swap(trackOf_);
-    std::vector<uint32_t>().swap(joined_);
+    std::vector<uint32_t>().swap(joinedInto_);
     std::unordered_map<uint64_t, uint32_t>().swap(tracks_);
 }
 

@@ -39,7 +39,7 @@ private:
         double scale, score, x, y, z, v1, v2;
     };
     static constexpr size_t page = size_t{1} << 16;
-    const Seen& at(size_t index) const { return pages_[index / page][index % page]; }
+    const Seen& sightingAt(size_t index) const { return pages_[index / page][index % page]; }
     uint32_t rootOf(uint32_t track) const;
     uint32_t* find(const PointRow& row);
     void append(const PointRow& row, uint32_t track);
@@ -48,7 +48,7 @@ private:
     std::vector<Seen*> pages_;
     size_t count_ = 0;
     std::vector<uint32_t> trackOf_;                  // the track of each row
-    mutable std::vector<uint32_t> joined_;           // the track that each track was joined to, or itself
+    mutable std::vector<uint32_t> joinedInto_;       // the track that each track was joined to, or itself
     std::unordered_map<uint64_t, uint32_t> tracks_;  // by image and feature
 };
 

@@ -84,36 +84,36 @@ std::string withoutComment(const std::string& name) {
 }
 
 int32_t likeness(const std::string& a, const std::string& b) {
-    const std::vector<std::string> first = wordsOf(a), second = wordsOf(b);
-    if (first.empty() || second.empty() || !equalNoCase(first.front(), second.front())) return 0;
+    const std::vector<std::string> firstWords = wordsOf(a), secondWords = wordsOf(b);
+    if (firstWords.empty() || secondWords.empty() || !equalNoCase(firstWords.front(), secondWords.front())) return 0;
     if (equalNoCase(withoutBlanks(a), withoutBlanks(b))) return INT32_MAX;
-    const auto shared = std::count_if(first.begin() + 1, first.end(), [&](const std::string& word) {
-        return std::any_of(second.begin() + 1, second.end(),
+    const auto shared = std::count_if(firstWords.begin() + 1, firstWords.end(), [&](const std::string& word) {
+        return std::any_of(secondWords.begin() + 1, secondWords.end(),
                            [&](const std::string& other) { return equalNoCase(word, other); });
     });
-    const auto most = static_cast<ptrdiff_t>(std::max(first.size(), second.size())) - 1;
+    const auto most = static_cast<ptrdiff_t>(std::max(firstWords.size(), secondWords.size())) - 1;
     return most - shared > 1 ? 0 : static_cast<int32_t>(shared);
 }
 
 CameraDatabase::CameraDatabase(std::string_view text) {
-    Json whole;
+    Json document;
     try {
-        whole = parseJson(text);
+        document = parseJson(text);
     } catch (const std::exception&) {
         fail(E_FAIL, "Failed to parse the cameara database file.");
     }
     const auto listOf = [&](const char* name) -> const Json& {
-        const auto found = whole.is_object() ? whole.find(name) : whole.end();
-        if (found == whole.end() || !found->is_array()) fail(E_FAIL, "Failed to validate the camera database.");
+        const auto found = document.is_object() ? document.find(name) : document.end();
+        if (found == document.end() || !found->is_array()) fail(E_FAIL, "Failed to validate the camera database.");
         return *found;
     };
-    const auto readAll = [](const Json& list, const std::string& what, auto&& read) {
+    const auto readAll = [](const Json& list, const std::string& entryKind, auto&& read) {
         for (size_t i = 0; i < list.size(); ++i) {
             try {
                 if (!list[i].is_object()) fail(E_INVALIDARG);
                 read(list[i]);
             } catch (const std::exception&) {
-                fail(E_FAIL, "Failed to add a " + what + " (#" + std::to_string(i + 1) + ").");
+                fail(E_FAIL, "Failed to add a " + entryKind + " (#" + std::to_string(i + 1) + ").");
             }
         }
     };
@@ -128,7 +128,7 @@ CameraDatabase::CameraDatabase(std::string_view text) {
     });
 }
 
-std::vector<size_t> CameraDatabase::named(const std::string& name) const {
+std::vector<size_t> CameraDatabase::indicesOf(const std::string& name) const {
     if (const auto exact = names_.find(name); exact != names_.end()) return {exact->second};
     std::vector<size_t> found;
     for (const auto& [known, index] : names_)
@@ -149,16 +149,16 @@ std::vector<size_t> CameraDatabase::like(const std::string& name) const {
 std::optional<size_t> CameraDatabase::find(const CameraFacts& image) const {
     const std::string name = cameraName(image.make, image.model);
     if (name.empty()) fail(E_INVALIDARG, "The make or the model of the camera is missing.");
-    const std::vector<size_t> found = named(name);
+    const std::vector<size_t> found = indicesOf(name);
     return found.size() == 1 ? std::optional(found.front()) : std::nullopt;
 }
 
 size_t CameraDatabase::fitting(const CameraFacts& image) const {
     const std::string name = cameraName(image.make, image.model);
     if (name.empty()) fail(E_INVALIDARG, "The image doesn't tell its camera's make and model.");
-    std::optional<size_t> best;
+    std::optional<size_t> bestIndex;
     HRESULT wrong = E_NO_SUCH_CAMERA;
-    for (const size_t index : named(name)) {
+    for (const size_t index : indicesOf(name)) {
         const Camera& camera = cameras_[index];
         if (image.hasFocalLength() && camera.hasFocalLength() &&
             std::fabs(image.focalLength - camera.focalLength) > 1e-6)
@@ -166,17 +166,17 @@ size_t CameraDatabase::fitting(const CameraFacts& image) const {
         else if (image.hasSize() && camera.hasSize() && image.area() != camera.area() &&
                  std::ranges::find(camera.otherAreas, image.area()) == camera.otherAreas.end())
             wrong = E_OTHER_IMAGE_SIZE;
-        else best = index;
+        else bestIndex = index;
     }
-    if (!best) fail(wrong);
-    return *best;
+    if (!bestIndex) fail(wrong);
+    return *bestIndex;
 }
 
 std::optional<size_t> CameraDatabase::closest(const CameraFacts& image) const {
     const std::string name = cameraName(image.make, image.model);
     if (name.empty()) return std::nullopt;
     if (const auto only = find(image)) return only;
-    std::optional<size_t> best;
+    std::optional<size_t> bestIndex;
     int bestRank = 0;
     for (const size_t index : like(name)) {
         const Camera& camera = cameras_[index];
@@ -193,11 +193,11 @@ std::optional<size_t> CameraDatabase::closest(const CameraFacts& image) const {
             rank += image.area() == camera.area() ? 2 : 1;
         }
         if (rank > bestRank) {
-            best = index;
+            bestIndex = index;
             bestRank = rank;
         }
     }
-    return best;
+    return bestIndex;
 }
 
 }  // namespace vexa

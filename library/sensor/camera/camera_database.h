@@ -59,8 +59,8 @@ public:
     // Cameras by name. If several have the same name, this is the first of them.
     const std::map<std::string, size_t, CameraNameLess>& names() const { return names_; }
 
-    std::vector<size_t> named(const std::string& name) const;  // several when their names differ in comments only
-    std::vector<size_t> like(const std::string& name) const;   // sorted, the most similar first
+    std::vector<size_t> indicesOf(const std::string& name) const;  // several when their names differ in comments only
+    std::vector<size_t> like(const std::string& name) const;       // sorted, the most similar first
 
     // Finds the camera by name alone; empty when several cameras have the name.
     std::optional<size_t> find(const CameraFacts& image) const;

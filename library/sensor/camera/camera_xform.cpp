@@ -124,19 +124,19 @@ public:
     HRESULT get_FullExtent(IEnvelope** extent) override { return give(extent, state.extent); }
     HRESULT put_FullExtent(IEnvelope*) override { return E_NOTIMPL; }
     HRESULT putref_DEM(IRaster* dem) override {
-        prepared_ = {};
+        preparedArea_ = {};
         return SensorXform::putref_DEM(dem);
     }
     // The horizon and ground tables belong to the first ground that the transform is prepared for.
     HRESULT Prepare(int32_t domain, double cellWidth, double cellHeight, IEnvelope* extent) override {
         const HRESULT result = SensorXform::Prepare(domain, cellWidth, cellHeight, extent);
-        if (result != S_OK || !prepared_.isEmpty() || !usesDem() || boxOf(extent).isEmpty()) return result;
+        if (result != S_OK || !preparedArea_.isEmpty() || !usesDem() || boxOf(extent).isEmpty()) return result;
         return guarded([&] {
             const auto ground = groundOf(boxOf(extent), {cellWidth, cellHeight});
-            if (!isHeight(ground->lowest())) return;
-            prepared_ = boxOf(extent);
+            if (!isHeight(ground->minHeight())) return;
+            preparedArea_ = boxOf(extent);
             seenFrom_ = false;
-            state.constantZ = (ground->lowest() + ground->highest()) / 2;
+            state.constantZ = (ground->minHeight() + ground->maxHeight()) / 2;
             updateExtent();
         });
     }
@@ -167,7 +167,7 @@ public:
         });
     }
 
-    void afterStateChange() { prepared_ = {}, forgetGround(); }
+    void afterStateChange() { preparedArea_ = {}, forgetGround(); }
 
     // Older documents can hold the camera, but not the platform's position in space. Hosts are told so.
     static constexpr vexaQuorinVersion firstWhole = 8;
@@ -282,11 +282,11 @@ private:
     const PlatformCamera& camera() const { return state.camera; }
     // Fills the tables on first request, since only hosts read them. Without prepared ground the tables of the stored
     // document are returned.
-    HRESULT giveGroundTable(IDoubleArray** values, const Ref<IDoubleArray>& kept) {
+    HRESULT giveGroundTable(IDoubleArray** values, const Ref<IDoubleArray>& keptTable) {
         if (!values) return E_POINTER;
         return guarded([&] {
-            if (!prepared_.isEmpty() && usesDem() && !seenFrom_ && camera().isComplete()) {
-                const SeenGround seen = groundSeenFrom(camera(), *groundOf(prepared_));
+            if (!preparedArea_.isEmpty() && usesDem() && !seenFrom_ && camera().isComplete()) {
+                const SeenGround seen = groundSeenFrom(camera(), *groundOf(preparedArea_));
                 state.horizon = newDoubleArray(seen.horizon);
                 state.dips = newDoubleArray(seen.dips);
                 state.ranges = newDoubleArray(seen.distances);
@@ -294,7 +294,7 @@ private:
                     camera(), [&](std::span<WKSPointZ> points) { moveWithHeights(TransformForward, points); }));
                 seenFrom_ = true;
             }
-            return give(values, kept);
+            return give(values, keptTable);
         });
     }
     HRESULT changed(bool possible) {
@@ -313,7 +313,7 @@ private:
             box.add(Coord{p.x, p.y});
         state.extent = newEnvelope(box, state.reference.get());
     }
-    Box2 prepared_;
+    Box2 preparedArea_;
     bool seenFrom_ = false;  // whether the tables belong to the current ground and position
 };
 REGISTER_CLASS(CameraXform);

@@ -12,7 +12,7 @@ double numberOf(IPropertySet* parameters, const char* name, double otherwise) {
     const Variant value = property(parameters, name);
     return value.isNumber() ? value.as<double>() : otherwise;
 }
-double needed(IPropertySet* parameters, const char* name) {
+double requiredNumber(IPropertySet* parameters, const char* name) {
     const Variant value = property(parameters, name);
     if (!value.isNumber()) fail(E_INVALIDARG, std::string("The lens needs a number for \"") + name + "\".");
     return value.as<double>();
@@ -37,12 +37,13 @@ DistortionModel::DistortionModel(IPropertySet* parameters) {
 
 void DistortionModel::readPixels(IPropertySet* parameters) {
     const auto number = [&](const char* name, double otherwise) { return numberOf(parameters, name, otherwise); };
-    const double fx = needed(parameters, "fx"), fy = needed(parameters, "fy"), cx = needed(parameters, "cx"),
-                 cy = needed(parameters, "cy");
+    const double fx = requiredNumber(parameters, "fx"), fy = requiredNumber(parameters, "fy"),
+                 cx = requiredNumber(parameters, "cx"), cy = requiredNumber(parameters, "cy");
     const double idealFx = number("fx_undistort", fx);
     // OpenCV's y grows downwards, as rows do; image space has y upwards.
-    raw_ = {{cx, -cy}, {1 / fx, -1 / fy}};
-    ideal_ = {{idealX(parameters, cx), -number("cy_undistort", cy)}, {1 / idealFx, -1 / number("fy_undistort", fy)}};
+    rawPlane_ = {{cx, -cy}, {1 / fx, -1 / fy}};
+    idealPlane_ = {{idealX(parameters, cx), -number("cy_undistort", cy)},
+                   {1 / idealFx, -1 / number("fy_undistort", fy)}};
     // OpenCV's p1 is the tangential term along y, so p1 and p2 change places.
     lens_ = KonradyLens({0, number("k1", 0), number("k2", 0), number("k3", 0), number("p2", 0), number("p1", 0)}, true,
                         {}, std::fabs(1 / idealFx));
@@ -54,22 +55,23 @@ void DistortionModel::readFilm(IPropertySet* parameters) {
         double pixel, columns, rows;
         Frame(double pixelSize, double width, double height)
             : pixel(pixelSize), columns(std::trunc(width / pixelSize) + 1), rows(std::trunc(height / pixelSize) + 1) {}
-        Plane around(double x, double y) const {  // the principal point, counted from the middle of the image
+        Plane planeAround(double x, double y) const {  // the principal point, counted from the middle of the image
             return {{x / pixel + columns / 2 - 0.5, y / pixel - rows / 2 + 0.5}, {pixel, pixel}};
         }
     };
-    const double pixel = needed(parameters, "ps"), width = needed(parameters, "w"), height = needed(parameters, "h");
-    const Frame raw(pixel, width, height);
+    const double pixel = requiredNumber(parameters, "ps"), width = requiredNumber(parameters, "w"),
+                 height = requiredNumber(parameters, "h");
+    const Frame rawFrame(pixel, width, height);
     const Frame ideal(number("ps_undistort", pixel), number("w_undistort", width), number("h_undistort", height));
-    raw_ = raw.around(needed(parameters, "cx"), needed(parameters, "cy"));
-    ideal_ = ideal.around(idealX(parameters, 0), number("cy_undistort", 0));
+    rawPlane_ = rawFrame.planeAround(requiredNumber(parameters, "cx"), requiredNumber(parameters, "cy"));
+    idealPlane_ = ideal.planeAround(idealX(parameters, 0), number("cy_undistort", 0));
     lens_ = KonradyLens(
         {number("k0", 0), number("k1", 0), number("k2", 0), number("k3", 0), number("p1", 0), number("p2", 0)},
         number("dd", 1) != 0, {}, pixel);
     const double fiducials = number("FCS", 1);
     fiducials_ = fiducials >= 2 && fiducials < 5 ? static_cast<int32_t>(fiducials) : 1;
-    columns_ = raw.columns;
-    rows_ = raw.rows;
+    columns_ = rawFrame.columns;
+    rows_ = rawFrame.rows;
 }
 
 Coord DistortionModel::upright(Coord p) const {
@@ -89,10 +91,10 @@ Coord DistortionModel::asScanned(Coord p) const {
 }
 
 Coord DistortionModel::undistorted(Coord raw) const {
-    return moves_ ? asScanned(ideal_.toPixel(lens_.undistorted(raw_.fromPixel(upright(raw))))) : raw;
+    return moves_ ? asScanned(idealPlane_.toPixel(lens_.undistorted(rawPlane_.fromPixel(upright(raw))))) : raw;
 }
 Coord DistortionModel::distorted(Coord ideal) const {
-    return moves_ ? asScanned(raw_.toPixel(lens_.distorted(ideal_.fromPixel(upright(ideal))))) : ideal;
+    return moves_ ? asScanned(rawPlane_.toPixel(lens_.distorted(idealPlane_.fromPixel(upright(ideal))))) : ideal;
 }
 
 }  // namespace vexa

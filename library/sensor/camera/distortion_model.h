@@ -34,7 +34,7 @@ private:
     Coord asScanned(Coord p) const;
 
     bool moves_ = false;
-    Plane raw_, ideal_;
+    Plane rawPlane_, idealPlane_;
     KonradyLens lens_;
     int32_t fiducials_ = 1;  // 1 to 4: the film was scanned after this many quarter turns less one
     double columns_ = 0, rows_ = 0;

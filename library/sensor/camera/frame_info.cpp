@@ -20,7 +20,7 @@ namespace {
 
 struct FrameRecord {
     int32_t id = -1;
-    double acquired = 0;  // days since 1899-12-30
+    double acquisitionDate = 0;  // days since 1899-12-30
     std::string uri;
     Ref<IPoint> center;
     Ref<IGeodataXform> xform;
@@ -40,7 +40,7 @@ struct FrameRecord {
             properties = nullptr;
         }
         a("id", id);
-        a("acquisitionDate", acquired);
+        a("acquisitionDate", acquisitionDate);
         a("uri", uri);
         a("center", center, {.shared = true, .type = "Point"});
         a("GeodataXform", xform, {.shared = true, .type = "GeodataXform"});
@@ -60,15 +60,15 @@ double millisecondsSince1970(double days) {
 // The file at the bottom of a chain of raster functions.
 Ref<IRasterDataset> fileBehind(IUnknown* raster) {
     struct Search final : ForeachOperator {
-        Ref<IRasterDataset> found;
+        Ref<IRasterDataset> dataset;
         HRESULT BeforeOperate(IUnknown* node) override {
-            if (!functionOf(node).function) found = queryAs<IRasterDataset>(node);
-            return found ? E_ABORT : S_OK;
+            if (!functionOf(node).function) dataset = queryAs<IRasterDataset>(node);
+            return dataset ? E_ABORT : S_OK;
         }
     } search;
     const HRESULT result = ForeachDataset(raster, search);
-    if (!search.found) check(result);
-    return search.found;
+    if (!search.dataset) check(result);
+    return search.dataset;
 }
 Ref<IGeodataXform> xformOf(IUnknown* raster) {
     Ref<IGeodataXform> xform;
@@ -107,7 +107,7 @@ void FrameRecord::write(Json& out, std::string_view shape, ISpatialReference* gp
         element.set("id", static_cast<int64_t>(this->id));
         if (gps) element.set("Name", splitPath(uri).name);
         else element.set("uri", uri);
-        element.set("acquisitionDate", millisecondsSince1970(acquired));
+        element.set("acquisitionDate", millisecondsSince1970(acquisitionDate));
         element.set("CameraID", cameraId);
         if (center) element.set("center", center.get());
     }
@@ -123,22 +123,23 @@ void FrameRecord::writeFrame(Json& out, IFrameXform& camera, ISpatialReference* 
     Ref<IPoint> position;
     check(camera.get_SensorPosition(position.out()));
     if (position && gps) {
-        WKSPointZ at{};
-        check(position->QueryCoords(&at.x, &at.y));
-        check(position->get_Z(&at.z));
+        WKSPointZ position3D{};
+        check(position->QueryCoords(&position3D.x, &position3D.y));
+        check(position->get_Z(&position3D.z));
         Ref<IGeodataXform> frame;  // a local reference, in which the position is told
         check(camera.get_LSR(frame.out()));
-        if (const auto local = frame.query<IGeodataXform3D>()) check(local->Transform3D(TransformForward, 1, &at));
+        if (const auto local = frame.query<IGeodataXform3D>())
+            check(local->Transform3D(TransformForward, 1, &position3D));
         Ref<ISpatialReference> reference;
         check(camera.get_SpatialReference(reference.out()));
         const SpatialReference map = systemOf(reference.get()), degrees = systemOf(gps);
         // A camera has its height in the unit of its map. Only between two vertical systems, a projection converts it.
-        if (map.isProjected() && !(map.verticalCode() && degrees.verticalCode())) at.z *= map.unitFactor();
-        Projection(map, degrees).apply(&at.x, &at.y, &at.z, 1);
+        if (map.isProjected() && !(map.verticalCode() && degrees.verticalCode())) position3D.z *= map.unitFactor();
+        Projection(map, degrees).apply(&position3D.x, &position3D.y, &position3D.z, 1);
         JsonElement place(out["gps"]);
-        place.set("longitude", at.x);
-        place.set("latitude", at.y);
-        place.set("altitude", at.z);
+        place.set("longitude", position3D.x);
+        place.set("latitude", position3D.y);
+        place.set("altitude", position3D.z);
     } else if (position) {
         JsonElement(out).set("PerspectiveCenter", position.get());
     }
@@ -187,7 +188,7 @@ public:
         return path && state.uri.empty() ? S_FALSE : give(path, state.uri);
     }
     HRESULT put_URI(BSTR path) override { return keep(state.uri, path); }
-    PROPERTY(double, AcquisitionDate, state.acquired);
+    PROPERTY(double, AcquisitionDate, state.acquisitionDate);
     PROPERTY_OBJECT(IPoint, Center, state.center);
     PROPERTY_OBJECT(IGeodataXform, GeodataXform, state.xform);
     PROPERTY_OBJECT(IPropertySet, Properties, state.properties);

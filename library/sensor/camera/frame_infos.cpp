@@ -55,7 +55,7 @@ private:
         const bool withImages = shape == "f" || shape == "a" || shape == "g",
                    withCameras = shape == "c" || shape == "g";
         Json images = Json::array(), cameras = Json::array();
-        std::set<std::string, NaturalLess> known;
+        std::set<std::string, NaturalLess> knownCameras;
         for (const Ref<IFrameInfo>& info : state.items) {
             Ref<IGeodataXform> xform;
             if (info) check(info->get_GeodataXform(xform.out()));
@@ -69,7 +69,7 @@ private:
             Bstr id;
             check(camera->get_CameraID(id.out()));
             if (withImages) add(images, frameOptions);
-            if (withCameras && known.insert(bstrToUtf8(id)).second) add(cameras, cameraOptions);
+            if (withCameras && knownCameras.insert(bstrToUtf8(id)).second) add(cameras, cameraOptions);
         }
         if (withImages) out["images"] = std::move(images);
         if (withCameras) out["cameras"] = std::move(cameras);

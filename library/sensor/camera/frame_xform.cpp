@@ -38,7 +38,7 @@ struct FrameState : SensorState {
     double earthRadius = 6378137, focalLength = 0, topAngle = NAN;
     Rotation rotation{};
     std::array<double, 3> foundPosition{}, foundAngles{};
-    Accuracies expected;
+    Accuracies expectedAccuracies;
     Ref<IDoubleArray> radii, distortions;
     std::string cameraId;
     Ref<IPropertySet> custom;
@@ -103,15 +103,15 @@ struct FrameState : SensorState {
         a("RollingShutterCorrection", rates, {.since = 11});
         a("GPSTime", gpsTime, {.since = 11});
         a("IMUTime", imuTime, {.since = 11});
-        a("PA_X", expected.x, {.since = 11});
-        a("PA_Y", expected.y, {.since = 11});
-        a("PA_Z", expected.z, {.since = 11});
-        a("PA_XY", expected.xy, {.since = 11});
-        a("PA_XYZ", expected.xyz, {.since = 11});
-        a("PA_Omega", expected.omega, {.since = 11});
-        a("PA_Phi", expected.phi, {.since = 11});
-        a("PA_Kappa", expected.kappa, {.since = 11});
-        a("PA_Omega_Phi", expected.omegaPhi, {.since = 11});
+        a("PA_X", expectedAccuracies.x, {.since = 11});
+        a("PA_Y", expectedAccuracies.y, {.since = 11});
+        a("PA_Z", expectedAccuracies.z, {.since = 11});
+        a("PA_XY", expectedAccuracies.xy, {.since = 11});
+        a("PA_XYZ", expectedAccuracies.xyz, {.since = 11});
+        a("PA_Omega", expectedAccuracies.omega, {.since = 11});
+        a("PA_Phi", expectedAccuracies.phi, {.since = 11});
+        a("PA_Kappa", expectedAccuracies.kappa, {.since = 11});
+        a("PA_Omega_Phi", expectedAccuracies.omegaPhi, {.since = 11});
         a("", foundPosition, {.since = 11, .forms = inStream});
         a("", foundAngles, {.since = 11, .forms = inStream});
         a("", depthOffset, {.since = 11, .forms = inStream});
@@ -167,7 +167,7 @@ struct Depths {
     explicit operator bool() const { return cells || !std::isnan(constant); }
 
     // The distance at an image point, bilinear where all four cells are valid; not-a-number where there is no distance.
-    double at(double x, double y) const {
+    double distanceAt(double x, double y) const {
         if (!cells) return constant;
         const auto view = cells->plane().as<double>();
         const double column = x / cellWidth + 0.5, row = 0.5 - y / cellHeight;
@@ -199,7 +199,7 @@ public:
     using State = FrameState;
     State state;
 
-    void afterStateChange() { prepared_.store(nullptr), depths_.store(nullptr), state.domains = nullptr; }
+    void afterStateChange() { preparedCamera_.store(nullptr), depths_.store(nullptr), state.domains = nullptr; }
     void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
         constexpr size_t atOnce = 4096;  // their rays fit into the processor's cache
         const auto camera = prepared();
@@ -222,15 +222,15 @@ public:
         return guarded([&] {
             const auto depths = direction == TransformForward ? depthsOfImage() : nullptr;
             if (!depths || !*depths) return SensorXform::Transform3D(direction, count, points);
-            const std::span<WKSPointZ> all = coordsOf(count, points);
+            const std::span<WKSPointZ> allPoints = coordsOf(count, points);
             const double scale = scaleOf(*depths);
-            std::vector<double> far;
-            for (const WKSPointZ& p : all) {
+            std::vector<double> distances;
+            for (const WKSPointZ& p : allPoints) {
                 const bool given = state.zIsDepth && p.z > 0;
-                far.push_back(given ? p.z : (depths->at(p.x, p.y) + state.depthOffset) / scale);
+                distances.push_back(given ? p.z : (depths->distanceAt(p.x, p.y) + state.depthOffset) / scale);
             }
             freshen();
-            prepared()->toDistance(all, far);
+            prepared()->toDistance(allPoints, distances);
             return S_OK;
         });
     }
@@ -238,14 +238,14 @@ public:
     HRESULT ImageToMap(int32_t count, WKSPointZ* points) override {
         if (!points) return E_POINTER;
         return guarded([&] {
-            const std::span<WKSPointZ> all = coordsOf(count, points);
-            const std::vector<WKSPointZ> given(all.begin(), all.end());
+            const std::span<WKSPointZ> allPoints = coordsOf(count, points);
+            const std::vector<WKSPointZ> givenPoints(allPoints.begin(), allPoints.end());
             const HRESULT result = Transform3D(TransformForward, count, points);
             if (result != S_OK || !*depthsOfImage()) return result;
-            std::vector<WKSPointZ> atHeight = given;
+            std::vector<WKSPointZ> atHeight = givenPoints;
             check(SensorXform::Transform3D(TransformForward, count, atHeight.data()));
-            for (size_t i = 0; i < all.size(); ++i)
-                if (isHeight(given[i].z)) all[i] = atHeight[i];
+            for (size_t i = 0; i < allPoints.size(); ++i)
+                if (isHeight(givenPoints[i].z)) allPoints[i] = atHeight[i];
             return S_OK;
         });
     }
@@ -348,21 +348,21 @@ public:
             if (numbers.vt != (VT_ARRAY | VT_R8) || count < 6)
                 fail(E_INVALIDARG, "An interior orientation takes six coefficients, or four numbers a fiducial.");
             const std::span<const double> n = elementsOf<double>(arrayOf(numbers));
-            const auto made = create<IPolynomialXform>(classes::PolynomialXform);
+            const auto polynomial = create<IPolynomialXform>(classes::PolynomialXform);
             if (count == 6) {
                 const Variant table = tableOf({n.first(3), n.last(3)});
                 const bool forward = direction == TransformForward;
-                check(made->DefineFromCoefficients(forward ? &table.get() : nullptr, forward ? nullptr : &table.get(),
-                                                   1));
+                check(polynomial->DefineFromCoefficients(forward ? &table.get() : nullptr,
+                                                         forward ? nullptr : &table.get(), 1));
             } else {
                 std::vector<Coord> from, to;
                 for (size_t i = 0; i + 4 <= count; i += 4) {
                     from.push_back({n[i], -n[i + 1]});
                     to.push_back({n[i + 2], n[i + 3]});
                 }
-                check(made->DefineFromControlPoints(newPoints(from).get(), newPoints(to).get(), 1));
+                check(polynomial->DefineFromControlPoints(newPoints(from).get(), newPoints(to).get(), 1));
             }
-            return keep(state.interior, static_cast<IGeodataXform*>(made.get()));
+            return keep(state.interior, static_cast<IGeodataXform*>(polynomial.get()));
         });
     }
     HRESULT PutOrientationAngles(double omega, double phi, double kappa, VARIANT_BOOL clockwise) override {
@@ -532,15 +532,15 @@ public:
     PROPERTY(double, PosterioriAccuracyofOmega, state.foundAngles[0]);
     PROPERTY(double, PosterioriAccuracyofPhi, state.foundAngles[1]);
     PROPERTY(double, PosterioriAccuracyofKappa, state.foundAngles[2]);
-    PROPERTY(double, APrioriAccuracyX, state.expected.x);
-    PROPERTY(double, APrioriAccuracyY, state.expected.y);
-    PROPERTY(double, APrioriAccuracyZ, state.expected.z);
-    PROPERTY(double, APrioriAccuracyXY, state.expected.xy);
-    PROPERTY(double, APrioriAccuracyXYZ, state.expected.xyz);
-    PROPERTY(double, APrioriAccuracyOmega, state.expected.omega);
-    PROPERTY(double, APrioriAccuracyPhi, state.expected.phi);
-    PROPERTY(double, APrioriAccuracyOmegaPhi, state.expected.omegaPhi);
-    PROPERTY(double, APrioriAccuracyKappa, state.expected.kappa);
+    PROPERTY(double, APrioriAccuracyX, state.expectedAccuracies.x);
+    PROPERTY(double, APrioriAccuracyY, state.expectedAccuracies.y);
+    PROPERTY(double, APrioriAccuracyZ, state.expectedAccuracies.z);
+    PROPERTY(double, APrioriAccuracyXY, state.expectedAccuracies.xy);
+    PROPERTY(double, APrioriAccuracyXYZ, state.expectedAccuracies.xyz);
+    PROPERTY(double, APrioriAccuracyOmega, state.expectedAccuracies.omega);
+    PROPERTY(double, APrioriAccuracyPhi, state.expectedAccuracies.phi);
+    PROPERTY(double, APrioriAccuracyOmegaPhi, state.expectedAccuracies.omegaPhi);
+    PROPERTY(double, APrioriAccuracyKappa, state.expectedAccuracies.kappa);
 
     // ---- depths, rolling shutter, times
     HRESULT get_DepthSource(VARIANT* source) override {
@@ -554,7 +554,7 @@ public:
         if (!depth) return E_POINTER;
         return guarded([&] {
             const auto depths = depthsOfImage();
-            *depth = (depths->at(x, y) + state.depthOffset) / scaleOf(*depths);
+            *depth = (depths->distanceAt(x, y) + state.depthOffset) / scaleOf(*depths);
             if (std::isnan(*depth)) {
                 *depth = 0;
                 fail(E_FAIL, "No depth is known there.");
@@ -628,12 +628,12 @@ private:
 
     // Callers may have changed the points and transforms that they share with the camera since it was prepared.
     void freshen() {
-        const auto ready = prepared_.load();
+        const auto ready = preparedCamera_.load();
         if (ready && !(ready->interior == PlaneXform(state.interior.get()) &&
                        ready->correction == PlaneXform(state.correction.get()) &&
                        ready->camera.position == placeOf(state.position.get()) &&
                        ready->camera.principalPoint == planeOf(state.principalPoint.get())))
-            prepared_.store(nullptr);
+            preparedCamera_.store(nullptr);
     }
     // The part of an image area whose rays fall steeply enough to show ground; null when all of the area or none of it
     // does.
@@ -655,21 +655,21 @@ private:
         middle = {middle.x / count, middle.y / count};
         // The visible part is convex: a line from its middle to a point of the edge leaves it at most once, so
         // bisection finds where.
-        std::vector<Coord> seen(edge.size(), middle), tried = seen;
+        std::vector<Coord> visiblePoints(edge.size(), middle), triedPoints = visiblePoints;
         std::vector<double> ways(edge.size());
         for (double step = 1; step > 1e-9; step /= 2) {
             for (size_t i = 0; i < edge.size(); ++i)
-                tried[i] = {std::lerp(middle.x, edge[i].x, ways[i] + step),
-                            std::lerp(middle.y, edge[i].y, ways[i] + step)};
-            falls = camera->dipsOf(tried);
+                triedPoints[i] = {std::lerp(middle.x, edge[i].x, ways[i] + step),
+                                  std::lerp(middle.y, edge[i].y, ways[i] + step)};
+            falls = camera->dipsOf(triedPoints);
             for (size_t i = 0; i < edge.size(); ++i)
                 if (ways[i] + step <= 1 && falls[i] >= leastFall) {
                     ways[i] += step;
-                    seen[i] = tried[i];
+                    visiblePoints[i] = triedPoints[i];
                 }
         }
         Shape shown{.kind = ShapeKind::polygon};
-        shown.addPart(seen);
+        shown.addPart(visiblePoints);
         return newGeometry(intersectionOf(area, shown));
     }
     // Map units per metre: rasters of depths count in metres.
@@ -685,15 +685,15 @@ private:
         use("PosterioriAccuracyofOmega", state.foundAngles[0]);
         use("PosterioriAccuracyofPhi", state.foundAngles[1]);
         use("PosterioriAccuracyofKappa", state.foundAngles[2]);
-        use("APrioriAccuracyX", state.expected.x);
-        use("APrioriAccuracyY", state.expected.y);
-        use("APrioriAccuracyZ", state.expected.z);
-        use("APrioriAccuracyXY", state.expected.xy);
-        use("APrioriAccuracyXYZ", state.expected.xyz);
-        use("APrioriAccuracyOmega", state.expected.omega);
-        use("APrioriAccuracyPhi", state.expected.phi);
-        use("APrioriAccuracyKappa", state.expected.kappa);
-        use("APrioriAccuracyOmegaPhi", state.expected.omegaPhi);
+        use("APrioriAccuracyX", state.expectedAccuracies.x);
+        use("APrioriAccuracyY", state.expectedAccuracies.y);
+        use("APrioriAccuracyZ", state.expectedAccuracies.z);
+        use("APrioriAccuracyXY", state.expectedAccuracies.xy);
+        use("APrioriAccuracyXYZ", state.expectedAccuracies.xyz);
+        use("APrioriAccuracyOmega", state.expectedAccuracies.omega);
+        use("APrioriAccuracyPhi", state.expectedAccuracies.phi);
+        use("APrioriAccuracyKappa", state.expectedAccuracies.kappa);
+        use("APrioriAccuracyOmegaPhi", state.expectedAccuracies.omegaPhi);
         use("GPSTime", state.gpsTime);
         use("IMUTime", state.imuTime);
     }
@@ -714,11 +714,11 @@ private:
     }
 
     std::shared_ptr<const PreparedCamera> prepared() const {
-        std::shared_ptr<const PreparedCamera> ready = prepared_.load();
+        std::shared_ptr<const PreparedCamera> ready = preparedCamera_.load();
         if (ready) return ready;
         // The interface lacks const, but only getters are called.
         const auto made = std::make_shared<const PreparedCamera>(PreparedCamera::of(const_cast<FrameXform&>(*this)));
-        prepared_.store(made);
+        preparedCamera_.store(made);
         return made;
     }
     std::shared_ptr<const Depths> depthsOfImage() const {
@@ -738,7 +738,7 @@ private:
         const PlaneXform interior(state.interior.get());
         if (count < 4 || !interior.forward()) return;
         const auto& a = *interior.forward();
-        const double allowed = (std::hypot(a[1], a[4]) + std::hypot(a[2], a[5])) / 4;
+        const double maxError = (std::hypot(a[1], a[4]) + std::hypot(a[2], a[5])) / 4;
         const double unit = *std::max_element(radii.begin(), radii.begin() + static_cast<ptrdiff_t>(count));
         for (const int terms : {3, 4}) {
             Eigen::MatrixXd rows(static_cast<Eigen::Index>(count), terms), values(rows.rows(), 1);
@@ -747,13 +747,15 @@ private:
                 for (int k = 0; k < terms; ++k) rows(i, k) = std::pow(r, 2 * k + (terms == 3 ? 3 : 1));
                 values(i, 0) = table[static_cast<size_t>(i)];
             }
-            const Eigen::MatrixXd solved = leastSquares(rows, values, "The distortion table doesn't settle the lens.");
-            const double missed = (rows * solved - values).cwiseAbs().mean();
-            if (terms == 3 && missed > allowed) continue;
+            const Eigen::MatrixXd solution =
+                leastSquares(rows, values, "The distortion table doesn't settle the lens.");
+            const double missed = (rows * solution - values).cwiseAbs().mean();
+            if (terms == 3 && missed > maxError) continue;
             state.terms = {};
             for (int k = 0; k < terms; ++k) {
                 const int power = 2 * k + (terms == 3 ? 3 : 1);
-                state.terms[static_cast<size_t>(terms == 3 ? k + 1 : k)] = solved(k, 0) / std::pow(1000 * unit, power);
+                state.terms[static_cast<size_t>(terms == 3 ? k + 1 : k)] =
+                    solution(k, 0) / std::pow(1000 * unit, power);
             }
             state.konrady = true;
             state.distortionDirection = 1;
@@ -762,7 +764,7 @@ private:
     }
 
     std::mutex measuring_;
-    mutable std::atomic<std::shared_ptr<const PreparedCamera>> prepared_;
+    mutable std::atomic<std::shared_ptr<const PreparedCamera>> preparedCamera_;
     mutable std::atomic<std::shared_ptr<const Depths>> depths_;
 };
 REGISTER_CLASS(FrameXform);

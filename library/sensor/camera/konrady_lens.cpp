@@ -8,7 +8,7 @@ namespace vexa {
 namespace {
 
 struct Shift {
-    Coord by;
+    Coord offset;
     double xx, xy, yy;  // partial derivatives of the moved point; the Jacobian is symmetric
 };
 
@@ -34,35 +34,36 @@ KonradyLens::KonradyLens(const Terms& terms, bool addsDistortion, const Box2& fr
     const double margin = 10 * pixel;
     const Box2 film{frame.xMin - margin, frame.yMin - margin, frame.xMax + margin, frame.yMax + margin};
     constexpr int steps = 32;
-    Box2 seen;
+    Box2 trueArea;
     for (int i = 0; i <= steps; ++i) {
         const double x = film.xMin + film.width() * i / steps, y = film.yMin + film.height() * i / steps;
         for (const Coord edge : {Coord{x, film.yMin}, {x, film.yMax}, {film.xMin, y}, {film.xMax, y}})
             if (const Coord place = undistorted(edge); std::isfinite(place.x) && std::isfinite(place.y))
-                seen.add(place);
+                trueArea.add(place);
     }
     film_ = film;
-    true_ = seen;
+    trueArea_ = trueArea;
 }
 
-Coord KonradyLens::moved(Coord place) const {
-    const Coord by = shiftAt(terms_, place).by;
+Coord KonradyLens::shifted(Coord place) const {
+    const Coord by = shiftAt(terms_, place).offset;
     return adds_ ? Coord{place.x + by.x, place.y + by.y} : Coord{place.x - by.x, place.y - by.y};
 }
 
-Coord KonradyLens::solved(Coord place) const {
+Coord KonradyLens::unshifted(Coord place) const {
     // Newton's method, to a thousandth of a pixel. A point for which it doesn't converge stays where it is.
     const double sign = adds_ ? 1 : -1;
-    Coord at = place;
+    Coord position = place;
     for (int i = 0; i < 20; ++i) {
-        const Shift shift = shiftAt(terms_, at);
-        const double offX = at.x + sign * shift.by.x - place.x, offY = at.y + sign * shift.by.y - place.y;
+        const Shift shift = shiftAt(terms_, position);
+        const double offX = position.x + sign * shift.offset.x - place.x,
+                     offY = position.y + sign * shift.offset.y - place.y;
         const double a = 1 + sign * shift.xx, b = sign * shift.xy, d = 1 + sign * shift.yy, size = a * d - b * b;
         const double x = (offX * d - offY * b) / size, y = (offY * a - offX * b) / size;
         if (!(size > 0) || !std::isfinite(x + y)) return place;
-        at.x -= x;
-        at.y -= y;
-        if (std::fabs(x) + std::fabs(y) < 1e-3 * pixel_) return at;
+        position.x -= x;
+        position.y -= y;
+        if (std::fabs(x) + std::fabs(y) < 1e-3 * pixel_) return position;
     }
     return place;
 }
@@ -70,29 +71,30 @@ Coord KonradyLens::solved(Coord place) const {
 Coord KonradyLens::distorted(Coord place) const {
     // Outside the frame both directions leave points as they are. Otherwise a point that the lens moves out of the
     // frame could come back at another place.
-    if (!holds(true_, place) && !holds(film_, place)) return place;
-    return adds_ ? moved(place) : solved(place);
+    if (!holds(trueArea_, place) && !holds(film_, place)) return place;
+    return adds_ ? shifted(place) : unshifted(place);
 }
 Coord KonradyLens::undistorted(Coord place) const {
     if (!holds(film_, place)) return place;
-    return adds_ ? solved(place) : moved(place);
+    return adds_ ? unshifted(place) : shifted(place);
 }
 
 KonradyLens::Terms KonradyLens::inverse() const {
-    const Box2& over = adds_ ? true_ : film_;
-    if (over.isEmpty()) return terms_;
+    const Box2& validArea = adds_ ? trueArea_ : film_;
+    if (validArea.isEmpty()) return terms_;
     constexpr int steps = 40;
     const bool constant = terms_[0] != 0;
     const int unknowns = constant ? 6 : 5;
     // Coordinates are scaled to a frame of size 1: the polynomial has seventh powers, which would spoil the equations.
-    const double unit = std::max(over.width(), over.height()) / 2;
+    const double unit = std::max(validArea.width(), validArea.height()) / 2;
     Eigen::MatrixXd rows(2 * (steps + 1) * (steps + 1), unknowns), values(rows.rows(), 1);
     Eigen::Index row = 0;
     for (int j = 0; j <= steps; ++j)
         for (int i = 0; i <= steps; ++i) {
-            const Coord from{over.xMin + over.width() * i / steps, over.yMin + over.height() * j / steps};
-            const Coord to = moved(from);
-            const double x = to.x / unit, y = to.y / unit, r2 = x * x + y * y;
+            const Coord filmPlace{validArea.xMin + validArea.width() * i / steps,
+                                  validArea.yMin + validArea.height() * j / steps};
+            const Coord truePlace = shifted(filmPlace);
+            const double x = truePlace.x / unit, y = truePlace.y / unit, r2 = x * x + y * y;
             const double sign = adds_ ? 1 : -1;
             const auto put = [&](double along, double first, double second, double value) {
                 Eigen::Index column = 0;
@@ -102,8 +104,8 @@ KonradyLens::Terms KonradyLens::inverse() const {
                 rows(row, column) = second;
                 values(row++, 0) = value / unit;
             };
-            put(x, r2 + 2 * x * x, 2 * x * y, sign * (from.x - to.x));
-            put(y, 2 * x * y, r2 + 2 * y * y, sign * (from.y - to.y));
+            put(x, r2 + 2 * x * x, 2 * x * y, sign * (filmPlace.x - truePlace.x));
+            put(y, 2 * x * y, r2 + 2 * y * y, sign * (filmPlace.y - truePlace.y));
         }
     const Eigen::MatrixXd solved = leastSquares(rows, values);
     Terms inverse{};

@@ -28,13 +28,13 @@ public:
     Terms inverse() const;
 
 private:
-    Coord moved(Coord place) const;   // applies the polynomial
-    Coord solved(Coord place) const;  // inverts the polynomial
+    Coord shifted(Coord place) const;    // applies the polynomial
+    Coord unshifted(Coord place) const;  // inverts the polynomial
 
     Terms terms_{};
     bool adds_ = false;
     double pixel_ = 1;
-    Box2 film_, true_;  // the areas in which the two directions are valid
+    Box2 film_, trueArea_;  // the areas in which the two directions are valid
 };
 
 }  // namespace vexa

@@ -75,14 +75,14 @@ Lens lensOf(auto&& number, const std::string& make, const std::string& model) {
 
 }  // namespace
 
-PhotoCamera PhotoCamera::read(const std::map<std::string, std::string>& exif, std::string_view xmp, int32_t columns,
-                              int32_t rows) {
+PhotoCamera PhotoCamera::fromMetadata(const std::map<std::string, std::string>& exif, std::string_view xmp,
+                                      int32_t columns, int32_t rows) {
     const auto text = [&](const char* name) {
         const auto found = exif.find(std::string("EXIF_") + name);
         return found == exif.end() ? std::string() : found->second;
     };
     const auto number = [&](const char* name) { return numberIn(text(name)); };
-    const auto known = [](double value, double otherwise) { return std::isnan(value) ? otherwise : value; };
+    const auto valueOr = [](double value, double otherwise) { return std::isnan(value) ? otherwise : value; };
 
     PhotoCamera camera{.columns = columns, .rows = rows, .name = cameraName(text("Make"), text("Model"))};
     camera.place = {number("GPSLongitude") * (text("GPSLongitudeRef").starts_with('W') ? -1 : 1),
@@ -102,11 +102,11 @@ PhotoCamera PhotoCamera::read(const std::map<std::string, std::string>& exif, st
     // of the height above the ground, so a usual height is assumed.
     const double told = numberIn(xmp, "RelativeAltitude"), above = told > 0 ? told : usualHeight;
     const bool isBelowSea = text("GPSAltitudeRef").ends_with('1');
-    camera.altitude = known(number("GPSAltitude") * (isBelowSea ? -1 : 1), above),
+    camera.altitude = valueOr(number("GPSAltitude") * (isBelowSea ? -1 : 1), above),
     camera.ground = camera.altitude - above, camera.groundIsGuessed = !(told > 0);
-    camera.roll = known(numberIn(xmp, "GimbalRollDegree"), camera.roll);
-    camera.pitch = known(numberIn(xmp, "GimbalPitchDegree"), camera.pitch);
-    camera.heading = known(numberIn(xmp, "GimbalYawDegree"), known(number("GPSImgDirection"), camera.heading));
+    camera.roll = valueOr(numberIn(xmp, "GimbalRollDegree"), camera.roll);
+    camera.pitch = valueOr(numberIn(xmp, "GimbalPitchDegree"), camera.pitch);
+    camera.heading = valueOr(numberIn(xmp, "GimbalYawDegree"), valueOr(number("GPSImgDirection"), camera.heading));
     return camera;
 }
 
@@ -114,7 +114,7 @@ PhotoCamera PhotoCamera::of(const std::string& path) {
     const auto file = RasterSource::open(path);
     std::string xmp;
     for (const auto& [name, value] : file->metadata("xml:XMP")) xmp += value;
-    return read(file->metadata(), xmp, file->info()->columns, file->info()->rows);
+    return fromMetadata(file->metadata(), xmp, file->info()->columns, file->info()->rows);
 }
 
 void PhotoCamera::define(IFrameXform5& xform) const {

@@ -24,8 +24,8 @@ struct PhotoCamera {
 
     // Reads the metadata: EXIF entries as files publish them, and the text of the XMP packet. Raises E_FAIL when
     // position or lens is missing.
-    static PhotoCamera read(const std::map<std::string, std::string>& exif, std::string_view xmp, int32_t columns,
-                            int32_t rows);
+    static PhotoCamera fromMetadata(const std::map<std::string, std::string>& exif, std::string_view xmp,
+                                    int32_t columns, int32_t rows);
     static PhotoCamera of(const std::string& path);
 
     // Sets the camera in metres of its UTM zone. All angles are 0 when the heading isn't known, which marks them as

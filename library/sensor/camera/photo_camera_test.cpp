@@ -31,7 +31,7 @@ TEST(PhotoCamera, StandsWhereThePhotoSays) {
         {"<D b:RelativeAltitude=\"-12.0\">", 0.7, 300, -49.5},
     };
     for (const Case& one : cases) {
-        const auto camera = PhotoCamera::read(exif, one.xmp, 1000, 500);
+        const auto camera = PhotoCamera::fromMetadata(exif, one.xmp, 1000, 500);
         const auto xform = create<IFrameXform5>(classes::FrameXform);
         camera.define(*xform);
         double ground = 0;
@@ -57,7 +57,7 @@ TEST(PhotoCamera, KnowsNoAngleWithoutAHeading) {
     for (const bool told : {false, true}) {
         if (told) exif["EXIF_GPSImgDirection"] = "(0)";
         const auto xform = create<IFrameXform5>(classes::FrameXform);
-        PhotoCamera::read(exif, "", 1000, 500).define(*xform);
+        PhotoCamera::fromMetadata(exif, "", 1000, 500).define(*xform);
         double omega = 1, phi = 1, kappa = 1, deviation = 0;
         ASSERT_EQ(xform->QueryOrientationAngles(&omega, &phi, &kappa, nullptr), S_OK);
         ASSERT_EQ(xform->get_APrioriAccuracyKappa(&deviation), S_OK);
@@ -87,13 +87,13 @@ TEST(PhotoCamera, FindsItsLensInWhateverThePhotoTells) {
         auto exif = place;
         exif.insert(one.lens.begin(), one.lens.end());
         if (one.pixels == 0) {
-            EXPECT_THROW(PhotoCamera::read(exif, "", 1000, 500), Failure);
+            EXPECT_THROW(PhotoCamera::fromMetadata(exif, "", 1000, 500), Failure);
             continue;
         }
-        const PhotoCamera camera = PhotoCamera::read(exif, "", 1000, 500);
+        const PhotoCamera camera = PhotoCamera::fromMetadata(exif, "", 1000, 500);
         EXPECT_NEAR(camera.focalLength / camera.pixel, one.pixels, 1e-6);
     }
-    EXPECT_THROW(PhotoCamera::read(cases[0].lens, "", 1000, 500), Failure) << "no place";
+    EXPECT_THROW(PhotoCamera::fromMetadata(cases[0].lens, "", 1000, 500), Failure) << "no place";
 }
 
 }  // namespace

@@ -39,7 +39,7 @@ TEST(PictometryXform, AsksTheSuppliersLibrary) {
     const std::string settings = before ? before : "";
     setenv("VEXA_SETTINGS", folder.c_str(), 1);
     changeSettings(SettingsScope::user,
-                   [&](SettingsKey& root) { root.at("Software\\Pictometry\\VEXA").values["Library"] = library; });
+                   [&](SettingsKey& root) { root.keyAt("Software\\Pictometry\\VEXA").values["Library"] = library; });
 
     const auto xform = create<IPictometryXform>(classes::PictometryXform);
     WKSPoint point{100, -200};

@@ -28,7 +28,7 @@ struct Horizon {
 // hundredth of a pixel.
 Horizon horizonBelow(Coord sky, double bottom, const ToGround& toGround) {
     constexpr size_t steps = 32;
-    Horizon found;
+    Horizon horizon;
     for (int round = 0; round < 12 && sky.y - bottom >= 0.01; ++round) {
         std::vector<WKSPointZ> column;
         for (size_t step = 1; step <= steps; ++step)
@@ -38,11 +38,11 @@ Horizon horizonBelow(Coord sky, double bottom, const ToGround& toGround) {
         size_t first = 0;
         while (first < steps && std::isnan(ground[first].x)) ++first;
         if (first == steps) break;
-        found = {column[first].y, ground[first]};
+        horizon = {column[first].y, ground[first]};
         bottom = column[first].y;
         if (first > 0) sky.y = column[first - 1].y;
     }
-    return found;
+    return horizon;
 }
 
 bool isWithin(double value, double lowest, double highest) { return value >= lowest && value <= highest; }
@@ -172,31 +172,32 @@ SeenGround groundSeenFrom(const PlatformCamera& camera, const Ground& ground) {
     constexpr int degrees = 360;
     const Rotation axes = localAxes(camera.position);
     const GridGeometry& grid = ground.grid();
-    std::array<double, degrees> highest;
-    highest.fill(-SeenGround::nothing);
-    SeenGround seen;
+    std::array<double, degrees> highestDips;
+    highestDips.fill(-SeenGround::nothing);
+    SeenGround visibleGround;
     for (int32_t row = 0; row < grid.rows; ++row)
         for (int32_t column = 0; column < grid.columns; ++column) {
             const Coord place = grid.centreOf(column, row);
-            const double height = ground.at(place);
+            const double height = ground.heightAt(place);
             const Vector3 offset =
                 minus(toGeocentric({place.x, place.y, isHeight(height) ? height : NAN}), camera.position);
             const auto along = [&](size_t i) {
                 return offset[0] * axes[i] + offset[1] * axes[3 + i] + offset[2] * axes[6 + i];
             };
             const double north = along(0), east = along(1);
-            seen.dips.push_back(std::atan2(-along(2), std::hypot(north, east)) * camera.toDegrees);
-            seen.distances.push_back(lengthOf(offset));
-            if (std::isnan(seen.dips.back())) continue;
+            visibleGround.dips.push_back(std::atan2(-along(2), std::hypot(north, east)) * camera.toDegrees);
+            visibleGround.distances.push_back(lengthOf(offset));
+            if (std::isnan(visibleGround.dips.back())) continue;
             const double azimuth = std::atan2(east, north) * camera.toDegrees;
-            double& here = highest[static_cast<size_t>(azimuth < 0 ? azimuth + degrees : azimuth) % degrees];
-            here = std::max(here, seen.dips.back());
+            double& here = highestDips[static_cast<size_t>(azimuth < 0 ? azimuth + degrees : azimuth) % degrees];
+            here = std::max(here, visibleGround.dips.back());
         }
     for (size_t i = 0; i < degrees; ++i) {
-        const double dip = std::max({highest[(i + degrees - 1) % degrees], highest[i], highest[(i + 1) % degrees]});
-        seen.horizon.push_back(dip > -SeenGround::nothing ? dip : SeenGround::nothing);
+        const double dip =
+            std::max({highestDips[(i + degrees - 1) % degrees], highestDips[i], highestDips[(i + 1) % degrees]});
+        visibleGround.horizon.push_back(dip > -SeenGround::nothing ? dip : SeenGround::nothing);
     }
-    return seen;
+    return visibleGround;
 }
 
 std::vector<double> topRowsWithGround(const PlatformCamera& camera, const ToGround& toGround) {

@@ -92,17 +92,17 @@ PreparedCamera PreparedCamera::of(IFrameXform5& xform) {
     check(xform.get_FilmCorrection(correction.out()));
     check(xform.get_PrincipalPoint(principal.out()));
     check(xform.get_LSR(frame.out()));
-    PreparedCamera made{.interior = PlaneXform(interior.get()),
-                        .correction = PlaneXform(correction.get()),
-                        .frame = frame.query<IGeodataXform3D>()};
-    FrameCamera& camera = made.camera;
+    PreparedCamera preparedCamera{.interior = PlaneXform(interior.get()),
+                                  .correction = PlaneXform(correction.get()),
+                                  .frame = frame.query<IGeodataXform3D>()};
+    FrameCamera& camera = preparedCamera.camera;
     camera.position = placeOf(position.get());
     Ref<ISpatialReference> reference;
     check(xform.get_SpatialReference(reference.out()));
     const SpatialReference map = systemOf(reference.get());
     if (!frame && map.isGeographic()) {
-        made.isInDegrees = true;
-        made.frame = frameAt(camera.position, map);
+        preparedCamera.isInDegrees = true;
+        preparedCamera.frame = frameAt(camera.position, map);
         camera.position = {0, 0, camera.position[2]};
     }
     camera.principalPoint = planeOf(principal.get());
@@ -127,17 +127,17 @@ PreparedCamera PreparedCamera::of(IFrameXform5& xform) {
         check(xform.get_ImageHeight(&shutter.rows));
         check(xform.QueryRollingShutterCorrection(shutter.rates.data()));
     }
-    return made;
+    return preparedCamera;
 }
 
 PlaneXform::PlaneXform(IGeodataXform* xform)
     : xform_(xform),
-      plain_(xform && coefficientsOf(xform, TransformForward, forward_) &&
-             coefficientsOf(xform, TransformReverse, reverse_)) {}
+      isPlain_(xform && coefficientsOf(xform, TransformForward, forward_) &&
+               coefficientsOf(xform, TransformReverse, reverse_)) {}
 
 void PlaneXform::apply(vexaTransformDirection direction, std::span<Coord> points) const {
     if (!xform_) return;
-    if (!plain_) return moveThrough(*xform_, direction, points);
+    if (!isPlain_) return moveThrough(*xform_, direction, points);
     const auto& a = direction == TransformForward ? forward_ : reverse_;
     for (Coord& p : points) p = {a[0] + p.x * a[1] + p.y * a[2], a[3] + p.x * a[4] + p.y * a[5]};
 }
@@ -174,21 +174,21 @@ void PreparedCamera::toMap(std::span<WKSPointZ> points) const {
     // local heights by the secant method until the points come out at the wanted heights. The first guess is the height
     // straight below the camera.
     struct Correction {
-        double height, step, off;
+        double height, step, offset;
     };
     std::vector<Correction> corrections(points.size());
-    std::vector<WKSPointZ> moved(points.size());
-    WKSPointZ above{camera.position[0], camera.position[1], camera.position[2]};
-    check(frame->Transform3D(TransformForward, 1, &above));
-    for (size_t i = 0; i < points.size(); ++i) moved[i] = {above.x, above.y, points[i].z};
-    check(frame->Transform3D(TransformReverse, static_cast<int32_t>(moved.size()), moved.data()));
-    for (size_t i = 0; i < points.size(); ++i) corrections[i].height = moved[i].z;
+    std::vector<WKSPointZ> movedPoints(points.size());
+    WKSPointZ cameraPlace{camera.position[0], camera.position[1], camera.position[2]};
+    check(frame->Transform3D(TransformForward, 1, &cameraPlace));
+    for (size_t i = 0; i < points.size(); ++i) movedPoints[i] = {cameraPlace.x, cameraPlace.y, points[i].z};
+    check(frame->Transform3D(TransformReverse, static_cast<int32_t>(movedPoints.size()), movedPoints.data()));
+    for (size_t i = 0; i < points.size(); ++i) corrections[i].height = movedPoints[i].z;
     for (int round = 0; round < 12; ++round) {
-        for (size_t i = 0; i < points.size(); ++i) moved[i] = place(i, corrections[i].height);
-        check(frame->Transform3D(TransformForward, static_cast<int32_t>(moved.size()), moved.data()));
+        for (size_t i = 0; i < points.size(); ++i) movedPoints[i] = place(i, corrections[i].height);
+        check(frame->Transform3D(TransformForward, static_cast<int32_t>(movedPoints.size()), movedPoints.data()));
         bool isExact = true;
         for (size_t i = 0; i < points.size(); ++i) {
-            const double off = points[i].z - moved[i].z;
+            const double off = points[i].z - movedPoints[i].z;
             if (!(std::fabs(off) > 1e-4)) continue;
             auto& [height, step, before] = corrections[i];
             step = round == 0 ? off : step * off / (before - off);
@@ -200,9 +200,9 @@ void PreparedCamera::toMap(std::span<WKSPointZ> points) const {
     }
     // Rays above the horizon never come down to their height.
     for (size_t i = 0; i < points.size(); ++i) {
-        const bool isThere = std::fabs(points[i].z - moved[i].z) < 1;
-        points[i].x = isThere ? moved[i].x : NAN;
-        points[i].y = isThere ? moved[i].y : NAN;
+        const bool isThere = std::fabs(points[i].z - movedPoints[i].z) < 1;
+        points[i].x = isThere ? movedPoints[i].x : NAN;
+        points[i].y = isThere ? movedPoints[i].y : NAN;
     }
 }
 
@@ -229,14 +229,14 @@ void PreparedCamera::toImage(std::span<WKSPointZ> points) const {
         for (Coord& p : film) p = camera.withLens(p);
         interior.apply(TransformReverse, film);
         if (!camera.shutter) break;
-        double most = 0;
+        double largestMove = 0;
         for (size_t i = 0; i < points.size(); ++i) {
             if (!std::isfinite(film[i].y)) continue;
-            most = std::max(most, std::fabs(film[i].y - rows[i]));
+            largestMove = std::max(largestMove, std::fabs(film[i].y - rows[i]));
             rows[i] = film[i].y;
             poses[i] = camera.poseAt(camera.shutter->timeOf(film[i].y));
         }
-        if (most < 1e-3) break;
+        if (largestMove < 1e-3) break;
     }
     for (size_t i = 0; i < points.size(); ++i) {
         points[i].x = film[i].x;
@@ -293,7 +293,7 @@ void PreparedCamera::resect(std::span<const WKSPointZ> map, std::span<const Coor
     // where the distortion isn't defined.
     std::vector<WKSPointZ> pixels, places(map.begin(), map.end());
     for (const Coord p : image) pixels.push_back({p.x, p.y, 0});
-    const std::vector<Ray> seen = raysOf(pixels, true);
+    const std::vector<Ray> imageRays = raysOf(pixels, true);
     if (frame) check(frame->Transform3D(TransformReverse, static_cast<int32_t>(places.size()), places.data()));
 
     const auto count = static_cast<Eigen::Index>(map.size());
@@ -307,15 +307,15 @@ void PreparedCamera::resect(std::span<const WKSPointZ> map, std::span<const Coor
     const auto missedBy = [&](const Six& pose) {
         const FrameCamera moved = withPose(pose);
         const FrameCamera::Pose middle = moved.poseAt(0);
-        Eigen::VectorXd missed(2 * count);
+        Eigen::VectorXd residuals(2 * count);
         for (size_t i = 0; i < places.size(); ++i) {
             const auto film = moved.filmOf(moved.shutter ? moved.poseAt(moved.shutter->timeOf(image[i].y)) : middle,
                                            {places[i].x, places[i].y, places[i].z});
             const auto row = 2 * static_cast<Eigen::Index>(i);
-            missed[row] = film ? (film->x - seen[i].film.x) / camera.focalLength : NAN;
-            missed[row + 1] = film ? (film->y - seen[i].film.y) / camera.focalLength : NAN;
+            residuals[row] = film ? (film->x - imageRays[i].film.x) / camera.focalLength : NAN;
+            residuals[row + 1] = film ? (film->y - imageRays[i].film.y) / camera.focalLength : NAN;
         }
-        return missed;
+        return residuals;
     };
     const OrientationAngles angles = anglesOf(camera.rotation, true);
     const Vector3& at = camera.position;
@@ -324,35 +324,35 @@ void PreparedCamera::resect(std::span<const WKSPointZ> map, std::span<const Coor
     const double far = std::max(1.0, std::fabs(at[2] - places[0].z));
     const Six steps{far * 1e-5, far * 1e-5, far * 1e-5, 1e-4, 1e-4, 1e-4};
 
-    const double before = missedBy(pose).squaredNorm();
-    double error = before;
+    const double oldError = missedBy(pose).squaredNorm();
+    double error = oldError;
     for (int round = 0; round < 30; ++round) {
-        const Eigen::VectorXd missed = missedBy(pose);
-        if (!missed.allFinite()) fail(E_FAIL, "The camera doesn't see all control points.");
+        const Eigen::VectorXd residuals = missedBy(pose);
+        if (!residuals.allFinite()) fail(E_FAIL, "The camera doesn't see all control points.");
         Eigen::MatrixXd slopes(2 * count, 6);
         for (size_t k = 0; k < 6; ++k) {
             Six other = pose;
             other[k] += steps[k];
-            slopes.col(static_cast<Eigen::Index>(k)) = (missedBy(other) - missed) / steps[k];
+            slopes.col(static_cast<Eigen::Index>(k)) = (missedBy(other) - residuals) / steps[k];
         }
         if (!slopes.allFinite()) fail(E_FAIL, "The camera doesn't see all control points.");
         const Eigen::MatrixXd step =
-            leastSquares(slopes, missed, "The control points don't settle where the camera was.");
+            leastSquares(slopes, residuals, "The control points don't settle where the camera was.");
         // Halves the step until the residuals shrink.
-        double share = 1, next = INFINITY;
-        Six tried = pose;
+        double share = 1, newError = INFINITY;
+        Six newPose = pose;
         for (; share > 1e-4; share /= 2) {
-            for (size_t k = 0; k < 6; ++k) tried[k] = pose[k] - share * step(static_cast<Eigen::Index>(k), 0);
-            next = missedBy(tried).squaredNorm();
-            if (next < error) break;
+            for (size_t k = 0; k < 6; ++k) newPose[k] = pose[k] - share * step(static_cast<Eigen::Index>(k), 0);
+            newError = missedBy(newPose).squaredNorm();
+            if (newError < error) break;
         }
-        if (!(next < error)) break;
-        pose = tried;
-        const bool settled = error - next <= 1e-12 * error;
-        error = next;
+        if (!(newError < error)) break;
+        pose = newPose;
+        const bool settled = error - newError <= 1e-12 * error;
+        error = newError;
         if (settled) break;
     }
-    if (!(error < before)) fail(E_FAIL, "No orientation near this one fits the control points better.");
+    if (!(error < oldError)) fail(E_FAIL, "No orientation near this one fits the control points better.");
     camera = withPose(pose);
 }
 

@@ -21,16 +21,16 @@ public:
     void apply(vexaTransformDirection direction, std::span<Coord> points) const;
     // The coefficients of x' = a[0] + a[1] x + a[2] y and y' = a[3] + a[4] x + a[5] y; null when the transform isn't
     // affine.
-    const std::array<double, 6>* forward() const { return plain_ ? &forward_ : nullptr; }
+    const std::array<double, 6>* forward() const { return isPlain_ ? &forward_ : nullptr; }
     bool operator==(const PlaneXform& other) const {
-        return xform_ == other.xform_ && plain_ == other.plain_ && forward_ == other.forward_ &&
+        return xform_ == other.xform_ && isPlain_ == other.isPlain_ && forward_ == other.forward_ &&
                reverse_ == other.reverse_;
     }
 
 private:
     Ref<IGeodataXform> xform_;
     std::array<double, 6> forward_{}, reverse_{};
-    bool plain_ = false;
+    bool isPlain_ = false;
 };
 
 Coord planeOf(IPoint* point);  // (0, 0) for null

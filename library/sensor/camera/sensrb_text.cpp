@@ -15,7 +15,7 @@ class Fields {
 public:
     explicit Fields(std::span<const char16_t> text) : text_(text.begin(), text.end()) {}
 
-    char16_t at(size_t place) const { return has(place, 1), text_[place]; }
+    char16_t characterAt(size_t place) const { return has(place, 1), text_[place]; }
     void has(size_t place, size_t width) const {
         if (place > text_.size() || width > text_.size() - place) fail(E_FAIL, "The record ends amid its fields.");
     }
@@ -49,7 +49,7 @@ bool updateSensrb(std::span<char16_t> text, const SensrbFacts& facts) {
     constexpr size_t header = 11;
     Fields fields(text);
     size_t announced = 0;
-    for (size_t i = 6; i < header; ++i) announced = 10 * announced + (fields.at(i) - size_t('0'));
+    for (size_t i = 6; i < header; ++i) announced = 10 * announced + (fields.characterAt(i) - size_t('0'));
     if (!fields.text().starts_with(u"SENSRB") || text.size() <= header || announced + header != text.size())
         fail(E_FAIL, "This is no SENSRB record.");
     for (const double part : facts.position)
@@ -58,7 +58,7 @@ bool updateSensrb(std::span<char16_t> text, const SensrbFacts& facts) {
     // A missing group takes up one character.
     size_t group = header;
     const auto isThere = [&](size_t width) {
-        const bool there = fields.at(group) == u'Y';
+        const bool there = fields.characterAt(group) == u'Y';
         if (there) fields.has(group, width);
         return there;
     };
@@ -80,7 +80,7 @@ bool updateSensrb(std::span<char16_t> text, const SensrbFacts& facts) {
     group += array ? 78 : 1;
     group += isThere(122) ? 122 : 1;
     const bool formation = isThere(88);
-    const size_t parameters = formation ? fields.at(group + 87) - size_t('0') : 0;
+    const size_t parameters = formation ? fields.characterAt(group + 87) - size_t('0') : 0;
     if (formation) {
         if (parameters > 9) fail(E_FAIL, "The record doesn't say how many parameters it has.");
         for (const size_t place : {19, 35}) {
@@ -91,7 +91,7 @@ bool updateSensrb(std::span<char16_t> text, const SensrbFacts& facts) {
     }
     group += formation ? 88 + 12 * parameters : 1;
 
-    const bool angles = fields.at(group + 86) == u'Y';
+    const bool angles = fields.characterAt(group + 86) == u'Y';
     fields.put(group + 28, 11, facts.position[0]);
     fields.put(group + 39, 12, facts.position[1]);
     fields.put(group + 51, 11, facts.position[2]);

@@ -31,13 +31,13 @@ bool VideoCamera::turn(Quaternion& part, const Attitude& attitude) {
     for (const double angle : {attitude.roll, attitude.pitch, attitude.yaw})
         if (!(angle >= -180 && angle <= 360)) return false;
     part = quaternionOf(attitude);
-    return turned = true;
+    return hasTurned = true;
 }
 
 void VideoCamera::forgetTrack() {
-    position.value = position.rate = position.unknown;
-    attitude.value = attitude.rate = attitude.unknown;
-    turned = true;
+    position.value = position.rate = position.unknownValues;
+    attitude.value = attitude.rate = attitude.unknownValues;
+    hasTurned = true;
 }
 
 void VideoCamera::measureAttitude(double time) {
@@ -47,7 +47,7 @@ void VideoCamera::measureAttitude(double time) {
     if (alike < 0)
         for (double& part : measured) part = -part;
     attitude.measure(measured, time);
-    turned = false;
+    hasTurned = false;
 }
 
 VideoView VideoCamera::view() const {
@@ -57,9 +57,9 @@ VideoView VideoCamera::view() const {
                     scaled(columnOf(local, 2), body[6 + i]));
     };
     const double acrossPixel = 2 * halfView.x / image.width(), upPixel = -2 * halfView.y / image.height();
-    VideoView view{.ahead = axis(0), .principal = principal};
+    VideoView view{.viewDirection = axis(0), .principal = principal};
     ImageRays& rays = view.rays;
-    rays = {position.value, scaled(axis(1), acrossPixel), scaled(axis(2), upPixel), view.ahead};
+    rays = {position.value, scaled(axis(1), acrossPixel), scaled(axis(2), upPixel), view.viewDirection};
     rays.axisW = minus(minus(rays.axisW, scaled(rays.axisU, principal.x)), scaled(rays.axisV, principal.y));
     view.right = scaled(axis(1), 1 / acrossPixel);
     view.up = scaled(axis(2), 1 / upPixel);
@@ -68,16 +68,17 @@ VideoView VideoCamera::view() const {
 
 void VideoCamera::lookAlong(const ImageRays& rays) {
     placeAt(rays.position);
-    const Rotation local = localAxes(rays.position);
+    const Rotation localFrame = localAxes(rays.position);
     const Vector3 axes[] = {
         unit(plus(plus(rays.axisW, scaled(rays.axisU, principal.x)), scaled(rays.axisV, principal.y))),
         unit(rays.axisU), unit(scaled(rays.axisV, -1))};
     Rotation body;
     for (size_t row = 0; row < 3; ++row)
-        for (size_t column = 0; column < 3; ++column) body[3 * row + column] = dot(columnOf(local, row), axes[column]);
+        for (size_t column = 0; column < 3; ++column)
+            body[3 * row + column] = dot(columnOf(localFrame, row), axes[column]);
     attitude.value = quaternionOf(body);
-    attitude.rate = attitude.unknown;
-    turned = !std::isfinite(attitude.value[0]);
+    attitude.rate = attitude.unknownValues;
+    hasTurned = !std::isfinite(attitude.value[0]);
 }
 
 }  // namespace vexa

@@ -15,31 +15,31 @@ namespace vexa {
 template<size_t N> struct Tracked {
     static constexpr double newValue = 0.2, newRate = 0.05;
     using Values = std::array<double, N>;
-    static constexpr Values unknown = [] {
+    static constexpr Values unknownValues = [] {
         Values values{};
         values.fill(std::numeric_limits<double>::quiet_NaN());
         return values;
     }();
 
     double jump;  // squared; a larger deviation from the prediction is a jump
-    Values value = unknown, rate = unknown;
+    Values value = unknownValues, rate = unknownValues;
 
-    void measure(const Values& measured, double time = 1) {
-        Values expected, off;
+    void measure(const Values& newValues, double time = 1) {
+        Values expectedValues, differences;
         double square = 0;
         for (size_t i = 0; i < N; ++i) {
-            expected[i] = value[i] + time * rate[i];
-            off[i] = measured[i] - expected[i];
-            square += off[i] * off[i];
+            expectedValues[i] = value[i] + time * rate[i];
+            differences[i] = newValues[i] - expectedValues[i];
+            square += differences[i] * differences[i];
         }
         const bool follows = square <= jump;
         for (size_t i = 0; i < N; ++i) {
             if (follows) {
-                value[i] = expected[i] + newValue * off[i];
-                rate[i] += newRate * off[i] / time;
+                value[i] = expectedValues[i] + newValue * differences[i];
+                rate[i] += newRate * differences[i] / time;
             } else {  // the first rate takes two measurements, and a jump resets it
-                rate[i] = std::isnan(rate[i]) ? (measured[i] - value[i]) / time : unknown[i];
-                value[i] = measured[i];
+                rate[i] = std::isnan(rate[i]) ? (newValues[i] - value[i]) / time : unknownValues[i];
+                value[i] = newValues[i];
             }
         }
     }
@@ -48,17 +48,19 @@ template<size_t N> struct Tracked {
 // Projection of the camera at one moment, derived from its position and attitude.
 struct VideoView {
     ImageRays rays;
-    Vector3 right, up, ahead;  // ahead: the view direction; right and up: scaled to pixels at a depth of 1
+    Vector3 right, up, viewDirection;  // ahead: the view direction; right and up: scaled to pixels at a depth of 1
     Coord principal;
 
     struct Seen {
         Coord offset;  // from the principal point, at a depth of 1
         double depth;  // 0 or less: behind the camera
-        Coord at(Coord principal) const { return {principal.x + offset.x / depth, principal.y + offset.y / depth}; }
+        Coord pixelFrom(Coord principal) const {
+            return {principal.x + offset.x / depth, principal.y + offset.y / depth};
+        }
     };
-    Seen seen(const Geocentric& place) const {
+    Seen offsetOf(const Geocentric& place) const {
         const Vector3 offset = minus(place, rays.position);
-        return {{dot(offset, right), dot(offset, up)}, dot(offset, ahead)};
+        return {{dot(offset, right), dot(offset, up)}, dot(offset, viewDirection)};
     }
 };
 
@@ -69,7 +71,7 @@ struct VideoCamera {
     Quaternion look{0, 0, 0, 1}, platform{0, 0, 0, 1};
     Tracked<3> position{.jump = 1e4};  // geocentric, in metres
     Tracked<4> attitude{.jump = 0.1};  // of the camera relative to north, east and down at its position
-    bool turned = true;                // the angles have changed since the attitude was last measured
+    bool hasTurned = true;             // the angles have changed since the attitude was last measured
 
     // Each setter returns whether the values are valid. Invalid ones change nothing.
     bool setImage(const Box2& image, Coord principal);
@@ -78,7 +80,7 @@ struct VideoCamera {
     bool setPlatform(const Attitude& attitude) { return turn(platform, attitude); }
 
     void forgetTrack();  // forgets position, attitude and their rates
-    void placeAt(const Geocentric& place) { position.value = place, position.rate = position.unknown; }
+    void placeAt(const Geocentric& place) { position.value = place, position.rate = position.unknownValues; }
     void measureAttitude(double time = 1);  // to be called once for each new report
 
     VideoView view() const;

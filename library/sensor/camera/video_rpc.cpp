@@ -20,26 +20,26 @@ template<class Work> void overImage(const Box2& image, const Work& work) {
 }
 
 struct Range {
-    double low = INFINITY, high = -INFINITY;
-    void add(double value) { low = std::fmin(low, value), high = std::fmax(high, value); }
-    double middle() const { return (low + high) / 2; }
+    double minimum = INFINITY, maximum = -INFINITY;
+    void add(double value) { minimum = std::fmin(minimum, value), maximum = std::fmax(maximum, value); }
+    double middle() const { return (minimum + maximum) / 2; }
 };
 
 }  // namespace
 
 std::array<double, 92> rpcRecordOf(const VideoScene& scene) {
-    const Geocentric from = scene.view.rays.position;
-    const Geodetic camera = toGeodetic(from);
+    const Geocentric cameraPosition = scene.view.rays.position;
+    const Geodetic camera = toGeodetic(cameraPosition);
     Range heights;
     overImage(scene.image, [&](Coord point) { heights.add(scene.groundAt(point).height); });
     const double centre = scene.terrain ? scene.groundAt(scene.image.centre()).height : scene.height;
     const double height = std::floor((std::isfinite(centre) ? centre : heights.middle()) * 1000) / 1000,
-                 above = camera.height - heights.high;
+                 above = camera.height - heights.maximum;
     if (!(above > 0 && above < INFINITY)) fail(E_FAIL, "The image shows no ground.");
     // Heights 100 m above and below the ground, less for a low camera: a polynomial can't follow places close to the
     // camera.
     const double heightScale =
-        std::ceil(std::max({heights.high - height + 1, height - heights.low + 1, std::min(100.0, above / 10)}));
+        std::ceil(std::max({heights.maximum - height + 1, height - heights.minimum + 1, std::min(100.0, above / 10)}));
 
     struct Sample {
         Coord image;
@@ -51,9 +51,9 @@ std::array<double, 92> rpcRecordOf(const VideoScene& scene) {
         overImage(scene.image, [&](Coord point) {
             const double here = height + heightScale * (2.0 * level / (levels - 1) - 1);
             const Geocentric ray = scene.view.rays.directionOf(point);
-            const double distance = distanceToEarth(from, ray, here);
-            if (!(distance < scene.farthest)) return;
-            Geodetic ground = toGeodetic(plus(from, scaled(ray, distance)));
+            const double distance = distanceToEarth(cameraPosition, ray, here);
+            if (!(distance < scene.maxDistance)) return;
+            Geodetic ground = toGeodetic(plus(cameraPosition, scaled(ray, distance)));
             ground.longitude = camera.longitude + std::remainder(ground.longitude - camera.longitude, 360);
             samples.push_back({point, ground});
             longitudes.add(ground.longitude);
@@ -65,7 +65,7 @@ std::array<double, 92> rpcRecordOf(const VideoScene& scene) {
     // Offsets and scales are rounded to a ten-thousandth of a degree, as in published records.
     const auto normalOf = [](const Range& range) {
         const double offset = std::floor(range.middle() * 10000) / 10000;
-        return std::pair(offset, std::ceil((range.high - offset) * 10000) / 10000);
+        return std::pair(offset, std::ceil((range.maximum - offset) * 10000) / 10000);
     };
     const auto [longitude, longitudeScale] = normalOf(longitudes);
     const auto [latitude, latitudeScale] = normalOf(latitudes);

@@ -9,7 +9,7 @@ namespace vexa {
 namespace {
 
 ImageGround groundOf(const VideoScene& scene) {
-    if (scene.terrain) return scene.terrain->groundIn(scene.view.rays, scene.farthest);
+    if (scene.terrain) return scene.terrain->groundIn(scene.view.rays, scene.maxDistance);
     const auto distance = [position = scene.view.rays.position, height = scene.height](const Geocentric& direction) {
         return distanceToEarth(position, direction, height);
     };
@@ -24,11 +24,11 @@ VideoScene::VideoScene(const VideoCamera& camera, std::shared_ptr<const TerrainH
       image(camera.image),
       terrain(std::move(ground)),
       height(groundHeight),
-      farthest(farthestGround),
+      maxDistance(farthestGround),
       ground(groundOf(*this)) {}
 
 Geodetic VideoScene::groundAt(Coord point) const {
-    const Geocentric found = ground.at(point);
+    const Geocentric found = ground.groundAt(point);
     return std::isfinite(found[0]) ? toGeodetic(found) : Geodetic{NAN, NAN, NAN};
 }
 
@@ -42,9 +42,9 @@ HRESULT VideoScene::project(const Geodetic& place, Coord& point) const {
     Geodetic at = place;
     if (!std::isnormal(at.height) || !isHeight(at.height)) at.height = heightAt({at.longitude, at.latitude});
     if (std::isnan(at.height)) return terrain ? S_NO_GROUND_THERE : S_NO_GROUND_HEIGHT;
-    const VideoView::Seen seen = view.seen(toGeocentric(at));
+    const VideoView::Seen seen = view.offsetOf(toGeocentric(at));
     if (!(seen.depth > 0)) return S_BEHIND_CAMERA;
-    point = seen.at(view.principal);
+    point = seen.pixelFrom(view.principal);
     return S_OK;
 }
 
@@ -59,24 +59,25 @@ std::vector<Coord> VideoScene::projectLine(std::span<const Geodetic> line) const
         return far({(a.x + b.x) / 2 - middle.x, (a.y + b.y) / 2 - middle.y});
     };
     std::vector<Coord> points;
-    VideoView::Seen before{};
+    VideoView::Seen lastPoint{};
     for (size_t i = 0; i < line.size(); ++i) {
-        const VideoView::Seen now = view.seen(toGeocentric(line[i]));
-        if (!std::isfinite(now.depth)) return {};
+        const VideoView::Seen currentPoint = view.offsetOf(toGeocentric(line[i]));
+        if (!std::isfinite(currentPoint.depth)) return {};
         // The line crosses the plane through the camera at right angles to its view.
-        if (i > 0 && (now.depth > 0) != (before.depth > 0)) {
-            const double part = before.depth / (before.depth - now.depth);
-            const Coord end =
-                far({std::lerp(before.offset.x, now.offset.x, part), std::lerp(before.offset.y, now.offset.y, part)});
-            if (now.depth > 0 && !points.empty()) points.push_back(farBetween(points.back(), end));
+        if (i > 0 && (currentPoint.depth > 0) != (lastPoint.depth > 0)) {
+            const double part = lastPoint.depth / (lastPoint.depth - currentPoint.depth);
+            const Coord end = far({std::lerp(lastPoint.offset.x, currentPoint.offset.x, part),
+                                   std::lerp(lastPoint.offset.y, currentPoint.offset.y, part)});
+            if (currentPoint.depth > 0 && !points.empty()) points.push_back(farBetween(points.back(), end));
             points.push_back(end);
         }
-        if (now.depth > 0) points.push_back(now.at(middle));
-        before = now;
+        if (currentPoint.depth > 0) points.push_back(currentPoint.pixelFrom(middle));
+        lastPoint = currentPoint;
     }
     const bool isRing = line.size() > 3 && line.front().longitude == line.back().longitude &&
                         line.front().latitude == line.back().latitude;
-    if (isRing && !points.empty() && !(before.depth > 0)) points.push_back(farBetween(points.back(), points.front()));
+    if (isRing && !points.empty() && !(lastPoint.depth > 0))
+        points.push_back(farBetween(points.back(), points.front()));
     return points;
 }
 
@@ -85,14 +86,14 @@ double VideoScene::heightAbove(const Geodetic& foot, Coord& top) const {
                      up = minus(toGeocentric({foot.longitude, foot.latitude, foot.height + 1}), from),
                      ray = view.rays.directionOf(top), across = cross(cross(ray, up), ray);
     const double above = dot(minus(view.rays.position, from), across) / dot(up, across);
-    const VideoView::Seen seen = view.seen(plus(from, scaled(up, above)));
-    top = seen.depth > 0 ? seen.at(view.principal) : Coord{NAN, NAN};
+    const VideoView::Seen seen = view.offsetOf(plus(from, scaled(up, above)));
+    top = seen.depth > 0 ? seen.pixelFrom(view.principal) : Coord{NAN, NAN};
     return above;
 }
 
 bool VideoScene::findHorizon(Coord& a, Coord& b) const {
     if (!std::isfinite(a.x + a.y + b.x + b.y) || ground.isAt(a) == ground.isAt(b)) return false;
-    ground.isAt(a) ? ground.last(a, b) : ground.last(b, a);
+    ground.isAt(a) ? ground.lastGround(a, b) : ground.lastGround(b, a);
     return true;
 }
 
@@ -105,7 +106,7 @@ Box2 VideoScene::reach() const {
         for (int j = 0; j <= 2; ++j) {
             const Geocentric ray =
                 view.rays.directionOf({image.xMin + image.width() * i / 4, image.yMin + image.height() * j / 2});
-            const double distance = std::fmin(distanceToEarth(view.rays.position, ray, deepest), farthest);
+            const double distance = std::fmin(distanceToEarth(view.rays.position, ray, deepest), maxDistance);
             const Geodetic place = toGeodetic(plus(view.rays.position, scaled(ray, distance)));
             box.add(Coord{camera.longitude + std::remainder(place.longitude - camera.longitude, 360), place.latitude});
         }

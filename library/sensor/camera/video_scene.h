@@ -19,7 +19,7 @@ struct VideoScene {
     VideoView view;
     Box2 image;
     std::shared_ptr<const TerrainHelper> terrain;
-    double height, farthest;
+    double height, maxDistance;
     ImageGround ground;
 
     Geodetic groundAt(Coord image) const;  // not-a-number where the image shows no ground

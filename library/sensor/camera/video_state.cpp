@@ -12,18 +12,18 @@ template<size_t N> void putAll(float (&to)[N], const auto& from) {
 }  // namespace
 
 ViewMatrices matricesOf(const VideoView& view) {
-    ViewMatrices all;
-    const Vector3 right = plus(view.right, scaled(view.ahead, view.principal.x)),
-                  up = plus(view.up, scaled(view.ahead, view.principal.y));
+    ViewMatrices matrices;
+    const Vector3 right = plus(view.right, scaled(view.viewDirection, view.principal.x)),
+                  up = plus(view.up, scaled(view.viewDirection, view.principal.y));
     for (size_t i = 0; i < 3; ++i) {
-        all.toSpace[3 * i] = view.rays.axisU[i];
-        all.toSpace[3 * i + 1] = view.rays.axisV[i];
-        all.toSpace[3 * i + 2] = view.rays.axisW[i];
-        all.toImage[i] = right[i];
-        all.toImage[3 + i] = up[i];
-        all.toImage[6 + i] = view.ahead[i];
+        matrices.toSpace[3 * i] = view.rays.axisU[i];
+        matrices.toSpace[3 * i + 1] = view.rays.axisV[i];
+        matrices.toSpace[3 * i + 2] = view.rays.axisW[i];
+        matrices.toImage[i] = right[i];
+        matrices.toImage[3 + i] = up[i];
+        matrices.toImage[6 + i] = view.viewDirection[i];
     }
-    return all;
+    return matrices;
 }
 
 void takeImage(VideoCamera& camera, const Box2& image, Coord principal) {
@@ -55,7 +55,7 @@ VideoCamera cameraOf(const CameraMatrices& matrices, const Geocentric& position)
 VideoBlock blockOf(const VideoState& state) {
     const VideoCamera& camera = state.camera;
     const CameraMatrices matrices = matricesOf(camera);
-    const bool placed = std::isfinite(camera.position.value[0]);
+    const bool isPlaced = std::isfinite(camera.position.value[0]);
     VideoBlock block{};
     putAll(block.scale, [&](size_t i) { return matrices.image[4 * i]; });
     putAll(block.offset, [&](size_t i) { return matrices.image[3 * i + 2]; });
@@ -65,20 +65,20 @@ VideoBlock blockOf(const VideoState& state) {
     put(block.platform, camera.platform);
     put(block.attitude[0], camera.attitude.value);
     put(block.attitude[1], camera.attitude.rate);
-    putAll(block.position, [&](size_t) { return placed ? 0 : NAN; });
+    putAll(block.position, [&](size_t) { return isPlaced ? 0 : NAN; });
     putAll(block.positionRate, [&](size_t i) { return camera.position.rate[std::min<size_t>(i, 2)]; });
     const double gains[] = {camera.attitude.newValue, camera.attitude.newRate};
     for (size_t i = 0; i < 3; ++i) {
         putAll(block.attitudeGains[i], [&](size_t) { return i < 2 ? gains[i] : camera.attitude.jump; });
         putAll(block.positionGains[i], [&](size_t) { return i < 2 ? gains[i] : camera.position.jump; });
     }
-    for (size_t i = 0; i < 3; ++i) block.origin[i] = placed ? camera.position.value[i] : 0;
+    for (size_t i = 0; i < 3; ++i) block.origin[i] = isPlaced ? camera.position.value[i] : 0;
     const double edges[] = {camera.image.xMin, camera.image.xMax, camera.image.yMin, camera.image.yMax};
     putAll(block.image, [&](size_t i) { return edges[i]; });
     block.correctGeoid = state.correctGeoid;
-    block.turned = camera.turned;
+    block.hasTurned = camera.hasTurned;
     block.constantZ = state.constantZ;
-    block.farthest = static_cast<float>(state.farthest);
+    block.maxDistance = static_cast<float>(state.maxDistance);
 
     VideoState stored;
     take(stored, block);
@@ -109,10 +109,10 @@ void take(VideoState& state, const VideoBlock& block) {
         camera.position.value[i] = block.origin[i] + block.position[i];
         camera.position.rate[i] = block.positionRate[i];
     }
-    camera.turned = block.turned;
+    camera.hasTurned = block.hasTurned;
     state.correctGeoid = block.correctGeoid;
     state.constantZ = block.constantZ;
-    state.farthest = block.farthest;
+    state.maxDistance = block.maxDistance;
 }
 
 }  // namespace vexa

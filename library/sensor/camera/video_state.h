@@ -34,9 +34,9 @@ struct VideoBlock {
     float attitude[2][4], attitudeGains[3][4], position[4], positionRate[4], positionGains[3][4];
     double origin[3];
     float image[4];  // left, right, bottom, top
-    uint8_t correctGeoid, turned, areaChanged, reserved2[5];
+    uint8_t correctGeoid, hasTurned, areaChanged, reserved2[5];
     double constantZ;
-    float farthest, reserved3;
+    float maxDistance, reserved3;
 };
 static_assert(sizeof(VideoBlock) == 384);
 VideoBlock blockOf(const VideoState& state);
@@ -46,7 +46,7 @@ struct VideoState {
     VideoCamera camera;
     Ref<ISpatialReference> reference = newReference(ellipsoidal());
     Ref<IRaster> dem;
-    double constantZ = NAN, farthest = 100000;
+    double constantZ = NAN, maxDistance = 100000;
     bool correctGeoid = false;
     std::shared_ptr<const TerrainHelper> terrain;
     Ref<IEnvelope> terrainArea = newEnvelope({});  // the area of a stored terrain, which is read again after loading
@@ -54,7 +54,7 @@ struct VideoState {
     static SpatialReference ellipsoidal() {
         return SpatialReference::fromCode(4326, SpatialReference::ellipsoidalHeights);
     }
-    VideoScene scene() const { return {camera, terrain, constantZ, farthest}; }
+    VideoScene scene() const { return {camera, terrain, constantZ, maxDistance}; }
 
     void fields(auto& a) {
         using Form = std::remove_reference_t<decltype(a)>;
@@ -91,22 +91,22 @@ private:
         std::array halfView{camera.halfView.x, camera.halfView.y};
         ViewMatrices view = matricesOf(camera.view());
         Quaternion attitude = camera.attitude.value;
-        bool whole = a("cameraLook", look);
-        whole &= a("platformOrientation", platform);
-        whole &= a("platformPosition", position);
-        whole &= a("imageDimensions", size);
-        whole &= a("cameraFOV", halfView);
+        bool isComplete = a("cameraLook", look);
+        isComplete &= a("platformOrientation", platform);
+        isComplete &= a("platformPosition", position);
+        isComplete &= a("imageDimensions", size);
+        isComplete &= a("cameraFOV", halfView);
         a("platformLongLatAlt", longLatAlt);
         const bool hasEdges = a("imageExtent", edges);
-        const bool seen = a("imageToEcef", view.toSpace);
+        const bool hasMatrices = a("imageToEcef", view.toSpace);
         a("ecefToImage", view.toImage);
         // False for documents without the angles, which then follow from the matrices.
-        const bool exact = a("cameraAttitude", attitude);
+        const bool hasAngles = a("cameraAttitude", attitude);
         a("ConstantZ", height);
         a("CorrectGeoid", correctGeoid);
         if (!a.reading) return;
 
-        if (!whole || (size.size() != 2 && size.size() != 4)) fail(E_FAIL, "The stored camera isn't whole.");
+        if (!isComplete || (size.size() != 2 && size.size() != 4)) fail(E_FAIL, "The stored camera isn't whole.");
         camera = {};
         const auto turn = [](const std::array<double, 3>& angles) {
             return quaternionOf(Attitude{angles[0], angles[1], angles[2]});
@@ -118,10 +118,11 @@ private:
         takeImage(camera, image, size.size() == 4 ? Coord{size[2], size[3]} : image.centre());
         camera.placeAt(position);
         const auto& m = view.toSpace;
-        if (exact) {
+        if (hasAngles) {
             camera.attitude.value = attitude;
-            camera.turned = false;
-        } else if (seen) camera.lookAlong({position, {m[0], m[3], m[6]}, {m[1], m[4], m[7]}, {m[2], m[5], m[8]}});
+            camera.hasTurned = false;
+        } else if (hasMatrices)
+            camera.lookAlong({position, {m[0], m[3], m[6]}, {m[1], m[4], m[7]}, {m[2], m[5], m[8]}});
     }
 
     void block(auto& a, double& height) {
@@ -164,13 +165,13 @@ private:
             a("", height);
             double unused = NAN;
             int32_t five = 5;
-            uint8_t none = 0;
+            uint8_t unusedByte = 0;
             std::array<double, 6> unusedToo;
             unusedToo.fill(NAN);
             a("", unused);
             a("", five);
             a("", as<uint8_t>(correctGeoid));
-            a("", none);
+            a("", unusedByte);
             a("", unusedToo);
         }
         if (a.reading) camera = cameraOf(matrices, position);

@@ -41,7 +41,7 @@ struct VideoMoment : VideoScene {
                 if (heights) heights[i] = seen.height;
             }
             toMap.apply(points, heights);
-            if (toMap.to().isGeographic()) joinOverDateLine(points);
+            if (toMap.target().isGeographic()) joinOverDateLine(points);
             return S_OK;
         }
         for (size_t i = 0; heights && i < points.size(); ++i)
@@ -72,11 +72,11 @@ public:
     }
     operator VideoState() const {
         const std::lock_guard lock(mutex_);
-        return settled();
+        return settledState();
     }
-    std::shared_ptr<const VideoMoment> now() const {
+    std::shared_ptr<const VideoMoment> currentMoment() const {
         const std::lock_guard lock(mutex_);
-        const VideoState& state = settled();
+        const VideoState& state = settledState();
         if (!moment_) moment_ = std::make_shared<const VideoMoment>(state);
         return moment_;
     }
@@ -88,8 +88,8 @@ public:
     }
 
 private:
-    const VideoState& settled() const {
-        if (state_.camera.turned) {
+    const VideoState& settledState() const {
+        if (state_.camera.hasTurned) {
             state_.camera.measureAttitude();
             moment_ = nullptr;
         }
@@ -114,7 +114,7 @@ public:
 
     // ---- the map
     HRESULT get_SpatialReference(ISpatialReference** reference) override {
-        return guarded([&] { return give(reference, now()->reference); });
+        return guarded([&] { return give(reference, currentMoment()->reference); });
     }
     HRESULT putref_SpatialReference(ISpatialReference* reference) override {
         if (!reference) return E_POINTER;
@@ -133,7 +133,7 @@ public:
     // ---- points and shapes
     HRESULT Transform(vexaTransformDirection direction, int32_t count, WKSPoint* points) override {
         if (!points) return E_POINTER;
-        return guarded([&] { return now()->move(direction, coordsOf(count, points), nullptr); });
+        return guarded([&] { return currentMoment()->move(direction, coordsOf(count, points), nullptr); });
     }
     HRESULT Transform3D(vexaTransformDirection direction, int32_t count, WKSPointZ* points) override {
         if (!points) return E_POINTER;
@@ -144,7 +144,7 @@ public:
                 places.push_back({p.x, p.y});
                 heights.push_back(p.z);
             }
-            const HRESULT result = now()->move(direction, places, heights.data());
+            const HRESULT result = currentMoment()->move(direction, places, heights.data());
             for (size_t i = 0; i < places.size(); ++i) points[i] = {places[i].x, places[i].y, heights[i]};
             return result;
         });
@@ -161,17 +161,17 @@ public:
     HRESULT TransformExtent(vexaTransformDirection direction, IEnvelope* extent) override {
         if (!extent) return E_POINTER;
         return guarded([&] {
-            const Box2 from = boxOf(extent), box = boxThrough(*this, direction, from);
+            const Box2 oldBox = boxOf(extent), box = boxThrough(*this, direction, oldBox);
             check(extent->PutCoords(box.xMin, box.yMin, box.xMax, box.yMax));
             setReference(extent, referenceBehind(*this, direction).get());
             if (direction != TransformForward) return;
             constexpr int32_t steps = 64;
             std::vector<Coord> points;
             for (int32_t i = 0; i <= steps * (steps + 2); ++i)
-                points.push_back({from.xMin + from.width() * (i % (steps + 1)) / steps,
-                                  from.yMin + from.height() * (i / (steps + 1)) / steps});
+                points.push_back({oldBox.xMin + oldBox.width() * (i % (steps + 1)) / steps,
+                                  oldBox.yMin + oldBox.height() * (i / (steps + 1)) / steps});
             std::vector<double> heights(points.size());
-            now()->move(direction, points, heights.data());
+            currentMoment()->move(direction, points, heights.data());
             double low = INFINITY, high = -INFINITY;
             for (const double z : heights) {
                 low = std::fmin(low, z);
@@ -207,7 +207,7 @@ public:
                              IGeometry** footprint) override {
         if (direction != TransformForward) return E_NOTIMPL;
         return guarded(footprint, [&] {
-            const auto scene = now();
+            const auto scene = currentMoment();
             const std::vector<Geocentric> outline = scene->ground.outline(scene->image, density);
             if (outline.size() < 3) fail(E_FAIL, "The image shows no ground.");
             Shape shape{.kind = ShapeKind::polygon, .parts = {0}};
@@ -220,7 +220,7 @@ public:
     HRESULT GetZ(double x, double y, double* z) override {
         if (!z) return E_POINTER;
         return guarded([&] {
-            const auto scene = now();
+            const auto scene = currentMoment();
             if (!scene->terrain) return E_NO_TERRAIN;
             Coord place{x, y};
             *z = scene->heightAt(place);
@@ -243,28 +243,28 @@ public:
     HRESULT get_FullExtent(IEnvelope** extent) override {
         if (!extent) return E_POINTER;
         return guarded([&] {
-            const auto scene = now();
+            const auto scene = currentMoment();
             if (!scene->terrain) return E_INVALIDARG;
             const Projection fromDem(SpatialReference::fromCode(scene->terrain->dem().reference),
-                                     scene->toMap.to().withVertical(0));
+                                     scene->toMap.target().withVertical(0));
             return give(extent, newEnvelope(projected(scene->terrain->extent(), fromDem), scene->reference.get()));
         });
     }
     HRESULT put_FullExtent(IEnvelope*) override { return E_NOTIMPL; }
     HRESULT Prepare(int32_t, double, double, IEnvelope* extent) override {
         return guarded([&] {
-            const State before = state;
-            if (!before.dem) return S_FALSE;
-            const Ref<ISpatialReference> reference = referenceOfDem(before.dem.get());
+            const State oldState = state;
+            if (!oldState.dem) return S_FALSE;
+            const Ref<ISpatialReference> reference = referenceOfDem(oldState.dem.get());
             const Ref<ISpatialReference> degrees = newReference(VideoState::ellipsoidal());
             const Box2 area = boxOf(extent).isEmpty()
-                                  ? boxIn(newEnvelope(before.scene().reach(), degrees.get()).get(), reference.get())
+                                  ? boxIn(newEnvelope(oldState.scene().reach(), degrees.get()).get(), reference.get())
                                   : boxIn(extent, reference.get());
-            if (before.terrain && Matches(*before.terrain, before.dem.get(), area)) return S_OK;
-            const std::shared_ptr<const TerrainHelper> terrain = GetTerrainHelper(before.dem.get(), area);
+            if (oldState.terrain && Matches(*oldState.terrain, oldState.dem.get(), area)) return S_OK;
+            const std::shared_ptr<const TerrainHelper> terrain = GetTerrainHelper(oldState.dem.get(), area);
             state.change([&](State& s) {
                 // Keeps the new terrain only if no other DEM was set while it was read.
-                if (s.dem.get() == before.dem.get()) s.terrain = terrain;
+                if (s.dem.get() == oldState.dem.get()) s.terrain = terrain;
             });
             return S_OK;
         });
@@ -323,7 +323,7 @@ public:
     HRESULT get_MaximumZ(double* z) override { return giveRange(z, 1); }
     HRESULT IsBelowTerrain(VARIANT_BOOL* below) override {
         return guarded([&] {
-            const auto scene = now();
+            const auto scene = currentMoment();
             if (!scene->terrain) return E_NO_TERRAIN;
             const bool is = scene->terrain->IsBelowTerrain(scene->view.rays.position);
             if (below) give(below, is);
@@ -377,14 +377,14 @@ public:
     HRESULT get_ImageExtent(IEnvelope** ground) override {
         if (!ground) return E_POINTER;
         return guarded([&] {
-            const auto scene = now();
+            const auto scene = currentMoment();
             return give(ground, newEnvelope(boxThrough(*this, TransformForward, scene->image), scene->reference.get()));
         });
     }
     HRESULT GetPlatformPoint(IPoint** point) override {
         if (!point) return E_POINTER;
         return guarded([&] {
-            const auto scene = now();
+            const auto scene = currentMoment();
             const Geodetic place = toGeodetic(scene->view.rays.position);
             if (!std::isfinite(place.height)) fail(E_FAIL, "It isn't known where the camera is.");
             Coord at{place.longitude, place.latitude};
@@ -422,14 +422,14 @@ public:
         if (halfPixelHeight) *halfPixelHeight = NAN;
         if (!base || !top || !height) return E_POINTER;
         return guarded([&] {
-            const auto scene = now();
+            const auto scene = currentMoment();
             return measure(*scene, scene->groundAt({base->x, base->y}), *top, *height);
         });
     }
     HRESULT MeasureHeightFromGround(WKSPointZ* foot, WKSPoint* top, double* height) override {
         if (!foot || !top || !height) return E_POINTER;
         return guarded([&] {
-            const auto scene = now();
+            const auto scene = currentMoment();
             Coord place{foot->x, foot->y};
             double z = foot->z;
             scene->toMap.apply({&place, 1}, &z, TransformReverse);
@@ -440,29 +440,29 @@ public:
         if (!a || !b) return E_POINTER;
         return guarded([&] {
             Coord one{a->x, a->y}, other{b->x, b->y};
-            if (!now()->findHorizon(one, other)) fail(E_FAIL, "There is no horizon between the two points.");
+            if (!currentMoment()->findHorizon(one, other)) fail(E_FAIL, "There is no horizon between the two points.");
             *a = {one.x, one.y};
             *b = {other.x, other.y};
         });
     }
     HRESULT ComputeRPC(double* record) override {
         if (!record) return E_POINTER;
-        return guarded([&] { std::ranges::copy(rpcRecordOf(*now()), record); });
+        return guarded([&] { std::ranges::copy(rpcRecordOf(*currentMoment()), record); });
     }
     HRESULT UpdateSENSRB(BSTR text) override {
         if (!text) return E_FAIL;
         return guarded([&] {
             const VideoCamera camera = State(state).camera;
             const auto viewOf = [](double half) { return 2 * std::atan(half) / degree; };
-            Quaternion back = camera.platform;
-            for (size_t i = 0; i < 3; ++i) back[i] = -back[i];
+            Quaternion inversePlatform = camera.platform;
+            for (size_t i = 0; i < 3; ++i) inversePlatform[i] = -inversePlatform[i];
             const SensrbFacts facts{camera.image.height(),
                                     camera.image.width(),
                                     viewOf(camera.halfView.y),
                                     viewOf(camera.halfView.x),
                                     camera.position.value,
                                     attitudeOf(camera.platform),
-                                    attitudeOf(turnedFurther(back, camera.attitude.value))};
+                                    attitudeOf(turnedFurther(inversePlatform, camera.attitude.value))};
             return updateSensrb({text, SysStringLen(text)}, facts) ? S_OK : S_FALSE;
         });
     }
@@ -510,27 +510,29 @@ public:
             const Geodetic place{position[0], position[1], position[2]};
             const double step = time && std::isnormal(*time) ? *time : 1;
             const bool geoid = correctGeoid != VARIANT_FALSE;
-            VideoCamera told;
+            VideoCamera newCamera;
             const auto isPitch = [](double angle) { return angle >= -90 && angle <= 180; };
             if (!isPlace(place) || !isPitch(platform[1]) || !isPitch(look[1]) ||
-                !told.setPlatform({platform[0], platform[1], platform[2]}) ||
-                !told.setLook({look[0], look[1], look[2]}) || !told.setFieldOfView(fieldsOfView[0], fieldsOfView[1]) ||
+                !newCamera.setPlatform({platform[0], platform[1], platform[2]}) ||
+                !newCamera.setLook({look[0], look[1], look[2]}) ||
+                !newCamera.setFieldOfView(fieldsOfView[0], fieldsOfView[1]) ||
                 !(fieldsOfView[0] > 0 && fieldsOfView[1] > 0))
                 return E_INVALIDARG;
-            const Geocentric there = inSpace(place, geoid);
+            const Geocentric platformPlace = inSpace(place, geoid);
             state.change([&](State& s) {
                 s.correctGeoid = geoid;
-                s.camera.platform = told.platform;
-                s.camera.look = told.look;
-                s.camera.halfView = told.halfView;
-                s.camera.position.measure(there, step);
+                s.camera.platform = newCamera.platform;
+                s.camera.look = newCamera.look;
+                s.camera.halfView = newCamera.halfView;
+                s.camera.position.measure(platformPlace, step);
                 s.camera.measureAttitude(step);
             });
             return S_OK;
         });
     }
     HRESULT SetMaxRayDistance(float metres) override {
-        return guarded([&] { state.change([&](State& s) { s.farthest = metres > 0 ? metres : State().farthest; }); });
+        return guarded(
+            [&] { state.change([&](State& s) { s.maxDistance = metres > 0 ? metres : State().maxDistance; }); });
     }
     HRESULT Reset() override {
         return set([](VideoCamera& c) { return c.forgetTrack(), true; });
@@ -554,17 +556,18 @@ public:
         const Ref<CameraXform2> camera = implementation<CameraXform2>(other);
         if (!camera) return E_OUT_OF_RANGE;
         return guarded([&] {
-            const VideoView mine = now()->view, theirs = camera->now()->view;
-            const ViewMatrices out = matricesOf(mine), back = matricesOf(theirs);
-            double off = 0;
+            const VideoView mine = currentMoment()->view, otherView = camera->currentMoment()->view;
+            const ViewMatrices out = matricesOf(mine), back = matricesOf(otherView);
+            double squaredDifference = 0;
             for (size_t row = 0; row < 3; ++row)
                 for (size_t column = 0; column < 3; ++column) {
                     double sum = row == column ? -1 : 0;
                     for (size_t i = 0; i < 3; ++i) sum += back.toImage[3 * column + i] * out.toSpace[3 * i + row];
-                    off += sum * sum;
+                    squaredDifference += sum * sum;
                 }
             const bool same =
-                camera.get() == this || (off <= 0.01 && lengthOf(minus(mine.rays.position, theirs.rays.position)) < 1);
+                camera.get() == this ||
+                (squaredDifference <= 0.01 && lengthOf(minus(mine.rays.position, otherView.rays.position)) < 1);
             return vexa::tell(equal, same);
         });
     }
@@ -596,11 +599,11 @@ public:
     HRESULT ClearRadialDistortions() override { return E_NOTIMPL; }
 
 private:
-    std::shared_ptr<const VideoMoment> now() const { return state.now(); }
+    std::shared_ptr<const VideoMoment> currentMoment() const { return state.currentMoment(); }
 
     HRESULT tell(double* value, const auto& of) {
         if (!value) return E_POINTER;
-        return guarded([&] { *value = of(*now()); });
+        return guarded([&] { *value = of(*currentMoment()); });
     }
     HRESULT givePlace(double* value, double Geodetic::*part) {
         return tell(value, [&](const VideoMoment& m) { return toGeodetic(m.view.rays.position).*part; });
@@ -644,7 +647,7 @@ private:
     }
     // The place on the ground in the middle of the image, or below the camera if the image shows no ground there.
     static Coord groundInMiddle(const State& state) {
-        const VideoScene scene(state.camera, nullptr, state.constantZ, state.farthest);
+        const VideoScene scene(state.camera, nullptr, state.constantZ, state.maxDistance);
         const Geodetic seen = scene.groundAt(scene.image.centre()), camera = toGeodetic(state.camera.position.value);
         return std::isfinite(seen.longitude) ? Coord{seen.longitude, seen.latitude}
                                              : Coord{camera.longitude, camera.latitude};
@@ -659,7 +662,7 @@ private:
     }
 
     HRESULT intoImage(IPointCollection& points, const SpatialReference& reference) {
-        const auto scene = now();
+        const auto scene = currentMoment();
         const auto geometry = queryAs<IGeometry>(&points);
         Shape shape = shapeOf(geometry.get());
         std::vector<double> heights = shape.hasZ() ? shape.z : std::vector(shape.points.size(), noHeight);

@@ -9,7 +9,7 @@ namespace vexa {
 
 Orbit::Orbit(std::span<const double> times, std::span<const Geocentric> positions,
              std::span<const Geocentric> velocities)
-    : terms_(std::min(most, times.size())), times_(times.begin(), times.end()) {
+    : terms_(std::min(maxNodes, times.size())), times_(times.begin(), times.end()) {
     const size_t count = times.size();
     if (count < 2 || positions.size() != count || velocities.size() != count)
         fail(E_FAIL, "The orbit has fewer than two times, or lacks a place or a velocity for some.");
@@ -43,10 +43,10 @@ Orbit::Orbit(std::span<const double> times, std::span<const Geocentric> position
     }
 }
 
-Orbit::State Orbit::at(double time) const {
+Orbit::State Orbit::stateAt(double time) const {
     // State vectors usually have equal time steps, so that this first guess is nearly always right.
     const size_t last = times_.size() - 1;
-    const double guess = (time - first()) / (this->last() - first()) * static_cast<double>(last);
+    const double guess = (time - startTime()) / (this->endTime() - startTime()) * static_cast<double>(last);
     size_t nearest = static_cast<size_t>(std::clamp(std::round(guess), 0.0, static_cast<double>(last)));
     while (nearest > 0 && time - times_[nearest - 1] < times_[nearest] - time) --nearest;
     while (nearest < last && times_[nearest + 1] - time < time - times_[nearest]) ++nearest;

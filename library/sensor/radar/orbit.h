@@ -22,18 +22,18 @@ public:
     // Raises E_FAIL unless there are at least two positions and velocities, at increasing times.
     Orbit(std::span<const double> times, std::span<const Geocentric> positions, std::span<const Geocentric> velocities);
 
-    State at(double time) const;
-    double first() const { return times_.front(); }
-    double last() const { return times_.back(); }
+    State stateAt(double time) const;
+    double startTime() const { return times_.front(); }
+    double endTime() const { return times_.back(); }
 
 private:
-    static constexpr size_t most = 9;
+    static constexpr size_t maxNodes = 9;
     // The interpolation polynomials in Newton's form around one state vector. They are used at all times to which this
     // vector is the nearest.
     struct Piece {
         double centre, scale;
-        double nodes[most];
-        double factors[most][6];
+        double nodes[maxNodes];
+        double factors[maxNodes][6];
         Geocentric acceleration;
     };
 

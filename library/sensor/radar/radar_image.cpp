@@ -35,21 +35,21 @@ void RadarImage::move(vexaTransformDirection direction, std::span<WKSPointZ> poi
     if (forward || product_.isGeocoded()) project(fromDegrees_, points);
 }
 
-WKSPointZ RadarImage::raised(const WKSPointZ& place, double from, double to, double& near) const {
+WKSPointZ RadarImage::atOtherHeight(const WKSPointZ& place, double from, double to, double& near) const {
     const auto pixel = model_.toImage(toGeocentric({place.x, place.y, from}), near);
     const auto there = pixel.isKnown() ? model_.toGroundAt(pixel.time, pixel.range, to) : std::nullopt;
     return there ? WKSPointZ{there->longitude, there->latitude, place.z} : WKSPointZ{NAN, NAN, place.z};
 }
 
 WKSPointZ RadarImage::toImage(const WKSPointZ& place, double& near) const {
-    if (product_.isGeocoded()) return raised(place, place.z, product_.inflationHeight, near);
+    if (product_.isGeocoded()) return atOtherHeight(place, place.z, product_.inflationHeight, near);
     const auto pixel = model_.toImage(toGeocentric({place.x, place.y, place.z}), near);
     if (product_.isSicd()) return {pixel.line, -pixel.sample, place.z};
     return {product_.isMirrored() ? product_.columns - 1 - pixel.sample : pixel.sample, -pixel.line, place.z};
 }
 
 WKSPointZ RadarImage::toMap(const WKSPointZ& pixel, double& near) const {
-    if (product_.isGeocoded()) return raised(pixel, product_.inflationHeight, pixel.z, near);
+    if (product_.isGeocoded()) return atOtherHeight(pixel, product_.inflationHeight, pixel.z, near);
     double line = -pixel.y, sample = product_.isMirrored() ? product_.columns - 1 - pixel.x : pixel.x;
     if (product_.isSicd()) {
         line = pixel.x;

@@ -33,7 +33,7 @@ private:
     WKSPointZ toMap(const WKSPointZ& pixel, double& near) const;
     // Moves a place from height `from` to height `to` along its range and Doppler: the radar sees both places at the
     // same time and distance.
-    WKSPointZ raised(const WKSPointZ& place, double from, double to, double& near) const;
+    WKSPointZ atOtherHeight(const WKSPointZ& place, double from, double to, double& near) const;
 
     SarProduct product_;
     RangeDopplerModel model_;

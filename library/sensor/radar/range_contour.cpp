@@ -11,9 +11,9 @@ std::optional<Geodetic> groundOnContour(const RangeContour& contour, double heig
     const double radius = std::sqrt(contour.range * contour.range - along * along);
     const Geocentric ahead = scaled(contour.velocity, 1 / speed), back = scaled(ahead, -along),
                      centre = minus(contour.position, back);
-    Geocentric down = minus(scaled(ahead, dot(centre, ahead)), centre);
-    down = scaled(down, 1 / lengthOf(down));
-    const Geocentric aside = contour.looksRight ? cross(down, ahead) : cross(ahead, down);
+    Geocentric downDirection = minus(scaled(ahead, dot(centre, ahead)), centre);
+    downDirection = scaled(downDirection, 1 / lengthOf(downDirection));
+    const Geocentric sideDirection = contour.looksRight ? cross(downDirection, ahead) : cross(ahead, downDirection);
 
     const double distance = lengthOf(centre);
     // Distance from the earth's centre to the ground.
@@ -21,15 +21,15 @@ std::optional<Geodetic> groundOnContour(const RangeContour& contour, double heig
     double angle = std::acos((distance * distance + radius * radius - earth * earth) / (2 * distance * radius));
     for (int i = 0; i < 20; ++i) {
         const double cosine = std::cos(angle), sine = std::sin(angle);
-        Geocentric place, turned;  // the place on the circle and its derivative by the angle
+        Geocentric place, derivative;  // the place on the circle and its derivative by the angle
         for (size_t axis = 0; axis < 3; ++axis) {
-            place[axis] = centre[axis] + radius * (cosine * down[axis] + sine * aside[axis]);
-            turned[axis] = radius * (cosine * aside[axis] - sine * down[axis]);
+            place[axis] = centre[axis] + radius * (cosine * downDirection[axis] + sine * sideDirection[axis]);
+            derivative[axis] = radius * (cosine * sideDirection[axis] - sine * downDirection[axis]);
         }
         const Geodetic ground = toGeodetic(place);
         if (std::fabs(height - ground.height) < 1e-5) return ground;
         const Geocentric up = minus(toGeocentric({ground.longitude, ground.latitude, ground.height + 1}), place);
-        const double change = (height - ground.height) / dot(turned, up);
+        const double change = (height - ground.height) / dot(derivative, up);
         if (!(std::fabs(change) < 1)) return std::nullopt;
         angle += change;
     }

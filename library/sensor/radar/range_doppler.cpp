@@ -39,33 +39,33 @@ double RangeDopplerModel::slantRangeOf(double sample, double time) const {
     return scaleAt(time).toSlant(sample * scene_.sampleSpacing);
 }
 
-RangeDopplerModel::Pixel RangeDopplerModel::toImage(const Geocentric& ground, double& near) const {
-    constexpr double none = std::numeric_limits<double>::quiet_NaN();
+RangeDopplerModel::Pixel RangeDopplerModel::toImage(const Geocentric& ground, double& nearestTime) const {
+    constexpr double noValue = std::numeric_limits<double>::quiet_NaN();
     // Newton's method for the time of closest approach. It is safe, because the satellite passes each place once and
     // its speed towards the place falls steadily.
-    double time = near;
+    double time = nearestTime;
     Orbit::State state;
     Geocentric toPlace;
     for (int i = 0;; ++i) {
-        state = scene_.orbit.at(time);
+        state = scene_.orbit.stateAt(time);
         toPlace = minus(ground, state.position);
         const double step =
             dot(toPlace, state.velocity) / (dot(state.velocity, state.velocity) - dot(toPlace, state.acceleration));
         // Half a line beyond the image still counts as inside. Times are kept within the orbit, because a search can't
         // work outside.
-        const double next = std::clamp(time + step, scene_.orbit.first(), scene_.orbit.last());
+        const double next = std::clamp(time + step, scene_.orbit.startTime(), scene_.orbit.endTime());
         const double moved = std::fabs(next - time);
         time = next;
         if (moved < std::fabs(scene_.lineInterval) * 1e-6) break;
-        if (!(moved < 1e9) || i == 30) return {none, none, none, none};
+        if (!(moved < 1e9) || i == 30) return {noValue, noValue, noValue, noValue};
     }
     const double line = (time - scene_.firstLineTime) / scene_.lineInterval;
     constexpr double edge = 0.51;  // in lines: half a line, and the rounding error of a way to the ground and back
-    if (!(line >= -edge && line <= scene_.lines - 1 + edge)) return {none, none, none, none};
+    if (!(line >= -edge && line <= scene_.lines - 1 + edge)) return {noValue, noValue, noValue, noValue};
     // A place at the same distance on the other side of the orbit has the same time and range, but isn't in the image.
     if (scene_.looksRight && *scene_.looksRight != (dot(toPlace, cross(state.velocity, state.position)) > 0))
-        return {none, none, none, none};
-    near = time;
+        return {noValue, noValue, noValue, noValue};
+    nearestTime = time;
     const double range = lengthOf(toPlace);
     const double along = scales_.empty() ? range - scene_.slantRange : scaleAt(time).toGround(range);
     return {line, along / scene_.sampleSpacing, time, range};
@@ -77,7 +77,7 @@ std::optional<Geodetic> RangeDopplerModel::toGround(double line, double sample, 
 }
 
 std::optional<Geodetic> RangeDopplerModel::toGroundAt(double time, double slantRange, double height) const {
-    const Orbit::State state = scene_.orbit.at(time);
+    const Orbit::State state = scene_.orbit.stateAt(time);
     return groundOnContour({state.position, state.velocity, slantRange, 0, scene_.looksRight.value_or(true)}, height);
 }
 

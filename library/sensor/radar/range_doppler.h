@@ -35,9 +35,9 @@ public:
         bool isKnown() const { return line == line; }
     };
     // The pixel is unknown (isKnown() is false) where the recording doesn't pass the place or the antenna looks to the
-    // other side. `near` is the time at which a neighbouring place was seen, which shortens the search; it is replaced
+    // other side. `nearestTime` is the time at which a neighbouring place was seen, which shortens the search; it is replaced
     // by the time of this place.
-    Pixel toImage(const Geocentric& ground, double& near) const;
+    Pixel toImage(const Geocentric& ground, double& nearestTime) const;
     Pixel toImage(const Geocentric& ground) const {
         double near = middle_;
         return toImage(ground, near);

@@ -17,7 +17,8 @@ struct Sample {
 };
 
 SarProduct productOf(const Json& all) {
-    return SarProduct::read([&](const std::string& name) { return all.value("SAR_Product_" + name, Json()); });
+    return SarProduct::fromProperties(
+        [&](const std::string& name) { return all.value("SAR_Product_" + name, Json()); });
 }
 
 Sample sample(const std::string& name) {

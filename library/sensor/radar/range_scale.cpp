@@ -16,11 +16,11 @@ RangeScale::RangeScale(const Record& record, double slantRange, double groundLen
         return End{x, y, slope};
     };
     if (ownIsSlant_) {
-        from_ = endAt(record.groundOrigin);
-        to_ = endAt(record.groundOrigin + groundLength);
+        sourceScale_ = endAt(record.groundOrigin);
+        targetScale_ = endAt(record.groundOrigin + groundLength);
     } else {
         // The slope of ground range over slant range decreases, so Newton's steps approach the end and never pass it.
-        from_ = endAt(slantRange);
+        sourceScale_ = endAt(slantRange);
         double x = slantRange;
         for (int i = 0; i < 50; ++i) {
             const auto [y, slope] = valueAndSlope(x);
@@ -28,9 +28,10 @@ RangeScale::RangeScale(const Record& record, double slantRange, double groundLen
             x += step;
             if (!(std::fabs(step) > 1e-6)) break;
         }
-        to_ = endAt(x);
+        targetScale_ = endAt(x);
     }
-    if (!(from_.slope > 0 && to_.slope > 0 && to_.x > from_.x && to_.y > from_.y))
+    if (!(sourceScale_.slope > 0 && targetScale_.slope > 0 && targetScale_.x > sourceScale_.x &&
+          targetScale_.y > sourceScale_.y))
         fail(E_FAIL, "The conversion between slant and ground range doesn't grow with the range.");
 }
 
@@ -44,15 +45,16 @@ std::pair<double, double> RangeScale::valueAndSlope(double x) const {
 }
 
 double RangeScale::forward(double x) const {
-    if (x < from_.x) return from_.y + (x - from_.x) * from_.slope;
-    if (x > to_.x) return to_.y + (x - to_.x) * to_.slope;
+    if (x < sourceScale_.x) return sourceScale_.y + (x - sourceScale_.x) * sourceScale_.slope;
+    if (x > targetScale_.x) return targetScale_.y + (x - targetScale_.x) * targetScale_.slope;
     return valueAndSlope(x).first;
 }
 
 double RangeScale::reverse(double y) const {
-    if (!(y > from_.y)) return from_.x + (y - from_.y) / from_.slope;
-    if (y > to_.y) return to_.x + (y - to_.y) / to_.slope;
-    double x = from_.x + (to_.x - from_.x) * (y - from_.y) / (to_.y - from_.y);
+    if (!(y > sourceScale_.y)) return sourceScale_.x + (y - sourceScale_.y) / sourceScale_.slope;
+    if (y > targetScale_.y) return targetScale_.x + (y - targetScale_.y) / targetScale_.slope;
+    double x =
+        sourceScale_.x + (targetScale_.x - sourceScale_.x) * (y - sourceScale_.y) / (targetScale_.y - sourceScale_.y);
     for (int i = 0; i < 20; ++i) {
         const auto [value, slope] = valueAndSlope(x);
         const double step = (y - value) / slope;

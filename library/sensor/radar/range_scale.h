@@ -48,7 +48,7 @@ private:
     bool ownIsSlant_ = false;
     struct End {
         double x = 0, y = 0, slope = 1;
-    } from_, to_;
+    } sourceScale_, targetScale_;
 };
 
 }  // namespace vexa

@@ -84,20 +84,20 @@ struct RdState : SensorState {
     // Writes the model into texts. Versions that don't know this element skip it.
     void modelInText(auto& a) {
         if (!a.reading && !positions) return;
-        SarProduct all = a.reading ? SarProduct() : whole();
+        SarProduct all = a.reading ? SarProduct() : completeProduct();
         if (a("Model", all) && a.reading) take(all);
     }
 
-    SarProduct whole() const {
-        SarProduct all = product;
-        all.orbitTimes = valuesOf(times.get());
-        all.orbitPositions = vectorsOf(positions.get());
-        all.orbitVelocities = vectorsOf(velocities.get());
+    SarProduct completeProduct() const {
+        SarProduct completed = product;
+        completed.orbitTimes = valuesOf(times.get());
+        completed.orbitPositions = vectorsOf(positions.get());
+        completed.orbitVelocities = vectorsOf(velocities.get());
         if (target) {
             Geocentric place{};
             check(target->QueryCoords(&place[0], &place[1]));
             check(target->get_Z(&place[2]));
-            all.targetPosition = place;
+            completed.targetPosition = place;
         }
         const auto records = valuesOf(conversionTimes.get()), ground = valuesOf(groundOrigins.get()),
                    slant = valuesOf(slantOrigins.get());
@@ -106,23 +106,23 @@ struct RdState : SensorState {
             (!back.empty() && back.size() != records.size()))
             fail(E_FAIL, "The lists that tell of ground ranges have different lengths.");
         for (size_t i = 0; i < records.size(); ++i)
-            all.conversions.push_back({records[i], ground[i], slant[i], valuesOf(there[i].get()),
-                                       back.empty() ? std::vector<double>() : valuesOf(back[i].get())});
-        return all;
+            completed.conversions.push_back({records[i], ground[i], slant[i], valuesOf(there[i].get()),
+                                             back.empty() ? std::vector<double>() : valuesOf(back[i].get())});
+        return completed;
     }
-    void take(const SarProduct& all) {
-        product = all;
-        times = newDoubleArray(all.orbitTimes);
-        positions = newVectors(all.orbitPositions);
-        velocities = newVectors(all.orbitVelocities);
-        if (all.targetPosition) {
-            const auto& [x, y, z] = *all.targetPosition;
+    void take(const SarProduct& completeProduct) {
+        product = completeProduct;
+        times = newDoubleArray(completeProduct.orbitTimes);
+        positions = newVectors(completeProduct.orbitPositions);
+        velocities = newVectors(completeProduct.orbitVelocities);
+        if (completeProduct.targetPosition) {
+            const auto& [x, y, z] = *completeProduct.targetPosition;
             target = newPoint({x, y}, z);
         }
         std::vector<double> records, ground, slant;
         toGround = newArray();
         toSlant = nullptr;
-        for (const auto& record : all.conversions) {
+        for (const auto& record : completeProduct.conversions) {
             records.push_back(record.time);
             ground.push_back(record.groundOrigin);
             slant.push_back(record.slantOrigin);
@@ -180,7 +180,7 @@ public:
     HRESULT InitFromKeyProperties(IRasterKeyProperties* properties) override {
         if (!properties) return E_INVALIDARG;
         return guarded([&] {
-            const SarProduct product = SarProduct::read([&](const std::string& name) -> Json {
+            const SarProduct product = SarProduct::fromProperties([&](const std::string& name) -> Json {
                 Variant value;
                 if (properties->GetProperty(Bstr("SAR_Product_" + name), value.out()) != S_OK) return {};
                 if (const auto array = value.object<IJSONArray>()) return jsonOf(array.get());
@@ -246,30 +246,30 @@ protected:
 
 private:
     std::shared_ptr<const RadarImage> model() const {
-        std::shared_ptr<const RadarImage> ready = model_.load();
-        if (ready) return ready;
-        SarProduct product = state.whole();
+        std::shared_ptr<const RadarImage> preparedModel = model_.load();
+        if (preparedModel) return preparedModel;
+        SarProduct product = state.completeProduct();
         if (!product.looksRight) product.looksRight = looksRight(product);
-        ready = std::make_shared<const RadarImage>(product, systemOf(state.reference.get()));
-        model_.store(ready);
-        return ready;
+        preparedModel = std::make_shared<const RadarImage>(product, systemOf(state.reference.get()));
+        model_.store(preparedModel);
+        return preparedModel;
     }
     // The properties of this transform don't say to which side the antenna looks. It is found by a place that is known
     // to lie in the image.
     std::optional<bool> looksRight(const SarProduct& product) const {
-        std::optional<Geocentric> seen = product.targetPosition;
-        if (!seen && state.forward) {
+        std::optional<Geocentric> visiblePlace = product.targetPosition;
+        if (!visiblePlace && state.forward) {
             Coord place{(product.columns - 1) / 2.0, -(product.rows - 1) / 2.0};
             moveThrough(*state.forward, TransformForward, {&place, 1});
             const SpatialReference map = systemOf(referenceBehind(*state.forward, TransformForward).get());
             if (map.isKnown() && !map.isGeographic())
                 Projection(map, SpatialReference::fromCode(4326)).apply({&place, 1});
-            if (std::isfinite(place.x) && std::isfinite(place.y)) seen = toGeocentric({place.x, place.y, 0});
+            if (std::isfinite(place.x) && std::isfinite(place.y)) visiblePlace = toGeocentric({place.x, place.y, 0});
         }
-        if (!seen) return std::nullopt;
+        if (!visiblePlace) return std::nullopt;
         const Orbit::State middle = Orbit(product.orbitTimes, product.orbitPositions, product.orbitVelocities)
-                                        .at((product.firstLineTime + product.lastLineTime) / 2);
-        return dot(minus(*seen, middle.position), cross(middle.velocity, middle.position)) > 0;
+                                        .stateAt((product.firstLineTime + product.lastLineTime) / 2);
+        return dot(minus(*visiblePlace, middle.position), cross(middle.velocity, middle.position)) > 0;
     }
 
     // Called by PROPERTY: what was computed from the old value is dropped.

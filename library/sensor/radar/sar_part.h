@@ -56,10 +56,10 @@ private:
             keys.push_back(key);
             values.push_back(value);
         }
-        bool there = true;
+        bool isThere = true;
         if (a.json) {
             auto count = static_cast<int32_t>(keys.size());
-            there = a("NumOfKeyValueSensorParameters", count);
+            isThere = a("NumOfKeyValueSensorParameters", count);
             if (a.reading) {
                 keys.clear();
                 values.clear();
@@ -76,10 +76,10 @@ private:
                 }
             }
         } else {
-            there = a("SARParamKeys", keys);
+            isThere = a("SARParamKeys", keys);
             a("SARParamVals", values);
         }
-        if (!a.reading || !there) return;
+        if (!a.reading || !isThere) return;
         if (keys.size() != values.size()) fail(E_FAIL, "The stored radar transform lacks some of its texts.");
         properties.clear();
         for (size_t i = 0; i < keys.size(); ++i) properties[keys[i]] = values[i];
@@ -226,18 +226,18 @@ private:
             return std::string(digits, std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, 6).ptr);
         };
         const auto flag = [](bool value) { return value ? "TRUE" : "FALSE"; };
-        auto& all = state().properties;
-        all["ConstantZ"] = text(state().constantZ);
-        all["ZFactor"] = text(state().zFactor);
-        all["ZOffset"] = text(state().zOffset);
-        all["CorrectGeoid"] = flag(state().correctGeoid);
-        all["RequireDEM"] = flag(state().requireDem);
+        auto& propertyTexts = state().properties;
+        propertyTexts["ConstantZ"] = text(state().constantZ);
+        propertyTexts["ZFactor"] = text(state().zFactor);
+        propertyTexts["ZOffset"] = text(state().zOffset);
+        propertyTexts["CorrectGeoid"] = flag(state().correctGeoid);
+        propertyTexts["RequireDEM"] = flag(state().requireDem);
         Ref<IRasterDataset> dataset;
         Bstr path;
         if (const auto raster = state().dem.template query<IRaster2>()) check(raster->get_RasterDataset(dataset.out()));
         if (dataset) check(dataset->get_CompleteName(path.out()));
-        if (const std::string name = bstrToUtf8(path); !name.empty()) all["DEM"] = name;
-        else all.erase("DEM");
+        if (const std::string name = bstrToUtf8(path); !name.empty()) propertyTexts["DEM"] = name;
+        else propertyTexts.erase("DEM");
     }
 
     // Replaces the radar metadata by that of a dataset. Raises E_FAIL, and changes nothing, for a dataset without radar
@@ -248,21 +248,23 @@ private:
         Ref<IStringArray> names;
         Ref<IVariantArray> values;
         check(published->GetAllProperties(names.out(), values.out()));
-        std::map<std::string, std::string> found;
-        const std::vector<std::string> all = valuesOf(names.get());
-        for (size_t i = 0; i < all.size(); ++i) {
-            if (!all[i].starts_with("SAR_Product_") && all[i] != sicdRecordKey) continue;
+        std::map<std::string, std::string> radarProperties;
+        const std::vector<std::string> allNames = valuesOf(names.get());
+        for (size_t i = 0; i < allNames.size(); ++i) {
+            if (!allNames[i].starts_with("SAR_Product_") && allNames[i] != sicdRecordKey) continue;
             Variant value;
             check(values->get_Element(static_cast<int32_t>(i), value.out()));
-            if (const auto array = value.object<IJSONArray>()) found[all[i]] = jsonOf(array.get()).dump();
-            else if (const auto object = value.object<IJSONObject>()) found[all[i]] = jsonOf(object.get()).dump();
-            else found[all[i]] = value.text();
+            if (const auto array = value.object<IJSONArray>())
+                radarProperties[allNames[i]] = jsonOf(array.get()).dump();
+            else if (const auto object = value.object<IJSONObject>())
+                radarProperties[allNames[i]] = jsonOf(object.get()).dump();
+            else radarProperties[allNames[i]] = value.text();
         }
-        if (found.empty()) fail(E_FAIL, "This dataset publishes nothing of a radar.");
+        if (radarProperties.empty()) fail(E_FAIL, "This dataset publishes nothing of a radar.");
         std::erase_if(state().properties, [](const auto& one) {
             return one.first.starts_with("SAR_Product_") || one.first == sicdRecordKey;
         });
-        state().properties.merge(found);
+        state().properties.merge(radarProperties);
         if (const auto geo = queryAs<IGeoDataset2>(dataset)) check(geo->get_NativeExtent(state().datasetExtent.out()));
         putHeightsIntoProperties();
         afterStateChange();

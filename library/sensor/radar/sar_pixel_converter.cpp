@@ -34,7 +34,7 @@ public:
                 fail(E_INVALIDARG, "The target has fewer pixels than the source.");
             for (size_t i = 0; i < from.size(); ++i) {
                 convert(from[i], to[i], phase);
-                to[i].valid.copy(0, from[i].valid, 0, from[i].size());
+                to[i].mask.copy(0, from[i].mask, 0, from[i].size());
             }
             return S_OK;
         });

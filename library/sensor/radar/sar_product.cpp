@@ -66,13 +66,14 @@ std::vector<double> slantToGround(const RangeScale::Record& record, double lengt
 }
 
 void readConversions(SarProduct& product, const Json& records) {
-    for (const Json& one : records) {
+    for (const Json& conversion : records) {
         RangeScale::Record record;
-        record.time = secondsOf(member(one, "azimuthTime"));
-        record.groundOrigin = numberOf(member(one, "gr0"));
-        record.slantOrigin = numberOf(member(one, "sr0"));
-        if (one.contains("srgrCoefficients")) record.toGround = numbersOf(textOf(one["srgrCoefficients"]));
-        else record.toSlant = numbersOf(textOf(member(one, "grsrCoefficients")));
+        record.time = secondsOf(member(conversion, "azimuthTime"));
+        record.groundOrigin = numberOf(member(conversion, "gr0"));
+        record.slantOrigin = numberOf(member(conversion, "sr0"));
+        if (conversion.contains("srgrCoefficients"))
+            record.toGround = numbersOf(textOf(conversion["srgrCoefficients"]));
+        else record.toSlant = numbersOf(textOf(member(conversion, "grsrCoefficients")));
         if (record.toGround.empty() && record.toSlant.empty())
             fail(E_FAIL, "A record of ground ranges has no coefficients.");
         if (record.toGround.empty())
@@ -140,9 +141,9 @@ RangeDopplerScene SarProduct::scene() const {
     return scene;
 }
 
-SarProduct SarProduct::read(const Property& given) {
+SarProduct SarProduct::fromProperties(const Property& givenProperty) {
     const Property property = [&](const std::string& name) {
-        Json value = given(name);
+        Json value = givenProperty(name);
         if (value.is_null()) fail(E_FAIL, "The radar product doesn't tell its " + name + ".");
         return value;
     };
@@ -152,7 +153,7 @@ SarProduct SarProduct::read(const Property& given) {
     const Json vectors = property("OrbitStateVectors");
     if (!vectors.is_array()) fail(E_FAIL, "The radar product has no list of its orbit's vectors.");
     product.missionId = textOf(property("MissionId"));
-    if (const Json side = given("ObservationDirection"); side.is_string())
+    if (const Json side = givenProperty("ObservationDirection"); side.is_string())
         product.looksRight = !equalNoCase(textOf(side), "left");
     product.productType = textOf(property("ProductType"));
     if (begins(product.missionId, "rcm") || equalNoCase(product.missionId, "RADARSAT-2")) {
@@ -182,7 +183,8 @@ SarProduct SarProduct::read(const Property& given) {
     if (product.isCapella() && !sicd) readCapella(product, property);
     else product.slantRangeTime = numberOf(property("SlantRangeTime"));
 
-    if (const Json records = given("CoordinateConversion"); records.is_array()) readConversions(product, records);
+    if (const Json records = givenProperty("CoordinateConversion"); records.is_array())
+        readConversions(product, records);
     if (product.conversions.empty() && equalNoCase(product.productType, "GRD") && !product.isCapella())
         fail(E_FAIL, "The radar image lies along the ground, but nothing tells how.");
     return product;

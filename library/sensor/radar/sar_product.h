@@ -77,7 +77,7 @@ struct SarProduct {
     // Returns the value of a property by its name without "SAR_Product_"; null for a missing property.
     using Property = std::function<Json(const std::string& name)>;
     // Raises E_FAIL for incomplete metadata.
-    static SarProduct read(const Property& property);
+    static SarProduct fromProperties(const Property& property);
 };
 
 // Reads a time: days since 17 November 1858 as a number or text, or a date. Raises E_FAIL for anything else.

@@ -26,7 +26,7 @@ public:
     }
 
     std::shared_ptr<const RadarImage> makeModel() const {
-        const SarProduct product = SarProduct::read([this](const std::string& name) -> Json {
+        const SarProduct product = SarProduct::fromProperties([this](const std::string& name) -> Json {
             const auto found = state.properties.find("SAR_Product_" + name);
             if (found == state.properties.end()) return {};
             const std::string& text = found->second;

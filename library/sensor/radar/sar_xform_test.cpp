@@ -127,13 +127,13 @@ template<class T> void checkConversion(rstPixelType from) {
                 parts[2 * i] = static_cast<T>(i - 90);
                 parts[2 * i + 1] = static_cast<T>(7 * i % 50 - 25);
             }
-            plane.valid.clear(3);
+            plane.mask.clear(3);
             ASSERT_EQ(converter->put_ConversionType(Bstr("magic")), S_OK);
             EXPECT_EQ(converter->Convert(source.get(), target.get()), S_FALSE);
-            EXPECT_TRUE(out.valid.isValid(3));
+            EXPECT_TRUE(out.mask.isValid(3));
             ASSERT_EQ(converter->put_ConversionType(Bstr(phase ? "complextophase" : "ComplexToAmplitude")), S_OK);
             ASSERT_EQ(converter->Convert(source.get(), target.get()), S_OK);
-            EXPECT_FALSE(out.valid.isValid(3));
+            EXPECT_FALSE(out.mask.isValid(3));
             for (int i = 0; i < 185; ++i) {
                 const std::complex<double> pixel(static_cast<double>(parts[2 * i]),
                                                  static_cast<double>(parts[2 * i + 1]));

@@ -36,14 +36,15 @@ Geocentric vectorAt(pugi::xml_node node, const char* path) {
 RadarPolynomial polynomialAt(pugi::xml_node node, const char* path) {
     RadarPolynomial polynomial;
     for (const pugi::xml_node term : elementAt(node, path).children("Coef")) {
-        const int first = term.attribute("exponent1").as_int(-1), second = term.attribute("exponent2").as_int(0);
-        if (first < 0 || first > 60 || second < 0 || second > 60)
+        const int rowExponent = term.attribute("exponent1").as_int(-1),
+                  columnExponent = term.attribute("exponent2").as_int(0);
+        if (rowExponent < 0 || rowExponent > 60 || columnExponent < 0 || columnExponent > 60)
             fail(E_FAIL, "The image's record has an impossible polynomial.");
-        if (polynomial.factors.size() <= static_cast<size_t>(first))
-            polynomial.factors.resize(static_cast<size_t>(first) + 1);
-        auto& row = polynomial.factors[static_cast<size_t>(first)];
-        if (row.size() <= static_cast<size_t>(second)) row.resize(static_cast<size_t>(second) + 1);
-        if (!readNumber(term.text().get(), row[static_cast<size_t>(second)]))
+        if (polynomial.factors.size() <= static_cast<size_t>(rowExponent))
+            polynomial.factors.resize(static_cast<size_t>(rowExponent) + 1);
+        auto& row = polynomial.factors[static_cast<size_t>(rowExponent)];
+        if (row.size() <= static_cast<size_t>(columnExponent)) row.resize(static_cast<size_t>(columnExponent) + 1);
+        if (!readNumber(term.text().get(), row[static_cast<size_t>(columnExponent)]))
             fail(E_FAIL, "The image's record has a polynomial without numbers.");
     }
     if (polynomial.factors.empty()) fail(E_FAIL, "The image's record has an empty polynomial.");
@@ -69,38 +70,38 @@ double RadarPolynomial::slope(double x) const {
     return sum;
 }
 
-SicdModel SicdModel::read(const std::string& xml) {
+SicdModel SicdModel::fromXml(const std::string& xml) {
     pugi::xml_document document;
     if (!document.load_buffer(xml.data(), xml.size())) fail(E_FAIL, "The image's record is no XML.");
-    const pugi::xml_node all = document.document_element();
+    const pugi::xml_node root = document.document_element();
     SicdModel model;
-    model.firstRow_ = countAt(all, "ImageData/FirstRow");
-    model.firstColumn_ = countAt(all, "ImageData/FirstCol");
-    model.rows_ = countAt(all, "ImageData/NumRows");
-    model.columns_ = countAt(all, "ImageData/NumCols");
-    model.centreRow_ = numberAt(all, "ImageData/SCPPixel/Row"),
-    model.centreColumn_ = numberAt(all, "ImageData/SCPPixel/Col");
-    model.centre_ = vectorAt(all, "GeoData/SCP/ECF");
-    model.rowSpacing_ = numberAt(all, "Grid/Row/SS");
-    model.columnSpacing_ = numberAt(all, "Grid/Col/SS");
+    model.firstRow_ = countAt(root, "ImageData/FirstRow");
+    model.firstColumn_ = countAt(root, "ImageData/FirstCol");
+    model.rows_ = countAt(root, "ImageData/NumRows");
+    model.columns_ = countAt(root, "ImageData/NumCols");
+    model.centreRow_ = numberAt(root, "ImageData/SCPPixel/Row"),
+    model.centreColumn_ = numberAt(root, "ImageData/SCPPixel/Col");
+    model.centre_ = vectorAt(root, "GeoData/SCP/ECF");
+    model.rowSpacing_ = numberAt(root, "Grid/Row/SS");
+    model.columnSpacing_ = numberAt(root, "Grid/Col/SS");
     if (!(model.rowSpacing_ > 0 && model.columnSpacing_ > 0)) fail(E_FAIL, "The image's pixels have no size.");
-    model.alongRow_ = vectorAt(all, "Grid/Row/UVectECF");
-    model.alongColumn_ = vectorAt(all, "Grid/Col/UVectECF");
-    model.time_ = polynomialAt(all, "Grid/TimeCOAPoly");
-    model.position_[0] = polynomialAt(all, "Position/ARPPoly/X");
-    model.position_[1] = polynomialAt(all, "Position/ARPPoly/Y");
-    model.position_[2] = polynomialAt(all, "Position/ARPPoly/Z");
-    model.looksRight_ = std::strcmp(elementAt(all, "SCPCOA/SideOfTrack").text().get(), "L") != 0;
+    model.alongRow_ = vectorAt(root, "Grid/Row/UVectECF");
+    model.alongColumn_ = vectorAt(root, "Grid/Col/UVectECF");
+    model.time_ = polynomialAt(root, "Grid/TimeCOAPoly");
+    model.position_[0] = polynomialAt(root, "Position/ARPPoly/X");
+    model.position_[1] = polynomialAt(root, "Position/ARPPoly/Y");
+    model.position_[2] = polynomialAt(root, "Position/ARPPoly/Z");
+    model.looksRight_ = std::strcmp(elementAt(root, "SCPCOA/SideOfTrack").text().get(), "L") != 0;
 
-    const std::string grid = elementAt(all, "Grid/Type").text().get(),
-                      formed = elementAt(all, "ImageFormation/ImageFormAlgo").text().get();
+    const std::string grid = elementAt(root, "Grid/Type").text().get(),
+                      formed = elementAt(root, "ImageFormation/ImageFormAlgo").text().get();
     if (grid == "RGAZIM" && formed == "PFA")
-        model.formation_ = Polar{polynomialAt(all, "PFA/PolarAngPoly"), polynomialAt(all, "PFA/SpatialFreqSFPoly")};
-    else if (grid == "RGAZIM" && formed == "RGAZCOMP") model.formation_ = RangeAzimuth{numberAt(all, "RgAzComp/AzSF")};
+        model.formation_ = Polar{polynomialAt(root, "PFA/PolarAngPoly"), polynomialAt(root, "PFA/SpatialFreqSFPoly")};
+    else if (grid == "RGAZIM" && formed == "RGAZCOMP") model.formation_ = RangeAzimuth{numberAt(root, "RgAzComp/AzSF")};
     else if (grid == "RGZERO")
         model.formation_ =
-            ClosestApproach{polynomialAt(all, "RMA/INCA/TimeCAPoly"), polynomialAt(all, "RMA/INCA/DRateSFPoly"),
-                            numberAt(all, "RMA/INCA/R_CA_SCP")};
+            ClosestApproach{polynomialAt(root, "RMA/INCA/TimeCAPoly"), polynomialAt(root, "RMA/INCA/DRateSFPoly"),
+                            numberAt(root, "RMA/INCA/R_CA_SCP")};
     else if (grid != "XRGYCR" && grid != "XCTYAT" && grid != "PLANE")
         fail(E_FAIL, "Images of the type " + grid + " aren't known.");
     return model;

@@ -19,7 +19,7 @@ struct RadarPolynomial {
 
 class SicdModel {
 public:
-    static SicdModel read(const std::string& xml);  // raises E_FAIL for an incomplete record
+    static SicdModel fromXml(const std::string& xml);  // raises E_FAIL for an incomplete record
 
     struct Pixel {
         double row, column;  // in the full image, from the centre of its first pixel

@@ -17,7 +17,7 @@ std::string replaced(std::string text, const std::string& from, const std::strin
 }
 
 TEST(SicdModel, PlacesPixelsWhereTheRecordSays) {
-    const SicdModel model = SicdModel::read(record());
+    const SicdModel model = SicdModel::fromXml(record());
     const auto centre = model.toGround({747, 861}, 0);
     ASSERT_TRUE(centre);
     EXPECT_LT(lengthOf(minus(toGeocentric(*centre), {6378137, 0, 0})), 1e-3);
@@ -43,8 +43,8 @@ std::string compressed() {
 
 // So far away, circles around the antenna are nearly straight.
 TEST(SicdModel, PlacesCompressedRangeAndAzimuthLikeAnImageInAPlane) {
-    const SicdModel model = SicdModel::read(compressed()),
-                    plane = SicdModel::read(replaced(record(), ">RGAZIM<", ">PLANE<"));
+    const SicdModel model = SicdModel::fromXml(compressed()),
+                    plane = SicdModel::fromXml(replaced(record(), ">RGAZIM<", ">PLANE<"));
     for (const SicdModel::Pixel corner : {SicdModel::Pixel{0, 0}, {0, 1722}, {1493, 1722}, {1493, 0}}) {
         const auto place = model.toGround(corner, 0), there = plane.toGround(corner, 0);
         ASSERT_TRUE(place && there);
@@ -61,7 +61,7 @@ TEST(SicdModel, LeadsBackFromTheGroundHoweverTheImageWasFormed) {
     const std::string records[] = {polar, replaced(polar, ">RGAZIM<", ">PLANE<"), compressed(),
                                    replaced(replaced(polar, ">RGAZIM<", ">RGZERO<"), "</SICD>", inverse)};
     for (const std::string& text : records) {
-        const SicdModel model = SicdModel::read(text);
+        const SicdModel model = SicdModel::fromXml(text);
         for (const SicdModel::Pixel pixel : {SicdModel::Pixel{0, 0}, {1400.25, 30}, {747, 861}, {12, 1700.5}}) {
             const auto place = model.toGround(pixel, 321);
             ASSERT_TRUE(place);
@@ -73,8 +73,8 @@ TEST(SicdModel, LeadsBackFromTheGroundHoweverTheImageWasFormed) {
 }
 
 TEST(SicdModel, SeesOneSideOfTheFlightAlone) {
-    const SicdModel left = SicdModel::read(record()),
-                    right = SicdModel::read(replaced(record(), "<SideOfTrack>L<", "<SideOfTrack>R<"));
+    const SicdModel left = SicdModel::fromXml(record()),
+                    right = SicdModel::fromXml(replaced(record(), "<SideOfTrack>L<", "<SideOfTrack>R<"));
     const Geocentric place = toGeocentric(*right.toGround({747, 861}, 0));
     EXPECT_NEAR(right.toImage(place).row, 747, 0.01);
     EXPECT_TRUE(std::isnan(left.toImage(place).row));
@@ -82,11 +82,11 @@ TEST(SicdModel, SeesOneSideOfTheFlightAlone) {
 
 TEST(SicdModel, DamagedRecordsAreRefused) {
     const std::string text = record();
-    EXPECT_THROW(SicdModel::read("no record"), Failure);
-    EXPECT_THROW(SicdModel::read(replaced(text, "<FirstRow>0", "<FirstRow>-5")), Failure);
-    EXPECT_THROW(SicdModel::read(replaced(text, "exponent1=\"5\"", "exponent1=\"2000000000\"")), Failure);
-    EXPECT_THROW(SicdModel::read(replaced(text, "RGAZIM", "OTHER")), Failure);
-    EXPECT_THROW(SicdModel::read(replaced(text, "<SideOfTrack>L</SideOfTrack>", "")), Failure);
+    EXPECT_THROW(SicdModel::fromXml("no record"), Failure);
+    EXPECT_THROW(SicdModel::fromXml(replaced(text, "<FirstRow>0", "<FirstRow>-5")), Failure);
+    EXPECT_THROW(SicdModel::fromXml(replaced(text, "exponent1=\"5\"", "exponent1=\"2000000000\"")), Failure);
+    EXPECT_THROW(SicdModel::fromXml(replaced(text, "RGAZIM", "OTHER")), Failure);
+    EXPECT_THROW(SicdModel::fromXml(replaced(text, "<SideOfTrack>L</SideOfTrack>", "")), Failure);
 }
 
 }  // namespace

@@ -52,7 +52,7 @@ public:
         if (record == state.properties.end()) fail(E_FAIL, "The radar image has no record of its geometry.");
         if (state.requireDem && !state.dem)
             fail(E_FAIL, "The transform shall follow the ground, but has no heights of it.");
-        return std::make_shared<const SicdImage>(SicdImage{SicdModel::read(record->second)});
+        return std::make_shared<const SicdImage>(SicdImage{SicdModel::fromXml(record->second)});
     }
 };
 REGISTER_CLASS(SICDXform);

@@ -62,23 +62,23 @@ std::vector<double> AdsImage::table(Table which) const {
 void AdsImage::move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
     constexpr double degree = std::numbers::pi / 180;
     const bool toGround = direction == TransformForward;
-    std::vector<WKSPointZ> moved;
+    std::vector<WKSPointZ> movedPoints;
     for (const WKSPointZ& p : points)
         if (std::isfinite(p.x + p.y + p.z))
-            moved.push_back(toGround ? WKSPointZ{p.x, -p.y, p.z} : WKSPointZ{p.x * degree, p.y * degree, p.z});
+            movedPoints.push_back(toGround ? WKSPointZ{p.x, -p.y, p.z} : WKSPointZ{p.x * degree, p.y * degree, p.z});
     {
         const std::lock_guard lock(calling);
         const auto convert = toGround ? library().toGround : library().toImage;
-        if (!moved.empty() && !convert(image_, &moved[0].x, static_cast<int32_t>(moved.size())))
+        if (!movedPoints.empty() && !convert(image_, &movedPoints[0].x, static_cast<int32_t>(movedPoints.size())))
             fail(E_FAIL, "The library for ADS scanners can't move these points.");
     }
-    auto next = moved.begin();
+    auto nextMoved = movedPoints.begin();
     for (WKSPointZ& p : points) {
         if (!std::isfinite(p.x + p.y + p.z)) {
             p.x = p.y = NAN;
             continue;
         }
-        const WKSPointZ& to = *next++;
+        const WKSPointZ& to = *nextMoved++;
         p.x = toGround ? to.x / degree : to.x;
         p.y = toGround ? to.y / degree : -to.y;
     }

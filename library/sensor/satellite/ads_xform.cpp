@@ -92,13 +92,14 @@ public:
     HRESULT ReplacePaths(IStringArray* from, IStringArray* to) override {
         if (!from || !to) return E_INVALIDARG;
         return guarded([&] {
-            const std::vector<std::string> before = valuesOf(from), now = valuesOf(to);
-            if (before.size() != now.size()) fail(E_INVALIDARG, "The numbers of old and new paths differ.");
+            const std::vector<std::string> oldPaths = valuesOf(from), newPaths = valuesOf(to);
+            if (oldPaths.size() != newPaths.size()) fail(E_INVALIDARG, "The numbers of old and new paths differ.");
             for (std::string& file : state.files)
-                for (size_t i = 0; i < before.size(); ++i) {
-                    const bool isFolder = file.starts_with(joinPath(before[i], ""));
-                    if (!isFolder && file != before[i]) continue;
-                    file = isFolder ? joinPath(now[i], file.substr(joinPath(before[i], "").size())) : now[i];
+                for (size_t i = 0; i < oldPaths.size(); ++i) {
+                    const bool isFolder = file.starts_with(joinPath(oldPaths[i], ""));
+                    if (!isFolder && file != oldPaths[i]) continue;
+                    file =
+                        isFolder ? joinPath(newPaths[i], file.substr(joinPath(oldPaths[i], "").size())) : newPaths[i];
                     break;
                 }
         });

@@ -79,7 +79,7 @@ TEST(ADSXform, AsksTheSuppliersLibrary) {
     EXPECT_EQ(create<IADSXform>(classes::ADSXform)->Transform(TransformForward, 1, &point), E_PENDING);
     EXPECT_EQ(ahead->Transform(TransformForward, 1, &point), E_FAIL) << "nobody has named the library yet";
     changeSettings(SettingsScope::user,
-                   [&](SettingsKey& root) { root.at(RasterRegistry::path).values["ADSLibrary"] = library; });
+                   [&](SettingsKey& root) { root.keyAt(RasterRegistry::path).values["ADSLibrary"] = library; });
     EXPECT_EQ(scanner("/flight/other.sup")->Transform(TransformForward, 1, &point), E_FAIL);
 
     constexpr double degree = M_PI / 180;

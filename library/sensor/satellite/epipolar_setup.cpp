@@ -41,14 +41,15 @@ SpatialReference utmOfScene(const std::array<StereoImage, 2>& images) {
 // The image with a transform that ends in `map`. A coordinate transform is appended where the sensor's own map is
 // another one.
 StereoImage inMap(const StereoImage& image, const SpatialReference& map) {
-    SpatialReference own = referenceOfGround(image);
-    if (own.sameAs(map)) return {copyOf(image.xform), image.extent};
+    SpatialReference ownReference = referenceOfGround(image);
+    if (ownReference.sameAs(map)) return {copyOf(image.xform), image.extent};
     // Sensor models have ellipsoidal heights.
-    if (!own.verticalCode()) own = own.withVertical(SpatialReference::ellipsoidalHeights);
+    if (!ownReference.verticalCode()) ownReference = ownReference.withVertical(SpatialReference::ellipsoidalHeights);
     const auto toMap = create<ICoordinateXform>(classes::CoordinateXform);
-    check(toMap->putref_InputSpatialReference(newReference(own).get()));
+    check(toMap->putref_InputSpatialReference(newReference(ownReference).get()));
     check(toMap->putref_SpatialReference(newReference(map).get()));
-    if (map.verticalCode() && !sameHeights(own, map)) check(toMap.query<IVCSXform>()->put_UseVCS(VARIANT_TRUE));
+    if (map.verticalCode() && !sameHeights(ownReference, map))
+        check(toMap.query<IVCSXform>()->put_UseVCS(VARIANT_TRUE));
     const auto chain = create<ICompositeXform>(classes::CompositeXform);
     check(chain->Add(copyOf(image.xform).get()));
     check(chain->Add(toMap.get()));
@@ -73,7 +74,7 @@ Affine levelPlane(const StereoView& pair, size_t chosen) {
     return plane;
 }
 
-EpipolarSide fromSatellites(const std::array<StereoImage, 2>& images, size_t chosen, ISpatialReference* wanted,
+EpipolarSide fromSatellites(const std::array<StereoImage, 2>& images, size_t chosenImage, ISpatialReference* wanted,
                             bool refine) {
     SpatialReference map = systemOf(wanted);
     for (const StereoImage& image : images)
@@ -83,21 +84,21 @@ EpipolarSide fromSatellites(const std::array<StereoImage, 2>& images, size_t cho
 
     EpipolarSide model;
     const WKSPointZ centre = pair.centre();
-    model.sensor = pair.image(chosen).xform;
+    model.sensor = pair.image(chosenImage).xform;
     model.resolution = model.heightResolution = pair.resolution();
     model.centre = {centre.x, centre.y, centre.z};
     const Ref<ISpatialReference> reference = newReference(map);
     Affine plane;
     if (innerXform<IADSXform>(model.sensor.get())) {
-        plane = levelPlane(pair, chosen);
+        plane = levelPlane(pair, chosenImage);
         model.plane = affineXform(plane, reference.get());
     } else {
         const EpipolarGeometry geometry = pair.geometry();
         model.heightResolution = pair.heightStep();
-        plane = pair.plane(chosen, geometry);
-        if (refine && chosen == 1) plane = pair.sheared(plane, geometry);
+        plane = pair.plane(chosenImage, geometry);
+        if (refine && chosenImage == 1) plane = pair.sheared(plane, geometry);
         model.plane = affineXform(plane, reference.get());
-        if (refine && chosen == 1) {
+        if (refine && chosenImage == 1) {
             const auto [from, to] = pair.corrected(pair.plane(0, geometry), plane);
             const auto bent = create<IPolynomialXform>(classes::PolynomialXform);
             if (!from.empty() && bent->DefineFromControlPoints(newPoints(from).get(), newPoints(to).get(), 2) == S_OK) {
@@ -107,7 +108,7 @@ EpipolarSide fromSatellites(const std::array<StereoImage, 2>& images, size_t cho
         }
     }
     try {
-        model.matrix = pair.projection(chosen).matrix.then(plane);
+        model.matrix = pair.projection(chosenImage).matrix.followedBy(plane);
     } catch (const Failure&) {}  // the matrix is optional: it only describes the same geometry in another way
     return model;
 }
@@ -157,9 +158,9 @@ Camera cameraOf(const StereoImage& image) {
 
 // An ideal camera at the same place, without lens distortion, with another rotation and pixel size. Its image begins at
 // (0, 0), and y is negative below.
-Ref<IFrameXform5> turnedCamera(const Camera& from, const std::array<double, 9>& rotation, double focalLength,
+Ref<IFrameXform5> turnedCamera(const Camera& original, const std::array<double, 9>& rotation, double focalLength,
                                double pixel, double height) {
-    const auto camera = copyOf(from.frame);
+    const auto camera = copyOf(original.frame);
     check(camera->put_CurvatureAndRefraction(VARIANT_FALSE));
     check(camera->putref_PrincipalPoint(newPoint({0, 0}, 0.0).get()));
     check(camera->put_Konrady(VARIANT_FALSE));
@@ -174,11 +175,11 @@ Ref<IFrameXform5> turnedCamera(const Camera& from, const std::array<double, 9>& 
         check(camera->DefineInteriorOrientation(TransformForward, Variant(interior).get()));
     };
     beginAt({0, 0});
-    std::vector<WKSPointZ> points = gridIn(from.extent, 16, height);
-    const Box2& e = from.extent;
+    std::vector<WKSPointZ> points = gridIn(original.extent, 16, height);
+    const Box2& e = original.extent;
     for (const double x : {e.xMin, e.xMax})
         for (const double y : {e.yMin, e.yMax}) points.push_back({x, y, height});
-    moveThrough(*from.frame, TransformForward, points);
+    moveThrough(*original.frame, TransformForward, points);
     moveThrough(*camera, TransformReverse, points);
     Box2 seen;
     for (const WKSPointZ& p : points)
@@ -188,43 +189,44 @@ Ref<IFrameXform5> turnedCamera(const Camera& from, const std::array<double, 9>& 
     return camera;
 }
 
-EpipolarSide fromCameras(const std::array<StereoImage, 2>& images, size_t chosen) {
+EpipolarSide fromCameras(const std::array<StereoImage, 2>& images, size_t chosenImage) {
     const std::array<Camera, 2> cameras{cameraOf(images[0]), cameraOf(images[1])};
     const SpatialReference map = referenceOfGround({cameras[0].frame, {}});
     if (!map.sameAs(referenceOfGround({cameras[1].frame, {}})))
         fail(E_INVALIDARG, "The cameras stand in different maps.");
-    const Vector3 between = minus(cameras[1].position, cameras[0].position);
+    const Vector3 baselineVector = minus(cameras[1].position, cameras[0].position);
     const Vector3 axis = plus(unit(cameras[0].axis), unit(cameras[1].axis));
-    const double baseline = lengthOf(between);
+    const double baseline = lengthOf(baselineVector);
     if (!(dot(cameras[0].axis, cameras[1].axis) >= 0)) fail(E_FAIL, "The cameras look in different directions.");
     if (!(baseline >= leastBaseline)) fail(E_FAIL, "Both images were taken from one place.");
-    const Vector3 x = scaled(between, 1 / baseline), across = cross(axis, x);
+    const Vector3 x = scaled(baselineVector, 1 / baseline), across = cross(axis, x);
     if (!(lengthOf(across) > 1e-6)) fail(E_FAIL, "The cameras look along the line between them.");
     const Vector3 y = unit(across), z = cross(x, y);
 
     const StereoView pair({cameras[0].frame, cameras[0].extent}, {cameras[1].frame, cameras[1].extent});
     const double focalLength = (cameras[0].focalLength + cameras[1].focalLength) / 2,
                  pixel = (cameras[0].pixel + cameras[1].pixel) / 2;
-    std::array<Ref<IFrameXform5>, 2> turned;
+    std::array<Ref<IFrameXform5>, 2> turnedCameras;
     for (size_t i = 0; i < 2; ++i)
-        turned[i] = turnedCamera(cameras[i], {x[0], x[1], x[2], y[0], y[1], y[2], z[0], z[1], z[2]}, focalLength, pixel,
-                                 pair.height());
+        turnedCameras[i] = turnedCamera(cameras[i], {x[0], x[1], x[2], y[0], y[1], y[2], z[0], z[1], z[2]}, focalLength,
+                                        pixel, pair.height());
 
     EpipolarSide model;
     const WKSPointZ centre = pair.centre();
-    model.sensor = turned[chosen];
+    model.sensor = turnedCameras[chosenImage];
     model.baseline = baseline;
     model.resolution = pair.resolution();
     model.centre = {centre.x, centre.y, centre.z};
-    const double cell = model.resolution, high = (cameras[0].position[2] + cameras[1].position[2]) / 2 - pair.height();
-    model.heightResolution = std::fabs(high) * cell / baseline;
+    const double cell = model.resolution,
+                 heightAbove = (cameras[0].position[2] + cameras[1].position[2]) / 2 - pair.height();
+    model.heightResolution = std::fabs(heightAbove) * cell / baseline;
     // The first image's origin is put on the centre of the ground. The second is shifted so that this centre coincides
     // with that in the first.
     Affine plane{cell, 0, centre.x, 0, cell, centre.y};
-    if (chosen == 1) {
+    if (chosenImage == 1) {
         std::vector<WKSPointZ> a{centre}, b{centre};
-        moveThrough(*turned[0], TransformReverse, a);
-        moveThrough(*turned[1], TransformReverse, b);
+        moveThrough(*turnedCameras[0], TransformReverse, a);
+        moveThrough(*turnedCameras[1], TransformReverse, b);
         plane.c += cell * (a[0].x - b[0].x);
         plane.f += cell * (a[0].y - b[0].y);
         if (!std::isfinite(plane.c + plane.f)) fail(E_FAIL, "The cameras don't see the middle of their ground.");
@@ -233,14 +235,15 @@ EpipolarSide fromCameras(const std::array<StereoImage, 2>& images, size_t chosen
     try {
         std::vector<WKSPointZ> ground;
         for (const double level : {-0.25, 0.0, 0.25})
-            for (const WKSPointZ& p : gridIn(cameras[chosen].extent, 5, pair.height() + level * std::fabs(high)))
+            for (const WKSPointZ& p :
+                 gridIn(cameras[chosenImage].extent, 5, pair.height() + level * std::fabs(heightAbove)))
                 ground.push_back(p);
-        moveThrough(*cameras[chosen].frame, TransformForward, ground);
+        moveThrough(*cameras[chosenImage].frame, TransformForward, ground);
         std::vector<WKSPointZ> seen = ground;
-        moveThrough(*turned[chosen], TransformReverse, seen);
+        moveThrough(*turnedCameras[chosenImage], TransformReverse, seen);
         std::vector<Coord> image;
         for (const WKSPointZ& p : seen) image.push_back({p.x, p.y});
-        model.matrix = fitFrameMatrix(ground, image).matrix.then(plane);
+        model.matrix = fitFrameMatrix(ground, image).matrix.followedBy(plane);
         model.isExact = true;
     } catch (const Failure&) {}  // the matrix is optional: it only describes the same geometry in another way
     return model;
@@ -248,15 +251,15 @@ EpipolarSide fromCameras(const std::array<StereoImage, 2>& images, size_t chosen
 
 }  // namespace
 
-EpipolarSide epipolarModel(const std::array<StereoImage, 2>& images, size_t chosen, ISpatialReference* map,
+EpipolarSide epipolarModel(const std::array<StereoImage, 2>& images, size_t chosenImage, ISpatialReference* map,
                            bool refine) {
     const auto both = [&](const Guid& id) {
         return innerXform(images[0].xform.get(), id) && innerXform(images[1].xform.get(), id);
     };
     for (const StereoImage& image : images)
         if (image.extent.isEmpty()) fail(E_INVALIDARG, "An image of the pair has no extent.");
-    if (both(IFrameXform::iid)) return fromCameras(images, chosen);
-    if (both(IRPCXform::iid) || both(IADSXform::iid)) return fromSatellites(images, chosen, map, refine);
+    if (both(IFrameXform::iid)) return fromCameras(images, chosenImage);
+    if (both(IRPCXform::iid) || both(IADSXform::iid)) return fromSatellites(images, chosenImage, map, refine);
     fail(E_INVALIDARG,
          "A stereo pair takes two frame cameras, two images with rational polynomials or two of ADS scanners.");
 }

@@ -19,10 +19,10 @@ struct EpipolarSide {
     bool isExact = false;  // the matrix has no fitting error
 };
 
-// Returns the model of the image `chosen` (0 or 1). Satellite images are related in `map`. If it is null, the projected
+// Returns the model of the image `chosenImage` (0 or 1). Satellite images are related in `map`. If it is null, the projected
 // reference of one of the transforms is used, or else the UTM zone of the scene. `refine` fits the rows of the second
 // image to those of the first. Raises E_INVALIDARG when the sensors can't form a pair.
-EpipolarSide epipolarModel(const std::array<StereoImage, 2>& images, size_t chosen, ISpatialReference* map,
+EpipolarSide epipolarModel(const std::array<StereoImage, 2>& images, size_t chosenImage, ISpatialReference* map,
                            bool refine);
 
 }  // namespace vexa

@@ -235,26 +235,26 @@ public:
                                    double* rmse) override {
         if (!other) return E_INVALIDARG;
         return fit(matrix, rmse, [&] {
-            const Box2 area = areaOf(extent), from = areaOf(otherExtent);
-            const auto [height, step] = groundLevelIn(*other, from);
+            const Box2 area = areaOf(extent), otherArea = areaOf(otherExtent);
+            const auto [height, step] = groundLevelIn(*other, otherArea);
             // Finds the height at which this image shows most of the other image's area. If several heights are equal,
             // their mean is taken.
-            size_t most = 0;
+            size_t mostVisible = 0;
             double sum = 0, count = 0;
             for (int level = -10; level <= 10; ++level) {
-                const size_t seen = samples(*other, from, 5, {height + level * step}, area).image.size();
-                if (seen > most) {
-                    most = seen;
+                const size_t seen = samples(*other, otherArea, 5, {height + level * step}, area).image.size();
+                if (seen > mostVisible) {
+                    mostVisible = seen;
                     sum = count = 0;
                 }
-                if (seen == most) {
+                if (seen == mostVisible) {
                     sum += level;
                     ++count;
                 }
             }
             const double best = height + sum / count * step,
-                         fine = std::min(100.0, 0.2 * std::min(from.width(), from.height()));
-            return samples(*other, from, 7, {best - fine, best, best + fine}, area);
+                         fine = std::min(100.0, 0.2 * std::min(otherArea.width(), otherArea.height()));
+            return samples(*other, otherArea, 7, {best - fine, best, best + fine}, area);
         });
     }
 
@@ -345,33 +345,33 @@ private:
         });
     }
     // Moves a grid of another plane to the ground and from there into this plane. Points outside `within` are dropped.
-    Samples samples(IGeodataXform& from, const Box2& area, int n, std::initializer_list<double> heights,
+    Samples samples(IGeodataXform& otherXform, const Box2& area, int n, std::initializer_list<double> heights,
                     const Box2& within) const {
-        Samples found;
+        Samples pairs;
         for (const double height : heights)
-            for (const WKSPointZ& p : gridIn(area, n, height)) found.ground.push_back(p);
-        std::vector<WKSPointZ> ground = std::exchange(found.ground, {});
-        moveThrough(from, TransformReverse, ground);
-        std::vector<WKSPointZ> seen = ground;
-        move(TransformForward, seen);
-        for (size_t i = 0; i < seen.size(); ++i) {
-            if (!std::isfinite(seen[i].x + seen[i].y) ||
-                (!within.isEmpty() && !within.contains({seen[i].x, seen[i].y})))
+            for (const WKSPointZ& p : gridIn(area, n, height)) pairs.ground.push_back(p);
+        std::vector<WKSPointZ> ground = std::exchange(pairs.ground, {});
+        moveThrough(otherXform, TransformReverse, ground);
+        std::vector<WKSPointZ> imagePoints = ground;
+        move(TransformForward, imagePoints);
+        for (size_t i = 0; i < imagePoints.size(); ++i) {
+            if (!std::isfinite(imagePoints[i].x + imagePoints[i].y) ||
+                (!within.isEmpty() && !within.contains({imagePoints[i].x, imagePoints[i].y})))
                 continue;
-            found.ground.push_back(ground[i]);
-            found.image.push_back({seen[i].x, seen[i].y});
+            pairs.ground.push_back(ground[i]);
+            pairs.image.push_back({imagePoints[i].x, imagePoints[i].y});
         }
         // A perspective matrix needs equal units in all directions, so degrees are projected to UTM.
-        const SpatialReference map = systemOf(referenceBehind(from, TransformForward).get());
-        if (map.isGeographic() && !found.ground.empty()) {
-            const Projection toMap(map, utmAt({found.ground[0].x, found.ground[0].y}));
-            for (WKSPointZ& p : found.ground) {
+        const SpatialReference map = systemOf(referenceBehind(otherXform, TransformForward).get());
+        if (map.isGeographic() && !pairs.ground.empty()) {
+            const Projection toMap(map, utmAt({pairs.ground[0].x, pairs.ground[0].y}));
+            for (WKSPointZ& p : pairs.ground) {
                 const Coord at = toMap.apply(Coord{p.x, p.y});
                 p.x = at.x;
                 p.y = at.y;
             }
         }
-        return found;
+        return pairs;
     }
     struct GroundLevel {
         double height, step;
@@ -384,7 +384,7 @@ private:
         std::vector<WKSPointZ> middle{{area.centre().x, area.centre().y, range.middle()}};
         moveThrough(xform, TransformReverse, middle);
         const double known = groundAt(*withGround(sensor), {middle[0].x, middle[0].y});
-        return {isHeight(known) ? known : range.middle(), std::max(50.0, (range.highest - range.lowest) / 4)};
+        return {isHeight(known) ? known : range.middle(), std::max(50.0, (range.maxHeight - range.minHeight) / 4)};
     }
     // Intersects the ray of a point in the plane with the ground, by iteration.
     double groundBehind(Coord place, IGeodataXform& sensor) {

@@ -42,11 +42,11 @@ struct Formosat2State : ScannerState {
         return std::move(list.values);
     }
 
-    static Formosat2State read(const std::string& metadata);
+    static Formosat2State fromMetadata(const std::string& metadata);
     void readCorners(TaggedText frame);
     void readOrbit(TaggedText points);
     void readAngles(TaggedText list);
-    void readMounting(const TaggedText& metadata, bool later);
+    void readMounting(const TaggedText& metadata, bool isLaterForm);
 
     std::optional<Coord> toGround(Coord at, double height) const {
         const double time = (rowOffset - at.y - referenceLine) * linePeriod + referenceTime;
@@ -73,28 +73,28 @@ struct Formosat2State : ScannerState {
 // Reads a number wherever it stands in the text.
 double numberIn(TaggedText text, const std::string& tag) { return text.number(tag); }
 
-Formosat2State Formosat2State::read(const std::string& metadata) {
+Formosat2State Formosat2State::fromMetadata(const std::string& metadata) {
     const TaggedText top(metadata);
-    TaggedText at = top;
-    const std::string_view profile = at.moveBehind("<METADATA_PROFILE>").value();
-    const bool later = profile.starts_with("F2_Level_1A");
-    if (!later && !profile.starts_with("FORMOSAT-2_1A")) fail(E_FAIL, "This is no FORMOSAT-2 scene of level 1A.");
+    TaggedText position = top;
+    const std::string_view profile = position.moveBehind("<METADATA_PROFILE>").value();
+    const bool isLaterForm = profile.starts_with("F2_Level_1A");
+    if (!isLaterForm && !profile.starts_with("FORMOSAT-2_1A")) fail(E_FAIL, "This is no FORMOSAT-2 scene of level 1A.");
 
     Formosat2State scene;
     scene.readImage(top);
     scene.numDetectors = scene.columns;
-    scene.readCorners((at = top).moveBehind("<Dataset_Frame>"));
-    (at = top).moveBehind("<Time_Stamp>");
-    const Moment reference = TaggedText(at).moment("<REFERENCE_TIME>");
+    scene.readCorners((position = top).moveBehind("<Dataset_Frame>"));
+    (position = top).moveBehind("<Time_Stamp>");
+    const Moment reference = TaggedText(position).moment("<REFERENCE_TIME>");
     scene.jDay0 = reference.day + julianOffset;
     scene.referenceTime = reference.seconds;
-    scene.referenceLine = TaggedText(at).integer("<REFERENCE_LINE>") - 1;
-    scene.linePeriod = numberIn(at, "<LINE_PERIOD>");
-    (at = top).moveBehind("<Ephemeris>");
-    if (later && at.has("<Corrected_Ephemeris>")) at.moveBehind("<Corrected_Ephemeris>");
-    scene.readOrbit(at.part("", "</Point_List>"));
-    scene.readAngles((at = top).part("<Corrected_Attitudes>", "</Angle_List>"));
-    scene.readMounting(top, later);
+    scene.referenceLine = TaggedText(position).integer("<REFERENCE_LINE>") - 1;
+    scene.linePeriod = numberIn(position, "<LINE_PERIOD>");
+    (position = top).moveBehind("<Ephemeris>");
+    if (isLaterForm && position.has("<Corrected_Ephemeris>")) position.moveBehind("<Corrected_Ephemeris>");
+    scene.readOrbit(position.part("", "</Point_List>"));
+    scene.readAngles((position = top).part("<Corrected_Attitudes>", "</Angle_List>"));
+    scene.readMounting(top, isLaterForm);
     scene.check();
     return scene;
 }
@@ -143,14 +143,14 @@ void Formosat2State::readAngles(TaggedText list) {
 }
 
 // How the detectors look out of the instrument, and how it is mounted on the satellite.
-void Formosat2State::readMounting(const TaggedText& metadata, bool later) {
+void Formosat2State::readMounting(const TaggedText& metadata, bool isLaterForm) {
     const TaggedText look = TaggedText(metadata).moveBehind("<Polynomial_Look_Angles>"),
                      biases = TaggedText(metadata).moveBehind("<Instrument_Biases>");
     for (const char* k : {"0", "1", "2", "3"}) {
-        psiX.push_back(numberIn(look, std::string(later ? "<PSI_X_" : "<XLOS_") + k + ">"));
-        psiY.push_back(numberIn(look, std::string(later ? "<PSI_Y_" : "<YLOS_") + k + ">"));
+        psiX.push_back(numberIn(look, std::string(isLaterForm ? "<PSI_X_" : "<XLOS_") + k + ">"));
+        psiY.push_back(numberIn(look, std::string(isLaterForm ? "<PSI_Y_" : "<YLOS_") + k + ">"));
     }
-    const double sign = later ? -1 : 1, yaw = sign * numberIn(biases, "<YAW>"),
+    const double sign = isLaterForm ? -1 : 1, yaw = sign * numberIn(biases, "<YAW>"),
                  pitch = sign * numberIn(biases, "<PITCH>"), roll = sign * numberIn(biases, "<ROLL>");
     for (const Geocentric& axis : {Geocentric{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}) {
         const Geocentric column = turned(axis, roll, pitch, yaw);

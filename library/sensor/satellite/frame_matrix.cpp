@@ -29,7 +29,7 @@ Coord FrameMatrix::operator()(const WKSPointZ& p) const {
     return {row(0) / row(8), row(4) / row(8)};
 }
 
-FrameMatrix FrameMatrix::then(const Affine& plane) const {
+FrameMatrix FrameMatrix::followedBy(const Affine& plane) const {
     Eigen::Matrix3d after;
     after << plane.a, plane.b, plane.c, plane.d, plane.e, plane.f, 0, 0, 1;
     return scaledToOne(after * Eigen::Map<const Matrix>(values.data()));
@@ -64,25 +64,25 @@ FittedMatrix fitFrameMatrix(std::span<const WKSPointZ> ground, std::span<const C
     const Eigen::VectorXd solved = leastSquares(rows, values, "The points settle no frame matrix.");
     Matrix matrix;
     matrix << solved.head<4>().transpose(), solved.segment<4>(4).transpose(), solved.tail<3>().transpose(), 1;
-    Eigen::Matrix4d in = Eigen::Matrix4d::Identity();
-    Eigen::Matrix3d out = Eigen::Matrix3d::Identity();
+    Eigen::Matrix4d toUnitGround = Eigen::Matrix4d::Identity();
+    Eigen::Matrix3d fromUnitImage = Eigen::Matrix3d::Identity();
     for (Eigen::Index i = 0; i < 3; ++i) {
-        in(i, i) = 1 / size[i];
-        in(i, 3) = -middle[i] / size[i];
+        toUnitGround(i, i) = 1 / size[i];
+        toUnitGround(i, 3) = -middle[i] / size[i];
     }
     for (Eigen::Index i = 0; i < 2; ++i) {
-        out(i, i) = size[3 + i];
-        out(i, 2) = middle[3 + i];
+        fromUnitImage(i, i) = size[3 + i];
+        fromUnitImage(i, 2) = middle[3 + i];
     }
 
-    FittedMatrix fitted{scaledToOne(out * matrix * in), 0};
+    FittedMatrix result{scaledToOne(fromUnitImage * matrix * toUnitGround), 0};
     double squares = 0;
     for (const auto& pair : pairs) {
-        const Coord at = fitted.matrix({pair[0], pair[1], pair[2]});
+        const Coord at = result.matrix({pair[0], pair[1], pair[2]});
         squares += (at.x - pair[3]) * (at.x - pair[3]) + (at.y - pair[4]) * (at.y - pair[4]);
     }
-    fitted.rms = std::sqrt(squares / static_cast<double>(2 * count - 11));
-    return fitted;
+    result.rms = std::sqrt(squares / static_cast<double>(2 * count - 11));
+    return result;
 }
 
 }  // namespace vexa

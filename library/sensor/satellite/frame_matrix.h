@@ -12,7 +12,7 @@ struct FrameMatrix {
     std::array<double, 12> values{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0};
 
     Coord operator()(const WKSPointZ& place) const;
-    FrameMatrix then(const Affine& plane) const;  // raises E_FAIL where the last number would be 0
+    FrameMatrix followedBy(const Affine& plane) const;  // raises E_FAIL where the last number would be 0
 };
 
 struct FittedMatrix {

@@ -36,23 +36,23 @@ std::optional<Coord> imageOf(Coord place, Coord guess, const ScannerSearch& sear
         if (!ground) return std::nullopt;
         return Coord{std::remainder(ground->x - place.x, 360.0) * shrink, ground->y - place.y};
     };
-    Coord at{std::clamp(guess.x, 0.0, double(search.columns)), std::clamp(guess.y, -double(search.rows), 0.0)};
-    double moved = std::numeric_limits<double>::infinity();
+    Coord pixel{std::clamp(guess.x, 0.0, double(search.columns)), std::clamp(guess.y, -double(search.rows), 0.0)};
+    double stepLength = std::numeric_limits<double>::infinity();
     for (int32_t round = 0; round < search.rounds; ++round) {
-        const auto here = off(at), right = off({at.x + 1, at.y}), up = off({at.x, at.y + 1});
+        const auto here = off(pixel), right = off({pixel.x + 1, pixel.y}), up = off({pixel.x, pixel.y + 1});
         if (!here || !right || !up) return std::nullopt;
         const double a = right->x - here->x, b = up->x - here->x, c = right->y - here->y, d = up->y - here->y,
                      size = a * d - b * c;
         const double x = (b * here->y - d * here->x) / size, y = (c * here->x - a * here->y) / size;
-        moved = std::fabs(x) + std::fabs(y);
-        if (!(moved < 1e9)) return std::nullopt;
-        if (moved > search.threshold) {
-            at.x += x;
-            at.y += y;
+        stepLength = std::fabs(x) + std::fabs(y);
+        if (!(stepLength < 1e9)) return std::nullopt;
+        if (stepLength > search.threshold) {
+            pixel.x += x;
+            pixel.y += y;
         }
-        if (moved <= 0.01) break;
+        if (stepLength <= 0.01) break;
     }
-    return search.rounds == 0 || moved <= 1 ? std::optional(at) : std::nullopt;
+    return search.rounds == 0 || stepLength <= 1 ? std::optional(pixel) : std::nullopt;
 }
 
 }  // namespace vexa

@@ -53,7 +53,7 @@ public:
         std::vector<WKSPointZ> ground;
         std::vector<Coord> image;
     };
-    Pairs pairs(double lowest, double highest) const;  // a grid over the image at five heights
+    Pairs pairs(double minHeight, double maxHeight) const;  // a grid over the image at five heights
     ScenePolynomials fit(const Pairs& pairs) const;
 
 private:
@@ -63,15 +63,15 @@ private:
     };
     double timeOf(double line) const;
     double lineOf(double time) const;
-    Moment at(double time) const;
+    Moment momentAt(double time) const;
 
     PushbroomScene scene_;
     // Time per line before and after the break between the measured line times.
-    double breakLine_ = 0, breakTime_ = 0, before_ = 0, after_ = 0;
+    double breakLine_ = 0, breakTime_ = 0, timeBefore_ = 0, timeAfter_ = 0;
     double start_ = 0, end_ = 0;  // period for which orbit and attitude are known
     double longitude_ = 0;        // longitude in the middle of the scene
     // The first line's ground, and the direction to that of the last line; for the first guess of the search.
-    Vector3 top_{}, down_{};
+    Vector3 top_{}, downDirection_{};
 };
 
 }  // namespace vexa

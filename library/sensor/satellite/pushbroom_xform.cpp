@@ -11,9 +11,9 @@ namespace {
 
 struct PushbroomState : SensorState {
     PushbroomScene scene;
-    double lowest = -500, highest = 1500;
+    double minHeight = -500, maxHeight = 1500;
     ScenePolynomials polynomials;
-    bool fitted = false;  // the polynomials belong to the present scene
+    bool isFitted = false;  // the polynomials belong to the present scene
 
     PushbroomState() {
         reference = newReference(SpatialReference::fromCode(4326, SpatialReference::ellipsoidalHeights));
@@ -22,19 +22,19 @@ struct PushbroomState : SensorState {
 
     // XML and JSON hold the polynomials, not the scene.
     void fields(auto& a) {
-        ScenePolynomials shown = polynomials;
-        int32_t ready = fitted;
+        ScenePolynomials polynomialsToStore = polynomials;
+        int32_t isReady = isFitted;
         if (!a.reading && (a.stream || a.text)) {
             try {
-                shown = fit();
-                ready = true;
+                polynomialsToStore = fit();
+                isReady = true;
             } catch (const Failure&) {}  // an incomplete scene is stored with the polynomials that it had
         }
         if constexpr (std::remove_reference_t<decltype(a)>::stream) {
-            a("", ready);
+            a("", isReady);
             sceneFields(a);
-            a("", shown.toImage.values);
-            a("", shown.toMap.values);
+            a("", polynomialsToStore.toImage.values);
+            a("", polynomialsToStore.toMap.values);
         }
         a("SpatialReference", reference, {.forms = inText, .type = "SpatialReference"});
         a("ConstantZ", constantZ);
@@ -42,17 +42,17 @@ struct PushbroomState : SensorState {
         a("ZOffset", zOffset);
         a("CorrectGeoid", as<int16_t>(correctGeoid));
         a("RequireDEM", as<int16_t>(requireDem));
-        a("RPC", shown.toImage.values, {.forms = inText});
+        a("RPC", polynomialsToStore.toImage.values, {.forms = inText});
         groundField(a, dem, 2);
         if (!a.reading) return;
-        polynomials = shown;
-        fitted = ready != 0 && shown.toMap.isSet();
+        polynomials = polynomialsToStore;
+        isFitted = isReady != 0 && polynomialsToStore.toMap.isSet();
     }
 
     ScenePolynomials fit() const {
-        if (fitted || !scene.isDescribed()) return polynomials;
+        if (isFitted || !scene.isDescribed()) return polynomials;
         const Pushbroom model(scene);
-        return model.fit(model.pairs(lowest, highest));
+        return model.fit(model.pairs(minHeight, maxHeight));
     }
 
 private:
@@ -67,8 +67,8 @@ private:
         a("", scene.lineTimeCount);
         a("", scene.lineTimeBase);
         a("", scene.lineTimes);
-        a("", lowest);
-        a("", highest);
+        a("", minHeight);
+        a("", maxHeight);
         a("", scene.rows);
         a("", scene.columns);
         for (double* number : {&scene.offsetX, &scene.offsetY, &scene.rotation, &scene.pixelSize}) a("", *number);
@@ -115,9 +115,9 @@ public:
     HRESULT putref_SpatialReference(ISpatialReference*) override { return E_INVALIDARG; }
     HRESULT put_ConstantZ(double z) override {
         if (z == state.constantZ) return S_OK;
-        const double half = (state.highest - state.lowest) / 2;
-        state.lowest = z - half;
-        state.highest = z + half;
+        const double half = (state.maxHeight - state.minHeight) / 2;
+        state.minHeight = z - half;
+        state.maxHeight = z + half;
         return SensorXform::put_ConstantZ(z);
     }
     HRESULT get_Domains(IGeometryCollection** domains) override {
@@ -132,8 +132,8 @@ public:
     // ---- the scene
     HRESULT PutHeightRange(double minimumZ, double maximumZ) override {
         return put(minimumZ < maximumZ, [&] {
-            state.lowest = minimumZ;
-            state.highest = maximumZ;
+            state.minHeight = minimumZ;
+            state.maxHeight = maximumZ;
             state.constantZ = (minimumZ + maximumZ) / 2;
         });
     }
@@ -187,13 +187,13 @@ public:
     }
     HRESULT PutLineTimes(int32_t count, double lineTimeBase, const double* pairs) override {
         return put(count >= 2 && pairs, [&] {
-            auto& kept = state.scene.lineTimes;
+            auto& keptTimes = state.scene.lineTimes;
             state.scene.lineTimeBase = lineTimeBase;
             state.scene.lineTimeCount = std::min(count, 3);
-            std::copy_n(pairs, 4, kept.begin());
+            std::copy_n(pairs, 4, keptTimes.begin());
             if (count == 2) return;
-            std::copy_n(pairs + 2 * (count / 2), 2, kept.begin() + 2);
-            std::copy_n(pairs + 2 * (size_t(count) - 1), 2, kept.begin() + 4);
+            std::copy_n(pairs + 2 * (count / 2), 2, keptTimes.begin() + 2);
+            std::copy_n(pairs + 2 * (size_t(count) - 1), 2, keptTimes.begin() + 4);
         });
     }
 
@@ -206,8 +206,8 @@ public:
     }
     HRESULT QueryHeightRange(double* minimumZ, double* maximumZ) override {
         if (!minimumZ || !maximumZ) return E_INVALIDARG;
-        *minimumZ = state.lowest;
-        *maximumZ = state.highest;
+        *minimumZ = state.minHeight;
+        *maximumZ = state.maxHeight;
         return S_OK;
     }
     HRESULT QueryEphemeris(int32_t* count, double* startTime, double* interval, IDoubleArray** positions,
@@ -264,9 +264,9 @@ public:
     HRESULT ComputeModel(int32_t* pointCount, double** groundPoints, double** imagePoints) override {
         return guarded([&] {
             const auto scene = model();
-            const Pushbroom::Pairs pairs = scene->pairs(state.lowest, state.highest);
+            const Pushbroom::Pairs pairs = scene->pairs(state.minHeight, state.maxHeight);
             state.polynomials = scene->fit(pairs);
-            state.fitted = true;
+            state.isFitted = true;
             if (!pointCount || !groundPoints || !imagePoints) return;
             const size_t count = pairs.ground.size();
             auto ground = std::make_unique<double[]>(3 * count), image = std::make_unique<double[]>(2 * count);
@@ -286,9 +286,9 @@ public:
     HRESULT CreateRPCXform(IGeodataXform** rpcXform) override {
         if (!rpcXform) return E_POINTER;
         const HRESULT result = guarded([&] {
-            if (!fitted().toImage.isSet()) fail(E_PENDING, "The scene isn't described yet.");
+            if (!fittedPolynomials().toImage.isSet()) fail(E_PENDING, "The scene isn't described yet.");
             const auto made = create<IRPCXform>(classes::RPCXform);
-            check(made->PutCoefficients(fitted().toImage.values.data()));
+            check(made->PutCoefficients(fittedPolynomials().toImage.values.data()));
             check(made.query<ISensorXform>()->put_ConstantZ(state.constantZ));
             return give(rpcXform, made);
         });
@@ -297,7 +297,7 @@ public:
     HRESULT QueryRPC(double* groundToImage, double* imageToGround) override {
         if (!groundToImage || !imageToGround) return E_INVALIDARG;
         const HRESULT result = guarded([&] {
-            const ScenePolynomials& both = fitted();
+            const ScenePolynomials& both = fittedPolynomials();
             if (!both.toMap.isSet()) fail(E_PENDING, "The scene isn't described yet.");
             std::ranges::copy(both.toImage.values, groundToImage);
             std::ranges::copy(both.toMap.values, imageToGround);
@@ -309,13 +309,13 @@ private:
     HRESULT put(bool valid, const auto& store) {
         if (!valid) return E_INVALIDARG;
         store();
-        state.fitted = false;
+        state.isFitted = false;
         return afterStateChange(), S_OK;
     }
-    const ScenePolynomials& fitted() {
-        if (!state.fitted && state.scene.isDescribed()) {
+    const ScenePolynomials& fittedPolynomials() {
+        if (!state.isFitted && state.scene.isDescribed()) {
             state.polynomials = state.fit();
-            state.fitted = true;
+            state.isFitted = true;
         }
         return state.polynomials;
     }

@@ -1,5 +1,5 @@
 // The common part of line scanner transforms for hosts: reading the metadata, the image size, and the limits of the
-// search for image points. The state of a class has `read` (metadata to a new state), `toGround` and `guess`.
+// search for image points. The state of a class has `fromMetadata` (metadata to a new state), `toGround` and `guess`.
 #pragma once
 
 #include <vexa/satellite.h>
@@ -90,14 +90,14 @@ struct ScannerState : SensorState {
         a("Yaws", NumberList{yaws});
         a("AttTimes", NumberList{attTimes});
     }
-    void heightFields(auto& a, int since) {
+    void heightFields(auto& a, int firstVersion) {
         a("SpatialReference", reference, {.forms = inText, .type = "SpatialReference"});
-        a("ConstantZ", constantZ, {.since = since});
-        a("ZFactor", zFactor, {.since = since});
-        a("ZOffset", zOffset, {.since = since});
-        a("CorrectGeoid", as<int16_t>(correctGeoid), {.since = since});
-        a("RequireDEM", as<int16_t>(requireDem), {.since = since});
-        groundField(a, dem, since);
+        a("ConstantZ", constantZ, {.since = firstVersion});
+        a("ZFactor", zFactor, {.since = firstVersion});
+        a("ZOffset", zOffset, {.since = firstVersion});
+        a("CorrectGeoid", as<int16_t>(correctGeoid), {.since = firstVersion});
+        a("RequireDEM", as<int16_t>(requireDem), {.since = firstVersion});
+        groundField(a, dem, firstVersion);
     }
     void readImage(const TaggedText& metadata) {
         sunAzimuth = TaggedText(metadata).number("<SUN_AZIMUTH>");
@@ -141,7 +141,7 @@ template<class Self, class Lead> struct ScannerPart : SensorXform<Self, Lead>, I
         return guarded([&] {
             std::string file = bstrToUtf8(path);
             if (std::filesystem::is_directory(file)) file = metadataIn(file);
-            typename Self::State fresh = Self::State::read(readFile(file));
+            typename Self::State fresh = Self::State::fromMetadata(readFile(file));
             fresh.checkTrack();
             static_cast<SensorState&>(fresh) = state();
             fresh.maxIterations = state().maxIterations;

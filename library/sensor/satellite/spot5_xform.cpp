@@ -63,21 +63,22 @@ struct Spot5State : ScannerState {
         return std::move(list.values);
     }
 
-    static Spot5State read(const std::string& metadata);
+    static Spot5State fromMetadata(const std::string& metadata);
     void readOrbit(TaggedText points);
     void readLookAngles(TaggedText list);
 
     std::optional<Coord> toGround(Coord at, double height) const {
         const double column = colOffset + at.x, time = (rowOffset - at.y - sceneCenterLine) * linePeriod + centerTime;
-        const auto along = [&](const std::vector<double>& list) { return valueAt(attTimes, list, time); };
-        const Geocentric place{along(px), along(py), along(pz)}, speed{along(vx), along(vy), along(vz)};
+        const auto valueNow = [&](const std::vector<double>& list) { return valueAt(attTimes, list, time); };
+        const Geocentric place{valueNow(px), valueNow(py), valueNow(pz)},
+            speed{valueNow(vx), valueNow(vy), valueNow(vz)};
         const auto interval = static_cast<size_t>(
             std::clamp(std::floor(column / psiPtsPerInterval), 0.0, static_cast<double>(psiNumIntervals - 1)));
         const double inside = column - static_cast<double>(interval) * psiPtsPerInterval,
                      psiX = psiX0[interval] + inside * psiXDiff[interval],
                      psiY = psiY0[interval] + inside * psiYDiff[interval];
         const Geocentric look =
-            turned({-std::tan(psiY), std::tan(psiX), -1}, -along(pitches), -along(rolls), along(yaws));
+            turned({-std::tan(psiY), std::tan(psiX), -1}, -valueNow(pitches), -valueNow(rolls), valueNow(yaws));
 
         // The axes of the orbit: up, across and along the flight.
         const Geocentric up = unit(place), side = cross(unit(speed), up), ahead = cross(up, side);
@@ -94,7 +95,7 @@ struct Spot5State : ScannerState {
     }
 };
 
-Spot5State Spot5State::read(const std::string& metadata) {
+Spot5State Spot5State::fromMetadata(const std::string& metadata) {
     const TaggedText top(metadata);
     Spot5State scene;
     TaggedText kind = top;
@@ -104,38 +105,38 @@ Spot5State Spot5State::read(const std::string& metadata) {
         fail(E_FAIL, "This is no SPOT-5 scene of level 1A.");
 
     scene.readImage(top);
-    TaggedText at = TaggedText(top).moveBehind("<Dataset_Frame>");
+    TaggedText position = TaggedText(top).moveBehind("<Dataset_Frame>");
     for (int corner = 0; corner < 4; ++corner) {
-        scene.cornerLons.push_back(at.number("<FRAME_LON>"));
-        scene.cornerLats.push_back(at.number("<FRAME_LAT>"));
+        scene.cornerLons.push_back(position.number("<FRAME_LON>"));
+        scene.cornerLats.push_back(position.number("<FRAME_LAT>"));
     }
-    scene.isPanBand = (at = top).moveBehind("<BAND_DESCRIPTION>").value().starts_with('P');
-    if ((at = top).has("<Region_Of_Interest>")) {
-        at.moveBehind("<Region_Of_Interest>");
-        scene.colOffset = at.integer("<COL_MIN>") - 1;
-        scene.rowOffset = at.integer("<ROW_MIN>") - 1;
+    scene.isPanBand = (position = top).moveBehind("<BAND_DESCRIPTION>").value().starts_with('P');
+    if ((position = top).has("<Region_Of_Interest>")) {
+        position.moveBehind("<Region_Of_Interest>");
+        scene.colOffset = position.integer("<COL_MIN>") - 1;
+        scene.rowOffset = position.integer("<ROW_MIN>") - 1;
     }
-    (at = top).moveBehind("<Simplified_Location_Model>");
+    (position = top).moveBehind("<Simplified_Location_Model>");
     for (auto [list, tag] :
          {std::pair(&scene.dlc, "<lc>"), {&scene.dpc, "<pc>"}, {&scene.rlc, "<lc>"}, {&scene.rpc, "<pc>"}})
-        for (int term = 0; term < 6; ++term) list->push_back(at.number(tag));
-    (at = top).moveBehind("<Time_Stamp>");
-    scene.linePeriod = at.number("<LINE_PERIOD>");
-    const Moment centre = at.moment("<SCENE_CENTER_TIME>");
+        for (int term = 0; term < 6; ++term) list->push_back(position.number(tag));
+    (position = top).moveBehind("<Time_Stamp>");
+    scene.linePeriod = position.number("<LINE_PERIOD>");
+    const Moment centre = position.moment("<SCENE_CENTER_TIME>");
     scene.jDay0 = centre.day + julianOffset;
     scene.centerTime = centre.seconds;
-    scene.sceneCenterLine = at.integer("<SCENE_CENTER_LINE>") - 1;
+    scene.sceneCenterLine = position.integer("<SCENE_CENTER_LINE>") - 1;
 
     // Only the corrected angles are read. Raw angles may follow them.
-    at = TaggedText(top).moveBehind("<Corrected_Attitude>").upToLast("</Corrected_Attitude");
-    while (at.has("<YAW>")) {
-        scene.attTimes.push_back(scene.secondsOf(at.moment("<TIME>")));
-        scene.yaws.push_back(at.number("<YAW>"));
-        scene.pitches.push_back(at.number("<PITCH>"));
-        scene.rolls.push_back(at.number("<ROLL>"));
+    position = TaggedText(top).moveBehind("<Corrected_Attitude>").upToLast("</Corrected_Attitude");
+    while (position.has("<YAW>")) {
+        scene.attTimes.push_back(scene.secondsOf(position.moment("<TIME>")));
+        scene.yaws.push_back(position.number("<YAW>"));
+        scene.pitches.push_back(position.number("<PITCH>"));
+        scene.rolls.push_back(position.number("<ROLL>"));
     }
-    scene.readOrbit((at = top).part("<Ephemeris>", "</Points>"));
-    scene.readLookAngles((at = top).moveBehind("<Look_Angles_List>"));
+    scene.readOrbit((position = top).part("<Ephemeris>", "</Points>"));
+    scene.readLookAngles((position = top).moveBehind("<Look_Angles_List>"));
     scene.check();
     return scene;
 }
@@ -146,7 +147,7 @@ void Spot5State::readOrbit(TaggedText points) {
     struct Point {
         double time, values[6];
     };
-    std::vector<Point> all;
+    std::vector<Point> orbitPoints;
     while (points.has("<X>")) {
         Point point{};
         for (int i = 0; i < 6; i += 3) {
@@ -155,18 +156,18 @@ void Spot5State::readOrbit(TaggedText points) {
             point.values[i + 2] = points.number("<Z>");
         }
         point.time = secondsOf(points.moment("<TIME>"));
-        all.push_back(point);
+        orbitPoints.push_back(point);
     }
-    if (all.size() < 2) fail(E_FAIL, "The scene's metadata tell no orbit.");
-    std::ranges::sort(all, {}, [&](const Point& point) { return std::fabs(point.time - centerTime); });
-    if (all.size() > 8) all.resize(8);
+    if (orbitPoints.size() < 2) fail(E_FAIL, "The scene's metadata tell no orbit.");
+    std::ranges::sort(orbitPoints, {}, [&](const Point& point) { return std::fabs(point.time - centerTime); });
+    if (orbitPoints.size() > 8) orbitPoints.resize(8);
     pvTime = attTimes;
     std::vector<double>* const lists[] = {&px, &py, &pz, &vx, &vy, &vz};
     for (const double time : attTimes) {
         double sums[6] = {};
-        for (const Point& one : all) {
+        for (const Point& one : orbitPoints) {
             double weight = 1;
-            for (const Point& other : all)
+            for (const Point& other : orbitPoints)
                 if (other.time != one.time) weight *= (time - other.time) / (one.time - other.time);
             for (int i = 0; i < 6; ++i) sums[i] += weight * one.values[i];
         }
@@ -189,13 +190,13 @@ void Spot5State::readLookAngles(TaggedText list) {
     psiPtsPerInterval = numDetectors / 20;
     if (psiPtsPerInterval < 2) fail(E_FAIL, "The scene's metadata tell too few look angles.");
     for (int32_t k = 0; k < psiNumIntervals; ++k) {
-        const auto from = static_cast<size_t>(k * psiPtsPerInterval);
-        const size_t to = k == psiNumIntervals - 1 ? x.size() - 1 : from + static_cast<size_t>(psiPtsPerInterval);
-        const auto length = static_cast<double>(to - from);
-        psiX0.push_back(x[from]);
-        psiY0.push_back(y[from]);
-        psiXDiff.push_back((x[to] - x[from]) / length);
-        psiYDiff.push_back((y[to] - y[from]) / length);
+        const auto start = static_cast<size_t>(k * psiPtsPerInterval);
+        const size_t to = k == psiNumIntervals - 1 ? x.size() - 1 : start + static_cast<size_t>(psiPtsPerInterval);
+        const auto length = static_cast<double>(to - start);
+        psiX0.push_back(x[start]);
+        psiY0.push_back(y[start]);
+        psiXDiff.push_back((x[to] - x[start]) / length);
+        psiYDiff.push_back((y[to] - y[start]) / length);
     }
 }
 

@@ -72,7 +72,7 @@ std::vector<WKSPointZ> gridIn(const Box2& area, int n, double height) {
 StereoView::StereoView(StereoImage first, StereoImage second) : images_{std::move(first), std::move(second)} {
     const HeightRange a = heightsOf(images_[0].xform.get()), b = heightsOf(images_[1].xform.get());
     height_ = (a.middle() + b.middle()) / 2;
-    step_ = std::max(100.0, (a.highest - a.lowest + b.highest - b.lowest) / 8);
+    step_ = std::max(100.0, (a.maxHeight - a.minHeight + b.maxHeight - b.minHeight) / 8);
 }
 
 std::vector<WKSPointZ> StereoView::seenByOther(size_t from, std::vector<WKSPointZ> points) const {
@@ -103,14 +103,14 @@ double StereoView::resolution() const {
 }
 
 WKSPointZ StereoView::centre() const {
-    Box2 seen[2];
+    Box2 visibleAreas[2];
     for (size_t i = 0; i < 2; ++i) {
         std::vector<WKSPointZ> ground = cornersOf(images_[i].extent, height_);
         moveThrough(*images_[i].xform, TransformForward, ground);
         for (const WKSPointZ& p : ground)
-            if (isPlace(p)) seen[i].add(Coord{p.x, p.y});
+            if (isPlace(p)) visibleAreas[i].add(Coord{p.x, p.y});
     }
-    const Box2 both = seen[0].common(seen[1]);
+    const Box2 both = visibleAreas[0].intersection(visibleAreas[1]);
     if (both.isEmpty()) fail(E_INVALIDARG, "The images don't see the same ground.");
     const Coord middle = both.centre();
     double z = noHeight;
@@ -120,14 +120,15 @@ WKSPointZ StereoView::centre() const {
 }
 
 double StereoView::heightStep() const {
-    double moved = 0;
+    double shiftLength = 0;
     for (size_t i = 0; i < 2; ++i) {
         const Coord c = images_[i].extent.centre();
         const auto seen = seenByOther(i, {{c.x, c.y, height_ + 100}, {c.x, c.y, height_ - 100}});
-        moved += std::hypot(seen[0].x - seen[1].x, seen[0].y - seen[1].y) / 2;
+        shiftLength += std::hypot(seen[0].x - seen[1].x, seen[0].y - seen[1].y) / 2;
     }
-    if (!(moved > 0 && std::isfinite(moved))) fail(E_INVALIDARG, "The images don't show how high the ground is.");
-    return 200 / moved;
+    if (!(shiftLength > 0 && std::isfinite(shiftLength)))
+        fail(E_INVALIDARG, "The images don't show how high the ground is.");
+    return 200 / shiftLength;
 }
 
 EpipolarGeometry StereoView::geometry() const {
@@ -153,15 +154,15 @@ EpipolarGeometry StereoView::geometry() const {
         b.push_back(inRight[i]);
     }
     if (a.size() < 5) fail(E_INVALIDARG, "The images see too little of the same ground.");
-    EpipolarGeometry found{{meanAngle(angles[0]), meanAngle(angles[1])}, 0, {}};
+    EpipolarGeometry geometry{{meanAngle(angles[0]), meanAngle(angles[1])}, 0, {}};
 
     // A linear fit of the rows of the second image to those of the first: scale and shift.
     const auto count = static_cast<double>(a.size());
     std::vector<Coord> e, f;
     Coord middleE{}, middleF{};
     for (size_t i = 0; i < a.size(); ++i) {
-        e.push_back(turnedBack(a[i], left.extent, found.angles[0]));
-        f.push_back(turnedBack(b[i], right.extent, found.angles[1]));
+        e.push_back(turnedBack(a[i], left.extent, geometry.angles[0]));
+        f.push_back(turnedBack(b[i], right.extent, geometry.angles[1]));
         middleE = {middleE.x + e[i].x / count, middleE.y + e[i].y / count};
         middleF = {middleF.x + f[i].x / count, middleF.y + f[i].y / count};
     }
@@ -170,11 +171,11 @@ EpipolarGeometry StereoView::geometry() const {
         together += (e[i].y - middleE.y) * (f[i].y - middleF.y);
         squares += (f[i].y - middleF.y) * (f[i].y - middleF.y);
     }
-    found.scale = together / squares;
-    if (!(found.scale > 0 && std::isfinite(found.scale)))
+    geometry.scale = together / squares;
+    if (!(geometry.scale > 0 && std::isfinite(geometry.scale)))
         fail(E_INVALIDARG, "The rows of the images don't follow each other.");
-    found.shift = {(found.scale * middleF.x - middleE.x) / 2, (found.scale * middleF.y - middleE.y) / 2};
-    return found;
+    geometry.shift = {(geometry.scale * middleF.x - middleE.x) / 2, (geometry.scale * middleF.y - middleE.y) / 2};
+    return geometry;
 }
 
 Affine StereoView::plane(size_t image, const EpipolarGeometry& geometry) const {
@@ -199,22 +200,22 @@ Affine StereoView::sheared(const Affine& second, const EpipolarGeometry& geometr
 }
 
 StereoView::Pairs StereoView::corrected(const Affine& first, const Affine& second) const {
-    const std::vector<WKSPointZ> grid = gridIn(images_[0].extent, 5, height_), seen = seenByOther(0, grid);
+    const std::vector<WKSPointZ> grid = gridIn(images_[0].extent, 5, height_), otherPoints = seenByOther(0, grid);
     Pairs pairs;
-    std::vector<Coord> here, wanted;
-    double off = 0;
+    std::vector<Coord> currentPoints, targetPoints;
+    double offset = 0;
     for (size_t i = 0; i < grid.size(); ++i) {
-        if (!isPlace(seen[i])) continue;
-        here.push_back(second({seen[i].x, seen[i].y}));
-        wanted.push_back(first({grid[i].x, grid[i].y}));
-        pairs.from.push_back({seen[i].x, seen[i].y});
-        off += std::fabs(here.back().y - wanted.back().y);
+        if (!isPlace(otherPoints[i])) continue;
+        currentPoints.push_back(second({otherPoints[i].x, otherPoints[i].y}));
+        targetPoints.push_back(first({grid[i].x, grid[i].y}));
+        pairs.from.push_back({otherPoints[i].x, otherPoints[i].y});
+        offset += std::fabs(currentPoints.back().y - targetPoints.back().y);
     }
-    if (wanted.size() < 9 || off / static_cast<double>(wanted.size()) < 1) return {};
-    pairs.to = here;
-    Poly2::fit(2, here, wanted).apply(pairs.to);
-    const Poly2 alongRows = Poly2::fit(1, here, wanted);
-    for (size_t i = 0; i < here.size(); ++i) pairs.to[i].x = alongRows(here[i]).x;
+    if (targetPoints.size() < 9 || offset / static_cast<double>(targetPoints.size()) < 1) return {};
+    pairs.to = currentPoints;
+    Poly2::fit(2, currentPoints, targetPoints).apply(pairs.to);
+    const Poly2 alongRows = Poly2::fit(1, currentPoints, targetPoints);
+    for (size_t i = 0; i < currentPoints.size(); ++i) pairs.to[i].x = alongRows(currentPoints[i]).x;
     return pairs;
 }
 

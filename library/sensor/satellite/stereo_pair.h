@@ -17,8 +17,8 @@
 namespace vexa {
 
 struct HeightRange {
-    double lowest, highest;
-    double middle() const { return (lowest + highest) / 2; }
+    double minHeight, maxHeight;
+    double middle() const { return (minHeight + maxHeight) / 2; }
 };
 // The range of ground heights that a sensor knows: its minimum and maximum, or else a range around its constant height.
 HeightRange heightsOf(IGeodataXform* xform);

@@ -15,25 +15,25 @@ class TaggedText {
 public:
     explicit TaggedText(std::string_view text) : text_(text) {}
 
-    bool has(std::string_view tag) const { return text_.find(tag, at_) != std::string_view::npos; }
+    bool has(std::string_view tag) const { return text_.find(tag, position_) != std::string_view::npos; }
     TaggedText& moveBehind(std::string_view tag) {
-        const size_t found = text_.find(tag, at_);
+        const size_t found = text_.find(tag, position_);
         if (found == std::string_view::npos) fail(E_FAIL, "The scene's metadata lacks " + std::string(tag) + ".");
-        at_ = found + tag.size();
+        position_ = found + tag.size();
         return *this;
     }
     // Returns the text between the next two tags and moves behind it.
     TaggedText part(std::string_view from, std::string_view end) {
-        const size_t start = moveBehind(from).at_;
+        const size_t start = moveBehind(from).position_;
         moveBehind(end);
-        return TaggedText(text_.substr(start, at_ - end.size() - start));
+        return TaggedText(text_.substr(start, position_ - end.size() - start));
     }
     // Returns the text up to the last occurrence of `end`, or all of it if there is none.
     TaggedText upToLast(std::string_view end) const {
-        const std::string_view rest = text_.substr(at_);
+        const std::string_view rest = text_.substr(position_);
         return TaggedText(rest.substr(0, rest.rfind(end)));
     }
-    std::string_view value() const { return text_.substr(at_, text_.find('<', at_) - at_); }
+    std::string_view value() const { return text_.substr(position_, text_.find('<', position_) - position_); }
 
     double number(std::string_view tag) { return parseNumber(moveBehind(tag).value()); }
     int32_t integer(std::string_view tag) { return static_cast<int32_t>(parseInteger(moveBehind(tag).value())); }
@@ -46,7 +46,7 @@ public:
 
 private:
     std::string_view text_;
-    size_t at_ = 0;
+    size_t position_ = 0;
 };
 
 }  // namespace vexa

@@ -28,7 +28,7 @@ template<class T> void addTo(const Plane& sum, const Plane& other, T sign) {
     vectorized([=] {
         for (size_t i = 0; i < count; ++i) to[i] += sign * from[i];
     });
-    sum.valid.keepCommon(other.valid);
+    sum.mask.keepCommon(other.mask);
 }
 template<class T> void addTo(const Plane& sum, T number) {
     T* const to = static_cast<T*>(sum.pixels);
@@ -44,39 +44,39 @@ public:
     // each band of the other.
     ArithmeticSource(SourceShape shape, const Pixels& first, const Pixels& second, double number)
         : DerivedSource(std::move(shape), second ? std::vector{first, second} : std::vector{first}),
-          first_(first, *shape_),
+          firstInput_(first, *shape_),
           number_(number),
           type_(std::max<rstPixelType>(workType(*first->shape()), second ? workType(*second->shape()) : PT_F32)) {
-        if (second) second_.emplace(second, *shape_);
+        if (second) secondInput_.emplace(second, *shape_);
     }
 
 private:
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
-        if (type_ == PT_F32) return combine<float>(first, area, planes, resampling);
+        if (type_ == PT_F32) return combine<float>(firstBand, area, planes, resampling);
         const OwnedPlanes exact(planes[0].width, planes[0].height, planes.size(), type_);
-        combine<double>(first, area, exact, resampling);
+        combine<double>(firstBand, area, exact, resampling);
         exact.convertTo(planes);
     }
     template<class T>
-    void combine(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const {
-        readBands(first_, *inputs_[0], first, area, planes, resampling);
-        if (!second_) {
+    void combine(int32_t firstBand, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const {
+        readBands(firstInput_, *inputs_[0], firstBand, area, planes, resampling);
+        if (!secondInput_) {
             for (const Plane& plane : planes) addTo(plane, static_cast<T>(number_));
             return;
         }
         const OwnedPlanes others(planes[0].width, planes[0].height, planes.size(), type_);
-        readBands(*second_, *inputs_[1], first, area, others, resampling);
+        readBands(*secondInput_, *inputs_[1], firstBand, area, others, resampling);
         for (size_t i = 0; i < planes.size(); ++i) addTo<T>(planes[i], others[i], static_cast<T>(number_));
     }
-    static void readBands(const SourceBelow& input, const PixelSource& source, int32_t first, const CellArea& area,
+    static void readBands(const SourceBelow& input, const PixelSource& source, int32_t firstBand, const CellArea& area,
                           std::span<const Plane> planes, Resampling resampling) {
         if (source.shape()->bands.size() > 1 || planes.size() == 1)
-            return input.read(source.shape()->bands.size() > 1 ? first : 1, area, planes, resampling);
+            return input.read(source.shape()->bands.size() > 1 ? firstBand : 1, area, planes, resampling);
         for (const Plane& plane : planes) input.read(1, area, {&plane, 1}, resampling);
     }
-    const SourceBelow first_;
-    std::optional<SourceBelow> second_;
+    const SourceBelow firstInput_;
+    std::optional<SourceBelow> secondInput_;
     const double number_;      // the number that is added; with a second raster its sign, 1 or -1
     const rstPixelType type_;  // in which the sum is computed
 };
@@ -91,14 +91,14 @@ public:
         if (operation != ArithmeticPlus && operation != ArithmeticMinus)
             fail(E_NOTIMPL, "There is no arithmetic operation " + std::to_string(operation) + " on rasters.");
         const double sign = operation == ArithmeticPlus ? 1 : -1;
-        const Pixels first = trueValues(inputs.rasterInMap());
-        const Variant other = inputs.value("Raster2");
-        const Pixels second = other.isNumber() ? nullptr : trueValues(inputs.rasterInMap("Raster2"));
+        const Pixels firstPixels = trueValues(inputs.rasterInMap());
+        const Variant secondValue = inputs.value("Raster2");
+        const Pixels secondPixels = secondValue.isNumber() ? nullptr : trueValues(inputs.rasterInMap("Raster2"));
 
-        SourceShape shape = *first->shape();
+        SourceShape shape = *firstPixels->shape();
         size_t bands = shape.bands.size();
-        if (second) {
-            const auto below = second->shape();
+        if (secondPixels) {
+            const auto below = secondPixels->shape();
             shape.grid = partOf(shape.grid, shape.grid.window(below->grid.extent()));
             if (bands == 1) bands = below->bands.size();
             else if (below->bands.size() != 1 && below->bands.size() != bands)
@@ -106,8 +106,8 @@ public:
         }
 
         shape.bands.assign(bands, {PT_F32, std::nullopt});
-        return std::make_shared<ArithmeticSource>(std::move(shape), first, second,
-                                                  second ? sign : sign * other.as<double>());
+        return std::make_shared<ArithmeticSource>(std::move(shape), firstPixels, secondPixels,
+                                                  secondPixels ? sign : sign * secondValue.as<double>());
     }
 };
 REGISTER_CLASS(ArithmeticFunction);

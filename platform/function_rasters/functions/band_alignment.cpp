@@ -16,10 +16,10 @@ public:
 
 private:
     SourceBands keptBand(int32_t band) const override { return {inputs_[0], band, 1}; }
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         for (size_t i = 0; i < planes.size(); ++i) {
-            const int32_t band = first + static_cast<int32_t>(i);
+            const int32_t band = firstBand + static_cast<int32_t>(i);
             const Affine& into = alignments_[static_cast<size_t>(band - 1)];
             if (into.a == 1 && into.b == 0 && into.c == 0 && into.d == 0 && into.e == 1 && into.f == 0)
                 inputs_[0]->read(band, area, planes[i], resampling);
@@ -28,40 +28,42 @@ private:
     }
     // `into` leads from cells of the result into the band.
     void readMoved(int32_t band, const Affine& into, const CellArea& area, const Plane& target) const {
-        const double across = area.columns / target.width, down = area.rows / target.height;
+        const double columnStep = area.columns / target.width, rowStep = area.rows / target.height;
         const auto placeOf = [&](double column, double row) {
-            return into({area.column + (column + 0.5) * across - 0.5, area.row + (row + 0.5) * down - 0.5});
+            return into({area.column + (column + 0.5) * columnStep - 0.5, area.row + (row + 0.5) * rowStep - 0.5});
         };
         Box2 seen;
         for (const double column : {-1.0, double(target.width)})
             for (const double row : {-1.0, double(target.height)}) seen.add(placeOf(column, row));
-        const double left = std::floor(seen.xMin / across) * across, top = std::floor(seen.yMin / down) * down;
-        const OwnedPlane read(static_cast<int32_t>(std::ceil((seen.xMax - left) / across)) + 2,
-                              static_cast<int32_t>(std::ceil((seen.yMax - top) / down)) + 2, PT_F64);
+        const double left = std::floor(seen.xMin / columnStep) * columnStep,
+                     top = std::floor(seen.yMin / rowStep) * rowStep;
+        const OwnedPlane read(static_cast<int32_t>(std::ceil((seen.xMax - left) / columnStep)) + 2,
+                              static_cast<int32_t>(std::ceil((seen.yMax - top) / rowStep)) + 2, PT_F64);
         const Plane& plane = read.plane();
-        inputs_[0]->read(band, {left, top, plane.width * across, plane.height * down}, plane, Resampling::bilinear);
+        inputs_[0]->read(band, {left, top, plane.width * columnStep, plane.height * rowStep}, plane,
+                         Resampling::bilinear);
         const auto* pixels = static_cast<const double*>(plane.pixels);
-        const OwnedPlane moved(target.width, target.height, PT_F64);
-        auto* result = static_cast<double*>(moved.plane().pixels);
+        const OwnedPlane alignedPlane(target.width, target.height, PT_F64);
+        auto* result = static_cast<double*>(alignedPlane.plane().pixels);
         for (int32_t row = 0; row < target.height; ++row)
             for (int32_t column = 0; column < target.width; ++column) {
                 const size_t place =
                     static_cast<size_t>(row) * static_cast<size_t>(target.width) + static_cast<size_t>(column);
                 const Coord at = placeOf(column, row);
-                const double x = (at.x + 0.5 - left) / across - 0.5, y = (at.y + 0.5 - top) / down - 0.5;
+                const double x = (at.x + 0.5 - left) / columnStep - 0.5, y = (at.y + 0.5 - top) / rowStep - 0.5;
                 const double c = std::clamp(std::floor(x), 0.0, plane.width - 2.0),
                              r = std::clamp(std::floor(y), 0.0, plane.height - 2.0);
                 const double u = x - c, v = y - r;
                 const size_t upper = static_cast<size_t>(r) * static_cast<size_t>(plane.width) + static_cast<size_t>(c),
                              lower = upper + static_cast<size_t>(plane.width);
-                const bool isWhole = plane.valid.isValid(upper) && plane.valid.isValid(upper + 1) &&
-                                     plane.valid.isValid(lower) && plane.valid.isValid(lower + 1);
-                moved.plane().valid.put(place, isWhole);
+                const bool isWhole = plane.mask.isValid(upper) && plane.mask.isValid(upper + 1) &&
+                                     plane.mask.isValid(lower) && plane.mask.isValid(lower + 1);
+                alignedPlane.plane().mask.put(place, isWhole);
                 const double above = pixels[upper] + u * (pixels[upper + 1] - pixels[upper]),
                              below = pixels[lower] + u * (pixels[lower + 1] - pixels[lower]);
                 result[place] = isWhole ? above + v * (below - above) : 0;
             }
-        convertPlane(moved.plane(), target);
+        convertPlane(alignedPlane.plane(), target);
     }
     const std::vector<Affine> alignments_;
 };

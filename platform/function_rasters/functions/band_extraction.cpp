@@ -28,15 +28,15 @@ public:
     static Pixels compute(const FunctionInputs& inputs) {
         std::vector<int32_t> bands =
             inputs.value("Bands").empty() ? numbersOf(inputs) : valuesOf(inputs.object<ILongArray>("Bands").get());
-        const std::vector<size_t> kept(bands.begin(), bands.end());
+        const std::vector<size_t> bandIndices(bands.begin(), bands.end());
         for (int32_t& band : bands) ++band;
-        const Pixels source = inputs.raster(), selected = selectBands(source, bands);
+        const Pixels source = inputs.raster(), result = selectBands(source, bands);
         const std::optional<Slices> slices = slicesOfInfo(inputs.slices().get());
         if (slices &&
             // If there are as many slices as bands, each band is a slice. Otherwise each slice has all these bands.
             slices->size() == source->shape()->bands.size())
-            inputs.setSlices(newMultidimensionalInfo(slices->only(kept)));
-        return selected;
+            inputs.setSlices(newMultidimensionalInfo(slices->subset(bandIndices)));
+        return result;
     }
 
 private:

@@ -43,11 +43,11 @@ public:
 };
 REGISTER_CLASS(ColormapToRGBFunction);
 
-// Median cut (Heckbert 1982). Each group is a range of `all`; the group with the widest range of one channel is halved
+// Median cut (Heckbert 1982). Each group is a range of `colorCounts`; the group with the widest range of one channel is halved
 // at the median of its colours.
-std::vector<Rgb> medianCut(std::vector<std::pair<Rgb, size_t>> all, size_t most) {
+std::vector<Rgb> medianCut(std::vector<std::pair<Rgb, size_t>> colorCounts, size_t maxCount) {
     struct Group {
-        size_t first, last;
+        size_t startIndex, endIndex;
         int reach = 0;  // the widest range of a channel
         size_t part = 0;
     };
@@ -55,7 +55,7 @@ std::vector<Rgb> medianCut(std::vector<std::pair<Rgb, size_t>> all, size_t most)
         Group group{first, last};
         for (size_t part = 0; part < 3; ++part) {
             const auto [low, high] = std::minmax_element(
-                all.begin() + static_cast<ptrdiff_t>(first), all.begin() + static_cast<ptrdiff_t>(last),
+                colorCounts.begin() + static_cast<ptrdiff_t>(first), colorCounts.begin() + static_cast<ptrdiff_t>(last),
                 [&](const auto& a, const auto& b) { return a.first[part] < b.first[part]; });
             if (const int reach = high->first[part] - low->first[part]; reach > group.reach) {
                 group.reach = reach;
@@ -64,28 +64,29 @@ std::vector<Rgb> medianCut(std::vector<std::pair<Rgb, size_t>> all, size_t most)
         }
         return group;
     };
-    std::vector<Group> groups{measured(0, all.size())};
-    while (groups.size() < most) {
+    std::vector<Group> groups{measured(0, colorCounts.size())};
+    while (groups.size() < maxCount) {
         const auto widest = std::ranges::max_element(groups, {}, &Group::reach);
         if (widest->reach == 0) break;
         const Group group = *widest;
-        const auto begin = all.begin() + static_cast<ptrdiff_t>(group.first),
-                   end = all.begin() + static_cast<ptrdiff_t>(group.last);
+        const auto begin = colorCounts.begin() + static_cast<ptrdiff_t>(group.startIndex),
+                   end = colorCounts.begin() + static_cast<ptrdiff_t>(group.endIndex);
         std::sort(begin, end, [&](const auto& a, const auto& b) {
             return std::pair(a.first[group.part], a.first) < std::pair(b.first[group.part], b.first);
         });
-        const size_t middle = (group.first + group.last) / 2;
-        *widest = measured(group.first, middle);
-        groups.push_back(measured(middle, group.last));
+        const size_t middle = (group.startIndex + group.endIndex) / 2;
+        *widest = measured(group.startIndex, middle);
+        groups.push_back(measured(middle, group.endIndex));
     }
     std::vector<Rgb> palette;
     for (const Group& group : groups) {
         std::array<double, 3> sum{};
         double count = 0;
-        for (size_t i = group.first; i < group.last; ++i) {
+        for (size_t i = group.startIndex; i < group.endIndex; ++i) {
             for (size_t part = 0; part < 3; ++part)
-                sum[part] += static_cast<double>(all[i].first[part]) * static_cast<double>(all[i].second);
-            count += static_cast<double>(all[i].second);
+                sum[part] +=
+                    static_cast<double>(colorCounts[i].first[part]) * static_cast<double>(colorCounts[i].second);
+            count += static_cast<double>(colorCounts[i].second);
         }
         palette.push_back({static_cast<uint8_t>(sum[0] / count + 0.5), static_cast<uint8_t>(sum[1] / count + 0.5),
                            static_cast<uint8_t>(sum[2] / count + 0.5)});
@@ -96,14 +97,14 @@ std::vector<Rgb> medianCut(std::vector<std::pair<Rgb, size_t>> all, size_t most)
 class PaletteOfRgb final : public DerivedSource {
 public:
     PaletteOfRgb(SourceShape shape, const Pixels& source, std::vector<Rgb> palette)
-        : DerivedSource(std::move(shape), {source}), palette_(std::move(palette)), nearest_(size_t{1} << 18) {
-        for (size_t i = 0; i < nearest_.size(); ++i)
-            nearest_[i] =
+        : DerivedSource(std::move(shape), {source}), palette_(std::move(palette)), nearestIndices_(size_t{1} << 18) {
+        for (size_t i = 0; i < nearestIndices_.size(); ++i)
+            nearestIndices_[i] =
                 nearestTo({static_cast<uint8_t>((i & 63) * 4 + 2), static_cast<uint8_t>((i >> 6 & 63) * 4 + 2),
                            static_cast<uint8_t>((i >> 12) * 4 + 2)});
         for (size_t i = 0; i < palette_.size(); ++i) {
-            exact_.emplace(keyOf(palette_[i]), static_cast<uint8_t>(i));
-            nearest_[cellOf(palette_[i])] |= hasExact;
+            paletteIndices_.emplace(keyOf(palette_[i]), static_cast<uint8_t>(i));
+            nearestIndices_[cellOf(palette_[i])] |= hasExact;
         }
     }
     Colors colors(int32_t) const override {
@@ -118,53 +119,54 @@ private:
         const OwnedPlanes from(planes[0].width, planes[0].height, 3, PT_U8);
         inputs_[0]->read(1, area, from, resampling);
         const auto to = planes[0].as<uint8_t>();
-        Rgb last = palette_[0];
+        Rgb lastColor = palette_[0];
         uint8_t index = 0;
-        for (size_t at = 0; at < to.size(); ++at) {
-            const Rgb color{from[0].as<uint8_t>().pixels[at], from[1].as<uint8_t>().pixels[at],
-                            from[2].as<uint8_t>().pixels[at]};
-            if (color != last) {
+        for (size_t pixel = 0; pixel < to.size(); ++pixel) {
+            const Rgb color{from[0].as<uint8_t>().pixels[pixel], from[1].as<uint8_t>().pixels[pixel],
+                            from[2].as<uint8_t>().pixels[pixel]};
+            if (color != lastColor) {
                 index = indexOf(color);
-                last = color;
+                lastColor = color;
             }
-            to.pixels[at] = index;
+            to.pixels[pixel] = index;
         }
-        to.valid.copy(0, from[0].valid, 0, to.size());
-        to.valid.keepCommon(from[1].valid);
-        to.valid.keepCommon(from[2].valid);
+        to.mask.copy(0, from[0].mask, 0, to.size());
+        to.mask.keepCommon(from[1].mask);
+        to.mask.keepCommon(from[2].mask);
     }
     uint8_t indexOf(const Rgb& color) const {
-        const uint16_t nearest = nearest_[cellOf(color)];
+        const uint16_t nearest = nearestIndices_[cellOf(color)];
         if (nearest & hasExact)
-            if (const auto found = exact_.find(keyOf(color)); found != exact_.end()) return found->second;
+            if (const auto found = paletteIndices_.find(keyOf(color)); found != paletteIndices_.end())
+                return found->second;
         return static_cast<uint8_t>(nearest);
     }
     static size_t cellOf(const Rgb& color) {
         return size_t{color[0]} >> 2 | size_t{color[1]} >> 2 << 6 | size_t{color[2]} >> 2 << 12;
     }
     uint8_t nearestTo(const Rgb& color) const {
-        size_t best = 0;
-        int least = INT_MAX;
-        for (size_t i = 0; i < palette_.size() && least > 0; ++i) {
+        size_t nearestIndex = 0;
+        int minDistance = INT_MAX;
+        for (size_t i = 0; i < palette_.size() && minDistance > 0; ++i) {
             int distance = 0;
             for (size_t part = 0; part < 3; ++part) {
                 const int apart = color[part] - palette_[i][part];
                 distance += apart * apart;
             }
-            if (distance < least) {
-                least = distance;
-                best = i;
+            if (distance < minDistance) {
+                minDistance = distance;
+                nearestIndex = i;
             }
         }
-        return static_cast<uint8_t>(best);
+        return static_cast<uint8_t>(nearestIndex);
     }
 
     const std::vector<Rgb> palette_;
-    std::unordered_map<uint32_t, uint8_t> exact_;
+    std::unordered_map<uint32_t, uint8_t> paletteIndices_;
     // The nearest palette entry for each colour, by the upper six bits of its channels. `hasExact` marks cells that
-    // contain a colour of the palette itself: these are looked up in `exact_` first.
+    // contain a colour of the palette itself: these are looked up in `paletteIndices_` first.
     static constexpr uint16_t hasExact = 256;
-    std::vector<uint16_t> nearest_;
+    std::vector<uint16_t> nearestIndices_;
 };
 
 class RGBToColormapFunction final : public RasterFunction<RGBToColormapFunction> {
@@ -190,16 +192,16 @@ private:
         const OwnedPlanes planes(width, height, 3, PT_U8);
         source.read(1, area, planes);
         const auto red = planes[0].as<uint8_t>(), green = planes[1].as<uint8_t>(), blue = planes[2].as<uint8_t>();
-        uint32_t last = 0;
+        uint32_t lastKey = 0;
         size_t times = 0;
         for (size_t i = 0; i < red.size(); ++i) {
-            if (!red.valid.isValid(i) || !green.valid.isValid(i) || !blue.valid.isValid(i)) continue;
+            if (!red.mask.isValid(i) || !green.mask.isValid(i) || !blue.mask.isValid(i)) continue;
             const uint32_t key = keyOf({red.pixels[i], green.pixels[i], blue.pixels[i]});
-            if (key != last && times > 0) counts[last] += std::exchange(times, 0);
-            last = key;
+            if (key != lastKey && times > 0) counts[lastKey] += std::exchange(times, 0);
+            lastKey = key;
             ++times;
         }
-        if (times > 0) counts[last] += times;
+        if (times > 0) counts[lastKey] += times;
     }
 
     static std::vector<Rgb> paletteOf(const PixelSource& source, const GridGeometry& grid) {
@@ -207,10 +209,10 @@ private:
         // search ends.
         Counts counts;
         forEachTile(grid.columns, grid.rows, 1024, 256, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
-            if (counts.size() > most) return;
+            if (counts.size() > maxColors) return;
             count(source, asArea({x, y, width, height}), width, height, counts);
         });
-        if (counts.size() > most) {
+        if (counts.size() > maxColors) {
             counts.clear();
             count(source, {0, 0, double(grid.columns), double(grid.rows)}, std::min(grid.columns, 1024),
                   std::min(grid.rows, 1024), counts);
@@ -221,10 +223,10 @@ private:
             all.push_back(
                 {{static_cast<uint8_t>(key), static_cast<uint8_t>(key >> 8), static_cast<uint8_t>(key >> 16)}, count});
         std::ranges::sort(all);  // the order of a hash table differs between systems
-        return medianCut(std::move(all), most);
+        return medianCut(std::move(all), maxColors);
     }
 
-    static constexpr size_t most = 256;
+    static constexpr size_t maxColors = 256;
 };
 REGISTER_CLASS(RGBToColormapFunction);
 

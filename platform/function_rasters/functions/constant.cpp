@@ -26,7 +26,7 @@ private:
     void readInside(int32_t, const CellArea&, std::span<const Plane> planes, Resampling) const override {
         for (const Plane& plane : planes) {
             fillPlane(plane, value_);
-            plane.valid.setAll();
+            plane.mask.setAll();
         }
     }
     const double value_;

@@ -74,16 +74,17 @@ public:
     Pixels compute(const FunctionInputs& inputs) {
         const Pixels source = inputs.raster();
         // The transforms are copied, because other rasters may use them over other ground.
-        Ref<IGeodataXform> own = copyOf(inputs.place()), given = copyOf(inputs.object<IGeodataXform>("GeodataXform"));
-        for (const auto& xform : {own, given})
+        Ref<IGeodataXform> inputTransform = copyOf(inputs.place()),
+                           argumentTransform = copyOf(inputs.object<IGeodataXform>("GeodataXform"));
+        for (const auto& xform : {inputTransform, argumentTransform})
             if (const auto sensor = xform.query<ISensorXform>()) setGround(*sensor, inputs);
-        if (own && given && inputs.number("CombineXform", false)) {
+        if (inputTransform && argumentTransform && inputs.number("CombineXform", false)) {
             const auto both = create<ICompositeXform>(classes::CompositeXform);
-            check(both->Add(own.get()));
-            check(both->Add(given.get()));
-            given = both;
+            check(both->Add(inputTransform.get()));
+            check(both->Add(argumentTransform.get()));
+            argumentTransform = both;
         }
-        toMap_ = given ? given : own;
+        toMap_ = argumentTransform ? argumentTransform : inputTransform;
         grid_ = source->shape()->grid;
         inputs.setPlace(isOff_ ? toMap_ : nullptr);
         if (std::string lost = lostGroundOf(inputs.value("DEM")); !lost.empty())
@@ -100,7 +101,7 @@ public:
     }
     HRESULT get_IsOff(VARIANT_BOOL* off) override { return give(off, isOff_); }
     HRESULT put_IsOff(VARIANT_BOOL off) override {
-        if (const bool is = off != VARIANT_FALSE; std::exchange(isOff_, is) != is) changed();
+        if (const bool is = off != VARIANT_FALSE; std::exchange(isOff_, is) != is) markChanged();
         return S_OK;
     }
 

@@ -76,15 +76,15 @@ private:
     // taken from the same place, so any height of the ground will do as long as both transforms use the same.
     static Ref<IGeodataXform> transformIntoPixels(const Ref<IUnknown>& colors, const Ref<IGeodataXform>& greyPlace,
                                                   const GridGeometry& grey) {
-        Ref<IGeodataXform> own, toMap = copyOf(greyPlace);
-        Ref<ISpatialReference> from;
+        Ref<IGeodataXform> colorTransform, toMap = copyOf(greyPlace);
+        Ref<ISpatialReference> colorReference;
         if (const auto placed = colors.query<IGeoDataset2>()) {
-            check(placed->get_GeodataXform(own.out()));
-            check(placed->get_SpatialReference(from.out()));
+            check(placed->get_GeodataXform(colorTransform.out()));
+            check(placed->get_SpatialReference(colorReference.out()));
         }
-        own = copyOf(own);
+        colorTransform = copyOf(colorTransform);
         double height = unknownHeight;
-        const auto greySensor = toMap.query<ISensorXform>(), colorSensor = own.query<ISensorXform>();
+        const auto greySensor = toMap.query<ISensorXform>(), colorSensor = colorTransform.query<ISensorXform>();
         if (greySensor && colorSensor) check(greySensor->get_ConstantZ(&height));
         if (height != unknownHeight)
             for (const auto& sensor : {greySensor, colorSensor}) {
@@ -96,14 +96,14 @@ private:
         check(space->putref_GeodataXform(toMap.get()));
         check(space->putref_NativeExtent(newEnvelope(grey.extent()).get()));
         check(space->put_CellSize(newPnt(grey.cellWidth, grey.cellHeight).get()));
-        if (!systemOf(from.get()).isKnown()) check(toMap->get_SpatialReference(from.out()));
-        const auto into = create<ICoordinateXform>(classes::CoordinateXform);
-        check(into->putref_InputSpatialReference(from.get()));
-        check(into->putref_SpatialReference(space.get()));
-        if (!own) return into;
+        if (!systemOf(colorReference.get()).isKnown()) check(toMap->get_SpatialReference(colorReference.out()));
+        const auto projection = create<ICoordinateXform>(classes::CoordinateXform);
+        check(projection->putref_InputSpatialReference(colorReference.get()));
+        check(projection->putref_SpatialReference(space.get()));
+        if (!colorTransform) return projection;
         const auto both = create<ICompositeXform>(classes::CompositeXform);
-        check(both->Add(own.get()));
-        check(both->Add(into.get()));
+        check(both->Add(colorTransform.get()));
+        check(both->Add(projection.get()));
         return both;
     }
 
@@ -113,13 +113,13 @@ private:
     // there.
     static Ref<IRaster> rasterOf(const Ref<IUnknown>& input) {
         Ref<IRasterDataset> dataset = input.query<IRasterDataset>();
-        const auto shown = dataset ? Ref<IRaster2>() : input.query<IRaster2>();
-        if (shown) check(shown->get_RasterDataset(dataset.out()));
+        const auto shownRaster = dataset ? Ref<IRaster2>() : input.query<IRaster2>();
+        if (shownRaster) check(shownRaster->get_RasterDataset(dataset.out()));
         const auto whole = dataset.query<IRasterDataset2>();
         if (!whole) fail(E_INVALIDARG, "Only datasets can be sharpened.");
         Ref<IRaster> raster;
         check(whole->CreateFullRaster(raster.out()));
-        if (const auto chosen = shown.query<IRasterBandCollection>()) {
+        if (const auto chosen = shownRaster.query<IRasterBandCollection>()) {
             const auto bands = raster.query<IRasterBandCollection>();
             check(bands->Clear());
             check(bands->AppendBands(chosen.get()));

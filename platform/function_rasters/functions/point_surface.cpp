@@ -74,7 +74,7 @@ public:
                   double reach, std::optional<Shape> mask)
         : DerivedSource(std::move(shape), {}),
           points_(std::move(points)),
-          near_(net ? Shape() : points_),
+          inverseDistances_(net ? Shape() : points_),
           method_(method),
           reach_(method == SurfaceNearDistance ? reach : INFINITY),
           mask_(std::move(mask)),
@@ -83,32 +83,32 @@ public:
 private:
     void readInside(int32_t, const CellArea& area, std::span<const Plane> planes, Resampling) const override {
         const GridGeometry& grid = shape_->grid;
-        const auto first = planes[0].as<float>();
-        const double across = area.columns / first.width * grid.cellWidth,
-                     down = area.rows / first.height * grid.cellHeight;
+        const auto target = planes[0].as<float>();
+        const double columnStep = area.columns / target.width * grid.cellWidth,
+                     rowStep = area.rows / target.height * grid.cellHeight;
         const double left = grid.left + area.column * grid.cellWidth, top = grid.top - area.row * grid.cellHeight;
         Triangulation::Shares shares;
-        const OwnedMask wanted(first.size(), !mask_);
-        if (mask_) fillInside(wanted, grid, area, first.width, first.height, *mask_, true);
-        for (int32_t y = 0; y < first.height; ++y) {
+        const OwnedMask neededPixels(target.size(), !mask_);
+        if (mask_) fillInside(neededPixels, grid, area, target.width, target.height, *mask_, true);
+        for (int32_t y = 0; y < target.height; ++y) {
             checkWanted();
-            for (int32_t x = 0; x < first.width; ++x) {
-                const Coord place{left + (x + 0.5) * across, top - (y + 0.5) * down};
-                const double height = wanted.isValid(first.index(x, y)) ? heightAt(place, shares) : NAN;
-                first.at(x, y) = std::isnan(height) ? 0 : static_cast<float>(height);
-                first.valid.put(first.index(x, y), !std::isnan(height));
+            for (int32_t x = 0; x < target.width; ++x) {
+                const Coord place{left + (x + 0.5) * columnStep, top - (y + 0.5) * rowStep};
+                const double height = neededPixels.isValid(target.index(x, y)) ? heightAt(place, shares) : NAN;
+                target.at(x, y) = std::isnan(height) ? 0 : static_cast<float>(height);
+                target.mask.put(target.index(x, y), !std::isnan(height));
             }
         }
         for (const Plane& plane : planes.subspan(1)) copyPart(planes[0], 0, 0, plane, 0, 0, plane.width, plane.height);
     }
     double heightAt(Coord place, Triangulation::Shares& shares) const {
-        if (!net_) return near_.at(place, reach_);
+        if (!net_) return inverseDistances_.valueAt(place, reach_);
         method_ == SurfaceTriangles ? net_->linear(place, shares) : net_->natural(place, shares);
         return valueOf(shares, points_.z);
     }
 
     const Shape points_;
-    const InverseDistances near_;  // used without a net
+    const InverseDistances inverseDistances_;  // used without a net
     const int32_t method_;
     const double reach_;
     const std::optional<Shape> mask_;

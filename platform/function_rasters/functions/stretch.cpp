@@ -27,20 +27,20 @@ public:
 REGISTER_CLASS(StretchFunctionArguments);
 
 struct Span {
-    double least = INFINITY, greatest = -INFINITY;
+    double minimum = INFINITY, maximum = -INFINITY;
 };
 
 // Clamps the result to the range: a pixel may lie beyond the statistics, which come from a sample.
 template<class T> void stretchPlane(const Plane& plane, const Span& from, const Span& to) {
-    const double width = from.greatest - from.least, gain = width > 0 ? (to.greatest - to.least) / width : 0;
-    const double least = from.least, start = to.least;
-    const double low = std::min(to.least, to.greatest), high = std::max(to.least, to.greatest);
+    const double width = from.maximum - from.minimum, gain = width > 0 ? (to.maximum - to.minimum) / width : 0;
+    const double inputMinimum = from.minimum, start = to.minimum;
+    const double lowLimit = std::min(to.minimum, to.maximum), highLimit = std::max(to.minimum, to.maximum);
     T* const values = static_cast<T*>(plane.pixels);
     const size_t count = plane.size();
     vectorized([=] {
         for (size_t i = 0; i < count; ++i) {
-            const double value = (static_cast<double>(values[i]) - least) * gain + start;
-            values[i] = static_cast<T>(value < low ? low : value > high ? high : value);
+            const double value = (static_cast<double>(values[i]) - inputMinimum) * gain + start;
+            values[i] = static_cast<T>(value < lowLimit ? lowLimit : value > highLimit ? highLimit : value);
         }
     });
 }
@@ -50,45 +50,45 @@ public:
     StretchedSource(SourceShape shape, const Pixels& source, std::vector<Span> from, Span to)
         : DerivedSource(std::move(shape), {source}),
           type_(workType(*source->shape())),
-          from_(std::move(from)),
-          to_(to) {}
+          inputSpans_(std::move(from)),
+          outputSpan_(to) {}
 
     int32_t colorRole(int32_t band) const override { return roleOfOthers(colorRoleOf(*inputs_[0], band)); }
 
 private:
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
-        if (type_ == PT_F32) return stretch<float>(first, area, planes, resampling);
+        if (type_ == PT_F32) return stretch<float>(firstBand, area, planes, resampling);
         const OwnedPlanes exact(planes[0].width, planes[0].height, planes.size(), type_);
-        stretch<double>(first, area, exact, resampling);
+        stretch<double>(firstBand, area, exact, resampling);
         exact.convertTo(planes);
     }
     template<class T>
     void stretch(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const {
         inputs_[0]->read(first, area, planes, resampling);
         for (size_t i = 0; i < planes.size(); ++i)
-            stretchPlane<T>(planes[i], from_[static_cast<size_t>(first - 1) + i], to_);
+            stretchPlane<T>(planes[i], inputSpans_[static_cast<size_t>(first - 1) + i], outputSpan_);
     }
 
     const rstPixelType type_;  // in which values are computed
-    const std::vector<Span> from_;
-    const Span to_;
+    const std::vector<Span> inputSpans_;
+    const Span outputSpan_;
 };
 
 std::vector<Span> spansSeen(const PixelSource& source) {
     const auto shape = source.shape();
     const GridGeometry& grid = shape->grid;
     std::vector<Span> spans(shape->bands.size());
-    const OwnedPlane seen(std::min(grid.columns, 1024), std::min(grid.rows, 1024), PT_F64);
+    const OwnedPlane sampledPixels(std::min(grid.columns, 1024), std::min(grid.rows, 1024), PT_F64);
     for (size_t i = 0; i < spans.size(); ++i) {
         source.read(static_cast<int32_t>(i + 1),
-                    {0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)}, seen.plane());
-        seen.plane().as<double>().forEachValid([&](double value) {
+                    {0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)}, sampledPixels.plane());
+        sampledPixels.plane().as<double>().forEachValid([&](double value) {
             if (!std::isfinite(value)) return;
-            spans[i].least = std::min(spans[i].least, value);
-            spans[i].greatest = std::max(spans[i].greatest, value);
+            spans[i].minimum = std::min(spans[i].minimum, value);
+            spans[i].maximum = std::max(spans[i].maximum, value);
         });
-        if (spans[i].least > spans[i].greatest) spans[i] = {0, 0};  // no valid pixel was seen
+        if (spans[i].minimum > spans[i].maximum) spans[i] = {0, 0};  // no valid pixel was seen
     }
     return spans;
 }
@@ -100,8 +100,8 @@ std::vector<Span> spansOf(IRasterStatisticsArray* statistics, size_t bands) {
         Span& span = spans.emplace_back();
         if (failed(statistics->get_Element(static_cast<int32_t>(i), band.out())) || !band)
             fail(E_INVALIDARG, "A stretch needs statistics of each band, or none at all.");
-        check(band->get_Minimum(&span.least));
-        check(band->get_Maximum(&span.greatest));
+        check(band->get_Minimum(&span.minimum));
+        check(band->get_Maximum(&span.maximum));
     }
     return spans;
 }

@@ -16,8 +16,8 @@ class BandsTogether {
 public:
     explicit BandsTogether(GDALDataset& file) : file_(file) {
         for (GDALRasterBand* band : file.GetBands()) {
-            own_.push_back(std::make_unique<Band>(*this, *band));
-            bands_.push_back(own_.back().get());
+            proxies_.push_back(std::make_unique<Band>(*this, *band));
+            bands_.push_back(proxies_.back().get());
         }
     }
     const std::vector<GDALRasterBand*>& bands() const { return bands_; }
@@ -27,7 +27,7 @@ private:
 
     class Band final : public OwnProxyBand {
     public:
-        Band(BandsTogether& all, GDALRasterBand& band) : all_(all), band_(band) {
+        Band(BandsTogether& all, GDALRasterBand& band) : owner_(all), band_(band) {
             nBand = band.GetBand();
             eDataType = band.GetRasterDataType();
             nRasterXSize = band.GetXSize();
@@ -42,20 +42,20 @@ private:
             if (flag != GF_Read || width != columns || height != rows)
                 return GDALProxyRasterBand::IRasterIO(flag, x, y, width, height, to, columns, rows, type, cell, row,
                                                       more);
-            return all_.read({x, y, width, height, type}, nBand, to, cell, row);
+            return owner_.read({x, y, width, height, type}, nBand, to, cell, row);
         }
-        BandsTogether& all_;
+        BandsTogether& owner_;
         GDALRasterBand& band_;
     };
 
-    CPLErr read(const Window& window, int band, void* to, GSpacing cell, GSpacing row) {
+    CPLErr read(const Window& window, int band, void* target, GSpacing cell, GSpacing row) {
         const auto [x, y, width, height, type] = window;
         const size_t bytes = static_cast<size_t>(GDALGetDataTypeSizeBytes(type)),
                      plane = bytes * static_cast<size_t>(width) * static_cast<size_t>(height);
-        if (window != kept_) {
-            kept_ = {};
+        if (window != window_) {
+            window_ = {};
             try {
-                pixels_.resize(plane * own_.size());
+                pixels_.resize(plane * proxies_.size());
             } catch (const std::bad_alloc&) {  // exceptions must not pass through GDAL
                 CPLError(CE_Failure, CPLE_OutOfMemory, "There isn't enough memory.");
                 return CE_Failure;
@@ -64,20 +64,20 @@ private:
                                                      file_.GetRasterCount(), nullptr, 0, 0, 0, nullptr);
                 answer != CE_None)
                 return answer;
-            kept_ = window;
+            window_ = window;
         }
         const uint8_t* from = pixels_.data() + plane * static_cast<size_t>(band - 1);
         for (int i = 0; i < height; ++i)
             GDALCopyWords64(from + bytes * static_cast<size_t>(width) * static_cast<size_t>(i), type,
-                            static_cast<int>(bytes), static_cast<uint8_t*>(to) + row * i, type, static_cast<int>(cell),
-                            width);
+                            static_cast<int>(bytes), static_cast<uint8_t*>(target) + row * i, type,
+                            static_cast<int>(cell), width);
         return CE_None;
     }
 
     GDALDataset& file_;
-    std::vector<std::unique_ptr<Band>> own_;
+    std::vector<std::unique_ptr<Band>> proxies_;
     std::vector<GDALRasterBand*> bands_;
-    Window kept_;
+    Window window_;
     std::vector<uint8_t> pixels_;
 };
 

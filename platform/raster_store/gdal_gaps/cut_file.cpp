@@ -31,11 +31,11 @@ public:
         for (const char byte : text(bytes)) value = value << 8 | static_cast<uint8_t>(byte);
         return value;
     }
-    void to(uint64_t place) { VSIFSeekL(file_.get(), place, SEEK_SET); }
+    void seek(uint64_t place) { VSIFSeekL(file_.get(), place, SEEK_SET); }
     uint64_t toEnd(uint64_t bytes) {  // `bytes` before the end
         VSIFSeekL(file_.get(), 0, SEEK_END);
         const uint64_t place = VSIFTellL(file_.get()) - bytes;
-        to(place);
+        seek(place);
         return place;
     }
     void skip(uint64_t bytes) { VSIFSeekL(file_.get(), VSIFTellL(file_.get()) + (bytes + 3) / 4 * 4, SEEK_SET); }
@@ -53,25 +53,25 @@ uint64_t endOfNetCdf(const std::string& path) {
     BigEndianFile file(path);
     if (!file || file.text(3) != "CDF") return 0;
     const uint64_t version = file.number(1);
-    const size_t wide = version == 5 ? 8 : 4, offset = version == 1 ? 4 : 8;
+    const size_t wordSize = version == 5 ? 8 : 4, offset = version == 1 ? 4 : 8;
     const auto sizeOf = [&](uint64_t type) { return type < std::size(bytesOfType) ? bytesOfType[type] : 0; };
     const auto forEach = [&](auto&& read) {  // reads a list, which begins with its type
         file.number(4);
-        for (uint64_t left = file.number(wide); left > 0 && file.isWhole; --left) {
-            file.skip(file.number(wide));  // skips the name
+        for (uint64_t left = file.number(wordSize); left > 0 && file.isWhole; --left) {
+            file.skip(file.number(wordSize));  // skips the name
             read();
         }
     };
     const auto skipAttributes = [&] {
         forEach([&] {
             const uint64_t type = file.number(4);
-            file.skip(file.number(wide) * sizeOf(type));
+            file.skip(file.number(wordSize) * sizeOf(type));
         });
     };
 
-    const uint64_t records = file.number(wide);
+    const uint64_t records = file.number(wordSize);
     std::vector<uint64_t> lengths;  // of the dimensions; the record dimension has 0
-    forEach([&] { lengths.push_back(file.number(wide)); });
+    forEach([&] { lengths.push_back(file.number(wordSize)); });
     skipAttributes();
     struct Part {
         uint64_t begin, size;
@@ -81,16 +81,16 @@ uint64_t endOfNetCdf(const std::string& path) {
     forEach([&] {
         bool isInRecords = false;
         uint64_t size = 1;
-        const uint64_t dimensions = file.number(wide);
+        const uint64_t dimensions = file.number(wordSize);
         for (uint64_t i = 0; i < dimensions && file.isWhole; ++i) {
-            const uint64_t dimension = file.number(wide);
+            const uint64_t dimension = file.number(wordSize);
             const uint64_t length = dimension < lengths.size() ? lengths[dimension] : 0;
             if (i == 0 && length == 0) isInRecords = true;
             else size *= length;
         }
         skipAttributes();
         size *= sizeOf(file.number(4));
-        file.number(wide);  // the size, which may not fit into this field
+        file.number(wordSize);  // the size, which may not fit into this field
         const uint64_t begin = file.number(offset);
         if (isInRecords) {
             inRecords.push_back({begin, size});
@@ -98,7 +98,7 @@ uint64_t endOfNetCdf(const std::string& path) {
         } else end = std::max(end, begin + size);
     });
     if (inRecords.size() == 1) record = inRecords[0].size;
-    const bool isCounted = records != (wide == 8 ? UINT64_MAX : UINT32_MAX);
+    const bool isCounted = records != (wordSize == 8 ? UINT64_MAX : UINT32_MAX);
     if (isCounted && records > 0)
         for (const Part& part : inRecords) end = std::max(end, part.begin + (records - 1) * record + part.size);
     return file.isWhole ? end : 0;
@@ -125,11 +125,12 @@ bool endsTooEarly(const std::string& jpeg) {
     uint64_t end = file.toEnd(2);
     if (file.text(2) == endMark) return false;
     uint64_t pixels = 2;
-    for (file.to(pixels); file.isWhole && file.number(2) != pixelsMark; file.to(pixels)) pixels += 2 + file.number(2);
+    for (file.seek(pixels); file.isWhole && file.number(2) != pixelsMark; file.seek(pixels))
+        pixels += 2 + file.number(2);
     if (!file.isWhole) return false;  // reading the pixels will raise an error
     while (file.isWhole && end > pixels) {
         const uint64_t begin = std::max(pixels, end - std::min(end, partSize));
-        file.to(begin);
+        file.seek(begin);
         if (file.text(end + 1 - begin).find(endMark) != std::string::npos) return false;
         end = begin;
     }
@@ -148,7 +149,7 @@ std::vector<std::string> imagesOf(GDALDataset& product) {
 // T32TQM_20200101T000000_B04.jp2 or ..._B04_10m.jp2. A true-colour image has all bands in a single file, "TCI".
 std::vector<bool> bandsWithoutFile(GDALDataset& product) {
     const std::vector<std::string> images = imagesOf(product);
-    std::vector<bool> lost;
+    std::vector<bool> areLost;
     bool areNamed = images.empty();
     for (int i = 1; i <= product.GetRasterCount(); ++i) {
         GDALRasterBand& band = *product.GetRasterBand(i);
@@ -158,61 +159,61 @@ std::vector<bool> bandsWithoutFile(GDALDataset& product) {
         const auto holdsIt = [&](const std::string& image) {
             return image.find("_" + name + "_") != std::string::npos;
         };
-        lost.push_back(!name.empty() && std::ranges::none_of(images, holdsIt));
-        if (!name.empty() && !lost.back()) areNamed = true;
+        areLost.push_back(!name.empty() && std::ranges::none_of(images, holdsIt));
+        if (!name.empty() && !areLost.back()) areNamed = true;
     }
-    return areNamed && std::ranges::count(lost, true) > 0 ? lost : std::vector<bool>();
+    return areNamed && std::ranges::count(areLost, true) > 0 ? areLost : std::vector<bool>();
 }
 
 }  // namespace
 
 // The band "SCL" is in a file like ..._SCL_20m.jp2, and "CLD" in MSK_CLDPRB_20m.jp2.
 std::vector<bool> qualitiesWithoutFile(GDALDataset& product) {
-    std::vector<bool> lost(static_cast<size_t>(product.GetRasterCount()));
+    std::vector<bool> areLost(static_cast<size_t>(product.GetRasterCount()));
     std::optional<std::vector<std::string>> images;
-    for (size_t i = 0; i < lost.size(); ++i) {
+    for (size_t i = 0; i < areLost.size(); ++i) {
         GDALRasterBand& band = *product.GetRasterBand(static_cast<int>(i + 1));
         const char* const name = band.GetMetadataItem("WAVELENGTH") ? nullptr : band.GetMetadataItem("BANDNAME");
         if (!name) continue;
         if (!images) images = imagesOf(product);
-        lost[i] = std::ranges::none_of(
+        areLost[i] = std::ranges::none_of(
             *images, [&](const std::string& image) { return image.find(std::string("_") + name) != image.npos; });
     }
-    return lost;
+    return areLost;
 }
 
-std::optional<CutFile> CutFile::found(GDALDataset& dataset) {
+std::optional<CutFile> CutFile::find(GDALDataset& dataset) {
     const std::string format = dataset.GetDriverName();
     if (format == "SENTINEL2") {
         CutFile product;
-        product.lost_ = bandsWithoutFile(dataset);
+        product.areLost_ = bandsWithoutFile(dataset);
         return product.lacksFiles() ? std::optional(product) : std::nullopt;
     }
     if (format != "ENVI" && format != "netCDF" && format != "PCIDSK" && format != "HFA" && format != "JPEG")
         return std::nullopt;
     const CPLStringList files(dataset.GetFileList());
-    CutFile cut;
-    if (format == "JPEG") return !files.empty() && endsTooEarly(files[0]) ? std::optional(cut) : std::nullopt;
+    CutFile result;
+    if (format == "JPEG") return !files.empty() && endsTooEarly(files[0]) ? std::optional(result) : std::nullopt;
     uint64_t end = 0;
     std::string path = files.empty() ? "" : files[0];
     if (format == "ENVI") {
-        if (!dataset.GetRawBinaryLayout(cut.layout_)) return std::nullopt;  // it is compressed
-        path = cut.layout_.osRawFilename;
-        const int64_t bytes = GDALGetDataTypeSizeBytes(cut.layout_.eDataType);
+        if (!dataset.GetRawBinaryLayout(result.layout_)) return std::nullopt;  // it is compressed
+        path = result.layout_.osRawFilename;
+        const int64_t bytes = GDALGetDataTypeSizeBytes(result.layout_.eDataType);
         const auto reach = [](int64_t step, int count) { return std::max<int64_t>(step * (count - 1), 0); };
-        end = cut.layout_.nImageOffset +
-              static_cast<uint64_t>(reach(cut.layout_.nPixelOffset, dataset.GetRasterXSize()) +
-                                    reach(cut.layout_.nLineOffset, dataset.GetRasterYSize()) +
-                                    reach(cut.layout_.nBandOffset, dataset.GetRasterCount()) + bytes);
+        end = result.layout_.nImageOffset +
+              static_cast<uint64_t>(reach(result.layout_.nPixelOffset, dataset.GetRasterXSize()) +
+                                    reach(result.layout_.nLineOffset, dataset.GetRasterYSize()) +
+                                    reach(result.layout_.nBandOffset, dataset.GetRasterCount()) + bytes);
     } else if (format == "netCDF") {
         end = endOfNetCdf(path);
     } else if (format == "HFA") {
         const ImagineEnds ends = endsOfImagine(path);
-        end = ends.inside;
-        for (int i = 0; ends.beside > 0 && i < files.size(); ++i)
+        end = ends.ownEnd;
+        for (int i = 0; ends.igeEnd > 0 && i < files.size(); ++i)
             if (std::string_view(files[i]).ends_with(".ige")) {
                 path = files[i];
-                end = ends.beside;
+                end = ends.igeEnd;
             }
     } else {
         end = endOfPcidsk(path);
@@ -220,12 +221,12 @@ std::optional<CutFile> CutFile::found(GDALDataset& dataset) {
     VSIStatBufL facts;
     if (end == 0 || VSIStatL(path.c_str(), &facts) != 0 || static_cast<uint64_t>(facts.st_size) >= end)
         return std::nullopt;
-    cut.size_ = facts.st_size;
-    return cut;
+    result.size_ = facts.st_size;
+    return result;
 }
 
 bool CutFile::holds(int64_t band, int64_t column, int64_t row) const {
-    if (lacksFiles()) return !lost_.at(static_cast<size_t>(band - 1));
+    if (lacksFiles()) return !areLost_.at(static_cast<size_t>(band - 1));
     if (layout_.nPixelOffset == 0) return false;
     return static_cast<int64_t>(layout_.nImageOffset) + (band - 1) * layout_.nBandOffset + row * layout_.nLineOffset +
                column * layout_.nPixelOffset + GDALGetDataTypeSizeBytes(layout_.eDataType) <=

@@ -13,16 +13,16 @@ namespace vexa {
 class CutFile {
 public:
     // Empty for complete files, and for formats that raise errors themselves.
-    static std::optional<CutFile> found(GDALDataset& dataset);
+    static std::optional<CutFile> find(GDALDataset& dataset);
 
     bool holds(int64_t band, int64_t column, int64_t row) const;  // bands are counted from 1
-    bool lacksFiles() const { return !lost_.empty(); }
+    bool lacksFiles() const { return !areLost_.empty(); }
 
 private:
     // All offsets are 0 if the place of the pixels is unknown: then holds() is false for each pixel.
     GDALDataset::RawBinaryLayout layout_;
     int64_t size_ = 0;
-    std::vector<bool> lost_;  // for each band of a product: true if it has no file; empty for other rasters
+    std::vector<bool> areLost_;  // for each band of a product: true if it has no file; empty for other rasters
 };
 
 // For each band of a Sentinel-2 product: true for a quality band (clouds, classes and so on) whose file wasn't

@@ -13,7 +13,7 @@ struct Place {
 
 // The blocks that the part overlaps, but doesn't cover.
 std::vector<Place> blocksInPart(std::span<GDALRasterBand* const> bands, const CellWindow& part) {
-    std::vector<Place> found;
+    std::vector<Place> places;
     for (GDALRasterBand* band : bands) {
         int width = 0, height = 0;
         band->GetBlockSize(&width, &height);
@@ -24,9 +24,9 @@ std::vector<Place> blocksInPart(std::span<GDALRasterBand* const> bands, const Ce
             for (int64_t x = part.column / width; x * width < part.column + part.columns; ++x)
                 if (!isWhole(part.column, part.columns, x, width, band->GetXSize()) ||
                     !isWhole(part.row, part.rows, y, height, band->GetYSize()))
-                    found.push_back({band, static_cast<int>(x), static_cast<int>(y)});
+                    places.push_back({band, static_cast<int>(x), static_cast<int>(y)});
     }
-    return found;
+    return places;
 }
 
 // Tells whether GDAL waits for other threads that are writing blocks of this file before it reads one. It doesn't if
@@ -40,20 +40,20 @@ bool isAwaited(GDALRasterBand& band) {
 
 HeldBlocks::HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part, const GdalErrors& errors) {
     const std::vector<Place> places = blocksInPart(bands, part);
-    std::vector<Place> others;
+    std::vector<Place> otherPlaces;
     const auto take = [&] {
-        others.clear();
+        otherPlaces.clear();
         for (const Place& place : places)
             if (GDALRasterBlock* const block = place.band->TryGetLockedBlockRef(place.x, place.y))
-                held_.push_back(block);
-            else others.push_back(place);
+                blocks_.push_back(block);
+            else otherPlaces.push_back(place);
     };
     take();
     // A block that begins before the part usually has new cells already. Another thread may still be writing these;
     // flushing the band waits for that thread.
     std::set<GDALRasterBand*> late;
     const bool isRoomScarce = GDALGetCacheUsed64() > GDALGetCacheMax64() / 4;
-    for (const Place& place : others) {
+    for (const Place& place : otherPlaces) {
         int width = 0, height = 0;
         place.band->GetBlockSize(&width, &height);
         if (isRoomScarce && (int64_t{place.x} * width < part.column || int64_t{place.y} * height < part.row) &&
@@ -66,15 +66,15 @@ HeldBlocks::HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow&
         take();
     }
     // Loaded last, because reading a block for one band may load it for all bands.
-    for (const Place& place : others)
-        if (GDALRasterBlock* const block = place.band->GetLockedBlockRef(place.x, place.y)) held_.push_back(block);
+    for (const Place& place : otherPlaces)
+        if (GDALRasterBlock* const block = place.band->GetLockedBlockRef(place.x, place.y)) blocks_.push_back(block);
 }
 
 HeldBlocks::~HeldBlocks() { drop(); }
 
 void HeldBlocks::drop() {
-    for (GDALRasterBlock* block : held_) block->DropLock();
-    held_.clear();
+    for (GDALRasterBlock* block : blocks_) block->DropLock();
+    blocks_.clear();
 }
 
 void writeWaitingBlocks(GDALRasterBand& band, const GdalErrors& errors) {

@@ -21,7 +21,7 @@ public:
 
 private:
     void drop();
-    std::vector<GDALRasterBlock*> held_;
+    std::vector<GDALRasterBlock*> blocks_;
 };
 
 // Writes all changed blocks of a band that are in the cache. Raises any error, including earlier ones of other threads,

@@ -25,7 +25,7 @@ namespace {
 
 // A node of the file's tree, as it is stored. Positions count from the beginning of the file; 0 means none.
 struct Entry {
-    uint32_t next, previous, parent, child, data;
+    uint32_t nextEntry, previousEntry, parent, child, data;
     int32_t dataSize;
     char name[64];
 };
@@ -56,14 +56,14 @@ uint32_t linkToRoot(std::istream& file) {
 template<class Look> void forEachEntry(std::istream& file, Look look) {
     uint32_t root = 0;
     if (const uint32_t link = linkToRoot(file); link == 0 || !readAt(file, link, root)) return;
-    std::set<uint32_t> seen;  // a damaged tree may lead back into itself
-    for (std::vector<uint32_t> open{root}; !open.empty();) {
-        const uint32_t position = open.back();
-        open.pop_back();
+    std::set<uint32_t> visitedPlaces;  // a damaged tree may lead back into itself
+    for (std::vector<uint32_t> openPlaces{root}; !openPlaces.empty();) {
+        const uint32_t position = openPlaces.back();
+        openPlaces.pop_back();
         file.clear();  // clears the error of an entry that was cut off
         Entry entry;
-        if (position == 0 || !seen.insert(position).second || !readAt(file, position, entry)) continue;
-        open.insert(open.end(), {entry.next, entry.child});
+        if (position == 0 || !visitedPlaces.insert(position).second || !readAt(file, position, entry)) continue;
+        openPlaces.insert(openPlaces.end(), {entry.nextEntry, entry.child});
         look(entry, position);
     }
 }
@@ -134,8 +134,8 @@ ImagineEnds endsOfImagine(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
     ImagineEnds ends;
     forEachEntry(file, [&](const Entry& entry, uint32_t) {
-        if (nameOf(entry) == "RasterDMS") ends.inside = std::max(ends.inside, endOfBlocks(file, entry));
-        if (nameOf(entry) == "ExternalRasterDMS") ends.beside = std::max(ends.beside, endBeside(file, entry));
+        if (nameOf(entry) == "RasterDMS") ends.ownEnd = std::max(ends.ownEnd, endOfBlocks(file, entry));
+        if (nameOf(entry) == "ExternalRasterDMS") ends.igeEnd = std::max(ends.igeEnd, endBeside(file, entry));
     });
     return ends;
 }
@@ -158,15 +158,15 @@ ImagineBlocks::ImagineBlocks(const std::string& path) {
 void ImagineBlocks::takeBack(const std::string& path) const {
     std::fstream file(path, std::ios::binary | std::ios::in | std::ios::out);
     for (const auto& [place, before] : tables_) {
-        std::string now(before.size(), 0);
-        file.seekg(place).read(now.data(), static_cast<std::streamsize>(now.size()));
+        std::string table(before.size(), 0);
+        file.seekg(place).read(table.data(), static_cast<std::streamsize>(table.size()));
         for (size_t at = 0; at < before.size(); at += sizeof(Block)) {
             const auto offsetIn = [at](const std::string& blocks) {
                 return std::string_view(blocks).substr(at + offsetof(Block, offset), sizeof(Block::offset));
             };
-            if (offsetIn(now) != offsetIn(before)) now.replace(at, sizeof(Block), before, at, sizeof(Block));
+            if (offsetIn(table) != offsetIn(before)) table.replace(at, sizeof(Block), before, at, sizeof(Block));
         }
-        file.seekp(place).write(now.data(), static_cast<std::streamsize>(now.size()));
+        file.seekp(place).write(table.data(), static_cast<std::streamsize>(table.size()));
     }
     if (!file.flush()) failWithErrno(path, "can't be written");
 }
@@ -175,31 +175,31 @@ namespace {
 
 // Rewrites the data of an entry that begins with texts, each preceded by its length and its position in the file, with
 // new names and for a new position. Empty if no name changes, or the data is damaged.
-template<class Rename> std::string withNames(std::string_view old, uint32_t place, bool isList, Rename rename) {
-    std::string made;
+template<class Rename> std::string withNames(std::string_view oldData, uint32_t place, bool isList, Rename rename) {
+    std::string newData;
     bool isWhole = true, isOther = false;
     const auto next = [&] {
         uint32_t count = 0;
-        isWhole = isWhole && old.size() >= 2 * sizeof count;
+        isWhole = isWhole && oldData.size() >= 2 * sizeof count;
         if (!isWhole) return count;
-        std::memcpy(&count, old.data(), sizeof count);
-        old.remove_prefix(2 * sizeof count);
+        std::memcpy(&count, oldData.data(), sizeof count);
+        oldData.remove_prefix(2 * sizeof count);
         return count;
     };
     const auto begin = [&](size_t count) {
-        uint32_t head[] = {static_cast<uint32_t>(count), place + static_cast<uint32_t>(made.size())};
+        uint32_t head[] = {static_cast<uint32_t>(count), place + static_cast<uint32_t>(newData.size())};
         head[1] += sizeof head;
-        made.append(reinterpret_cast<const char*>(head), sizeof head);
+        newData.append(reinterpret_cast<const char*>(head), sizeof head);
     };
     const auto text = [&] {
         const uint32_t size = next();
-        isWhole = isWhole && size <= old.size();
+        isWhole = isWhole && size <= oldData.size();
         if (!isWhole || size == 0) return begin(0);
-        const std::string name(old.data(), ::strnlen(old.data(), size)), wanted = rename(name);
-        old.remove_prefix(size);
+        const std::string name(oldData.data(), ::strnlen(oldData.data(), size)), wanted = rename(name);
+        oldData.remove_prefix(size);
         isOther = isOther || wanted != name;
         begin(wanted.size() + 1);
-        made.append(wanted.c_str(), wanted.size() + 1);
+        newData.append(wanted.c_str(), wanted.size() + 1);
     };
     text();
     if (isList) {
@@ -207,7 +207,7 @@ template<class Rename> std::string withNames(std::string_view old, uint32_t plac
         begin(count);
         for (; isWhole && count > 0; --count) text();
     }
-    return isWhole && isOther ? made.append(old) : "";
+    return isWhole && isOther ? newData.append(oldData) : "";
 }
 
 bool isPyramids(const Entry& entry) { return nameOf(entry) == "RRDNamesList"; }
@@ -266,14 +266,14 @@ ImagineNames::ImagineNames(const std::string& path, const std::string& next) {
     std::ifstream file(path, std::ios::binary);
     std::error_code none;
     const uint64_t end = std::filesystem::file_size(path, none);
-    std::string added;
+    std::string addedData;
     forEachEntry(file, [&](const Entry& entry, uint32_t position) {
         if (!isPyramids(entry) && !isPixelsBeside(entry)) return;
-        const auto place = static_cast<uint32_t>(end + added.size());
+        const auto place = static_cast<uint32_t>(end + addedData.size());
         const std::string made = withNames(dataOf(file, entry), place, isPyramids(entry), rename);
-        if (made.empty() || end + added.size() + made.size() > UINT32_MAX) return;
+        if (made.empty() || end + addedData.size() + made.size() > UINT32_MAX) return;
         words_.push_back({position, place, static_cast<uint32_t>(made.size())});
-        added += made;
+        addedData += made;
     });
     if (words_.empty()) return;
     QuietFile out(path);
@@ -281,7 +281,8 @@ ImagineNames::ImagineNames(const std::string& path, const std::string& next) {
         words_.clear();
         return;
     }
-    out.file.seekp(static_cast<std::streamoff>(end)).write(added.data(), static_cast<std::streamsize>(added.size()));
+    out.file.seekp(static_cast<std::streamoff>(end))
+        .write(addedData.data(), static_cast<std::streamsize>(addedData.size()));
     out.finish();
 }
 
@@ -297,20 +298,20 @@ void ImagineNames::take(const std::string& path) const {
 std::string ownImagineFiles(const std::string& link) {
     std::ifstream file(link, std::ios::binary);
     if (linkToRoot(file) == 0) return link;
-    std::error_code none;
-    const std::string path = std::filesystem::canonical(link, none).string();
+    std::error_code error;
+    const std::string path = std::filesystem::canonical(link, error).string();
     namespace fs = std::filesystem;
-    bool findsAll = fs::equivalent(splitPath(absolutePath(link)).folder, splitPath(path).folder, none);
+    bool findsAll = fs::equivalent(splitPath(absolutePath(link)).folder, splitPath(path).folder, error);
     const auto takeCopy = [&](const std::string& name) {
-        const std::string file = fileAndLayer(name).first, shared = joinPath(splitPath(path).folder, file),
-                          own = withExtension(path, extensionOf(file));
+        const std::string file = fileAndLayer(name).first, sharedFile = joinPath(splitPath(path).folder, file),
+                          ownFile = withExtension(path, extensionOf(file));
         findsAll = findsAll && file != splitPath(path).name;
-        if (file.find('/') == std::string::npos && !extensionOf(file).empty() && !fileExists(own) &&
-            fileExists(shared) && fileExists(withExtension(shared, extensionOf(path)))) {
-            const Draft copy = Draft::fileFor(own);
-            copyFile(shared, copy.path());
-            renameFile(copy.path(), own);
-            ownImagineFiles(own);  // large pyramids are in further files
+        if (file.find('/') == std::string::npos && !extensionOf(file).empty() && !fileExists(ownFile) &&
+            fileExists(sharedFile) && fileExists(withExtension(sharedFile, extensionOf(path)))) {
+            const Draft copy = Draft::fileFor(ownFile);
+            copyFile(sharedFile, copy.path());
+            renameFile(copy.path(), ownFile);
+            ownImagineFiles(ownFile);  // large pyramids are in further files
         }
         return name;
     };
@@ -318,28 +319,28 @@ std::string ownImagineFiles(const std::string& link) {
         if (isPyramids(entry) || isPixelsBeside(entry)) withNames(dataOf(file, entry), 0, isPyramids(entry), takeCopy);
     });
     ImagineNames(path, path).take(path);
-    return fs::is_symlink(link, none) && !findsAll ? path : link;
+    return fs::is_symlink(link, error) && !findsAll ? path : link;
 }
 
 bool dropImagineStatistics(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
     std::vector<std::pair<uint32_t, uint32_t>> changes;  // positions in the file, and the new numbers there
-    // Lets a link, which leads to `position`, skip derived entries. `previous` is the entry before.
-    const auto skipDerived = [&](uint32_t link, uint32_t position, uint32_t previous) {
-        const uint32_t before = position;
+    // Lets a link, which leads to `position`, skip derived entries. `previousPlace` is the entry before.
+    const auto skipDerived = [&](uint32_t link, uint32_t position, uint32_t previousPlace) {
+        const uint32_t oldPosition = position;
         std::set<uint32_t> seen;
-        for (Entry entry; position != 0; position = entry.next) {
+        for (Entry entry; position != 0; position = entry.nextEntry) {
             // A damaged tree may lead back into itself or out of the file.
             if (!seen.insert(position).second || !readAt(file, position, entry)) return;
             if (!isDerived(entry)) break;
         }
-        if (position == before) return;
+        if (position == oldPosition) return;
         changes.emplace_back(link, position);
-        if (position != 0) changes.emplace_back(position + offsetof(Entry, previous), previous);
+        if (position != 0) changes.emplace_back(position + offsetof(Entry, previousEntry), previousPlace);
     };
     forEachEntry(file, [&](const Entry& entry, uint32_t position) {
         if (isDerived(entry)) return;
-        skipDerived(position + offsetof(Entry, next), entry.next, position);
+        skipDerived(position + offsetof(Entry, nextEntry), entry.nextEntry, position);
         skipDerived(position + offsetof(Entry, child), entry.child, 0);
     });
     if (changes.empty()) return false;

@@ -34,7 +34,7 @@ std::string ownImagineFiles(const std::string& path);
 
 // The end of the last pixels, in the file itself and in the .ige file of a large raster. 0 if there are none.
 struct ImagineEnds {
-    uint64_t inside = 0, beside = 0;
+    uint64_t ownEnd = 0, igeEnd = 0;
 };
 ImagineEnds endsOfImagine(const std::string& path);
 

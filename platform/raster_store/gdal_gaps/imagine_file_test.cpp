@@ -46,7 +46,7 @@ protected:
         const OwnedPlane owned(size, size, PT_U8);
         const Plane& plane = owned.plane();
         std::memset(plane.pixels, value, plane.size());
-        plane.valid.setAll();
+        plane.mask.setAll();
         raster->write(1, 0, 0, plane);
         raster->flush();
     }

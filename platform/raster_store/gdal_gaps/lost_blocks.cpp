@@ -33,7 +33,7 @@ public:
         VSIStatBufL facts;
         if (!file_ || !told || VSIStatL(path_.c_str(), &facts) != 0) return;
         end_ = static_cast<uint64_t>(facts.st_size);
-        const size_t wide = file_.placeWidth();
+        const size_t placeWidth = file_.placeWidth();
         uint64_t directory = std::strtoull(told, nullptr, 10);
         const uint64_t entries = file_.entriesOf(directory);
         bool isCut = false;
@@ -43,8 +43,9 @@ public:
             const uint64_t id = file_.numberIn(tag, 0, 2), type = file_.numberIn(tag, 2, 2);
             constexpr uint8_t widths[] = {1, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8, 4, 1, 1, 8, 8, 8};
             const size_t width = type < std::size(widths) ? widths[type] : 1;
-            const uint64_t count = file_.numberIn(tag, 4, wide), size = count * width;
-            const uint64_t values = size <= wide ? place + 4 + wide : file_.numberIn(tag, 4 + wide, wide);
+            const uint64_t count = file_.numberIn(tag, 4, placeWidth), size = count * width;
+            const uint64_t values =
+                size <= placeWidth ? place + 4 + placeWidth : file_.numberIn(tag, 4 + placeWidth, placeWidth);
             isCut = isCut || count > end_ / width || values > end_ - size;
             const bool isOffset = id == 273 || id == 324, isSize = id == 279 || id == 325;
             if (!isOffset && !isSize) continue;
@@ -55,36 +56,38 @@ public:
             list.bytes = file_.bytes(list.place, size);
         }
         if (file_ && entries > 0 && !isCut) {
-            const uint64_t end = file_.linkBehind(directory) + wide;
-            said_ = {{file_.linkToFirst(), file_.bytes(file_.linkToFirst(), wide)},
-                     {directory, file_.bytes(directory, end - directory)}};
+            const uint64_t end = file_.linkBehind(directory) + placeWidth;
+            oldDirectory_ = {{file_.linkToFirst(), file_.bytes(file_.linkToFirst(), placeWidth)},
+                             {directory, file_.bytes(directory, end - directory)}};
         }
         // Finds the last link in the chain of directories, to which GDAL appends a new directory.
         uint64_t link = 0;
         for (int i = 0; i < 1 << 16 && file_ && directory != TiffFile::noDirectory; ++i) {
             link = file_.linkBehind(directory);
-            directory = file_.number(link, wide);
+            directory = file_.number(link, placeWidth);
         }
         if (file_) link_ = link;
-        else said_.clear();
+        else oldDirectory_.clear();
         file_.close();
     }
-    bool isWhole() const { return !said_.empty(); }
+    bool isWhole() const { return !oldDirectory_.empty(); }
 
     void findLost() {
         for (size_t i = 0; i < count(); ++i) {
-            const uint64_t offset = offsets_.at(file_, i), size = sizes_.at(file_, i);
+            const uint64_t offset = offsets_.numberAt(file_, i), size = sizes_.numberAt(file_, i);
             // A single block may lack its size: it then reaches to the end of the file.
             const bool isEmpty = size == 0 && sizes_.has(i) && count() > 1;
-            if (offset > 0 && (offset >= end_ || size > end_ - offset || isEmpty)) lost_.push_back(i);
+            if (offset > 0 && (offset >= end_ || size > end_ - offset || isEmpty)) lostBlocks_.push_back(i);
         }
     }
     size_t count() const { return offsets_.width ? offsets_.bytes.size() / offsets_.width : 0; }
-    const std::vector<size_t>& lost() const { return lost_; }
+    const std::vector<size_t>& lostBlocks() const { return lostBlocks_; }
 
-    void lose(const std::vector<size_t>& blocks) { lost_.insert(lost_.end(), blocks.begin(), blocks.end()); }
+    void lose(const std::vector<size_t>& blocks) {
+        lostBlocks_.insert(lostBlocks_.end(), blocks.begin(), blocks.end());
+    }
     void strike() {
-        for (const size_t i : lost_)
+        for (const size_t i : lostBlocks_)
             for (List* list : {&offsets_, &sizes_}) list->set(file_, i, 0);
         write();
     }
@@ -92,22 +95,22 @@ public:
     // lost later.
     void takeBack(const BlockTable& before) {
         const auto fits = [](uint64_t number, size_t width) { return width == 8 || number >> 8 * width == 0; };
-        bool any = false;
+        bool isChanged = false;
         for (size_t i = 0; i < count() && count() == before.count(); ++i) {
-            const uint64_t old = before.offsets_.at(file_, i), size = before.sizes_.at(file_, i);
-            if (offsets_.at(file_, i) == old) continue;
+            const uint64_t old = before.offsets_.numberAt(file_, i), size = before.sizes_.numberAt(file_, i);
+            if (offsets_.numberAt(file_, i) == old) continue;
             const bool fitsBoth = fits(old, offsets_.width) && fits(size, sizes_.width);
             if (fitsBoth) offsets_.set(file_, i, old);
             sizes_.set(file_, i, fitsBoth ? size : 0);  // 0 marks the block as lost
-            any = true;
+            isChanged = true;
         }
-        if (any) write();
+        if (isChanged) write();
     }
     // Restores the old directory. Its space is still unused, because a directory that has grown is appended to the
     // file.
     void restore() {
         if (!isWhole()) return;
-        file_.write(said_);
+        file_.write(oldDirectory_);
         write();
     }
     // If a mask doesn't fit on the disk, the file has a link to its directory nevertheless. Without this, the next
@@ -123,7 +126,7 @@ private:
         size_t width = 0;
         std::string bytes;
         bool has(size_t i) const { return width > 0 && (i + 1) * width <= bytes.size(); }
-        uint64_t at(const TiffFile& file, size_t i) const {
+        uint64_t numberAt(const TiffFile& file, size_t i) const {
             return has(i) ? file.numberIn(bytes, i * width, width) : 0;
         }
         void set(const TiffFile& file, size_t i, uint64_t number) {
@@ -136,8 +139,9 @@ private:
     TiffFile file_;
     uint64_t end_ = 0, link_ = 0;
     List offsets_, sizes_;
-    std::vector<std::pair<uint64_t, std::string>> said_;  // the first link and the directory, with their positions
-    std::vector<size_t> lost_;
+    std::vector<std::pair<uint64_t, std::string>>
+        oldDirectory_;  // the first link and the directory, with their positions
+    std::vector<size_t> lostBlocks_;
 };
 
 bool isTiff(GDALDataset& dataset) { return EQUAL(dataset.GetDriverName(), "GTiff") && dataset.GetRasterCount() > 0; }
@@ -158,7 +162,7 @@ bool hasLostBlocks(GDALDataset& dataset) {
     if (!isTiff(dataset)) return false;
     BlockTable blocks(dataset, *dataset.GetRasterBand(1));
     blocks.findLost();
-    return !blocks.lost().empty();
+    return !blocks.lostBlocks().empty();
 }
 
 bool makeHolesOfLostBlocks(DatasetHandle& dataset, const std::string& path) {
@@ -168,8 +172,8 @@ bool makeHolesOfLostBlocks(DatasetHandle& dataset, const std::string& path) {
     blocks.findLost();
     std::optional<BlockTable> ofMask;
     if (GDALRasterBand* const mask = innerMask(*dataset)) ofMask.emplace(*dataset, *mask).findLost();
-    const bool masksAreLost = ofMask && !ofMask->lost().empty();
-    if (blocks.lost().empty() && !masksAreLost) return false;
+    const bool masksAreLost = ofMask && !ofMask->lostBlocks().empty();
+    if (blocks.lostBlocks().empty() && !masksAreLost) return false;
 
     const auto strike = [&](BlockTable& table) {
         closeChecked(std::move(dataset), errors);
@@ -188,16 +192,16 @@ bool makeHolesOfLostBlocks(DatasetHandle& dataset, const std::string& path) {
     // matched then.
     const bool areBlocks = blocks.count() == columns * rows * static_cast<size_t>(areTogether ? 1 : bands) &&
                            (tellsAlone || !ofMask || ofMask->count() == blocks.count());
-    if (!blocks.lost().empty() && !(areBlocks && (tellsAlone || areTogether)))
+    if (!blocks.lostBlocks().empty() && !(areBlocks && (tellsAlone || areTogether)))
         fail(E_FAIL, path + " ends before its last pixels, and can't tell which are lost. Copy what is left of it.");
 
     // The mask comes first, so that a killed process leaves no zeros that count as valid.
     if (ofMask) {
-        if (!tellsAlone) ofMask->lose(blocks.lost());
+        if (!tellsAlone) ofMask->lose(blocks.lostBlocks());
         strike(*ofMask);
     } else if (!tellsAlone) {
         try {
-            for (const size_t block : blocks.lost()) {
+            for (const size_t block : blocks.lostBlocks()) {
                 const int left = static_cast<int>(block % columns) * width,
                           top = static_cast<int>(block / columns) * height;
                 const OwnedPlane hole(std::min(width, right - left), std::min(height, bottom - top), PT_U8);
@@ -212,7 +216,7 @@ bool makeHolesOfLostBlocks(DatasetHandle& dataset, const std::string& path) {
         }
         dataset = openRasterFile(path, FileUse::change);
     }
-    if (!blocks.lost().empty()) strike(blocks);
+    if (!blocks.lostBlocks().empty()) strike(blocks);
     return true;
 }
 
@@ -247,14 +251,14 @@ void KeptBlocks::restoreLost(const std::string& path) const {
     if (!(tables_ || ofImagine_) || !hasLostWrites(path)) return;
     try {
         if (ofImagine_) return ofImagine_->takeBack(path);
-        std::optional<Tables> now = Tables::readable(path, *tables_);
-        if (!now) {
+        std::optional<Tables> newTables = Tables::readable(path, *tables_);
+        if (!newTables) {
             if (tables_->ofMask) tables_->ofMask->restore();
             tables_->ofPixels.restore();
             return;
         }
-        now->ofPixels.takeBack(tables_->ofPixels);
-        if (now->ofMask && tables_->ofMask) now->ofMask->takeBack(*tables_->ofMask);
+        newTables->ofPixels.takeBack(tables_->ofPixels);
+        if (newTables->ofMask && tables_->ofMask) newTables->ofMask->takeBack(*tables_->ofMask);
     } catch (const Failure& failure) {
         if (traces(1)) writeTrace("raster_store.lost_blocks", failure.text());
     }

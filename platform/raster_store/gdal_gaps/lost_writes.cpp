@@ -23,20 +23,20 @@ namespace {
 
 // Error codes by the paths of files. Never destroyed: files may be closed after main.
 std::mutex& lostMutex = *new std::mutex;
-auto& lost = *new std::map<std::string, int>;
+auto& lostFiles = *new std::map<std::string, int>;
 std::atomic<size_t> lostCount = 0;  // usually 0, which avoids the lock
 
 void keepLost(const std::string& path, int reason) {
     const std::lock_guard lock(lostMutex);
-    lost.emplace(path, reason ? reason : EIO);
-    lostCount = lost.size();
+    lostFiles.emplace(path, reason ? reason : EIO);
+    lostCount = lostFiles.size();
 }
 
 void forget(const std::string& file) {  // the file was emptied
     if (lostCount == 0) return;
     const std::lock_guard lock(lostMutex);
-    lost.erase(file);
-    lostCount = lost.size();
+    lostFiles.erase(file);
+    lostCount = lostFiles.size();
 }
 
 template<class Work> void forEachLost(const std::string& path, Work&& work) {
@@ -45,11 +45,11 @@ template<class Work> void forEachLost(const std::string& path, Work&& work) {
     if (!path.ends_with('/')) start.replace_extension();
     const std::string& stem = start.native();
     const std::lock_guard lock(lostMutex);
-    for (auto one = lost.lower_bound(stem); one != lost.end() && one->first.starts_with(stem);) {
+    for (auto one = lostFiles.lower_bound(stem); one != lostFiles.end() && one->first.starts_with(stem);) {
         const char next = one->first.c_str()[stem.size()];
         one = next == 0 || next == '.' || next == '/' ? work(one) : std::next(one);
     }
-    lostCount = lost.size();
+    lostCount = lostFiles.size();
 }
 
 auto& beingWritten = *new std::multiset<std::string>;  // guarded by `lostMutex`
@@ -69,31 +69,31 @@ public:
 
     // A change of the position may first write bytes that were held back.
     int Seek(vsi_l_offset to, int from) override {
-        return watched([&] { return PassingFile::Seek(to, from); }, [](int result) { return result != 0; });
+        return watch([&] { return PassingFile::Seek(to, from); }, [](int result) { return result != 0; });
     }
     size_t Read(void* to, size_t size) override {
-        return watched([&] { return PassingFile::Read(to, size); },
-                       [&](size_t got) { return got < size && errno != 0 && errno != EBADF; });
+        return watch([&] { return PassingFile::Read(to, size); },
+                     [&](size_t got) { return got < size && errno != 0 && errno != EBADF; });
     }
     size_t Write(const void* from, size_t size) override {
-        return watched([&] { return PassingFile::Write(from, size); }, [&](size_t put) { return put < size; });
+        return watch([&] { return PassingFile::Write(from, size); }, [&](size_t put) { return put < size; });
     }
     int Flush() override {
-        return watched([&] { return PassingFile::Flush(); }, [](int result) { return result != 0; });
+        return watch([&] { return PassingFile::Flush(); }, [](int result) { return result != 0; });
     }
     int Close() override {
         if (!file_) return 0;
-        const int result = watched([&] { return PassingFile::Close(); }, [](int closed) { return closed != 0; });
+        const int result = watch([&] { return PassingFile::Close(); }, [](int closed) { return closed != 0; });
         file_.reset();
         return result;
     }
     int Truncate(vsi_l_offset size) override {
-        return watched([&] { return PassingFile::Truncate(size); }, [](int result) { return result != 0; });
+        return watch([&] { return PassingFile::Truncate(size); }, [](int result) { return result != 0; });
     }
 
 private:
     // After a success, errno keeps the reason of an earlier failure for code that reports it.
-    template<class Call, class IsFailure> std::invoke_result_t<Call> watched(Call&& call, IsFailure&& isFailure) {
+    template<class Call, class IsFailure> std::invoke_result_t<Call> watch(Call&& call, IsFailure&& isFailure) {
         const int before = std::exchange(errno, 0);
         const auto result = call();
         if (!isFailure(result)) errno = before;
@@ -116,11 +116,11 @@ std::string realFolderOf(const std::string& path) {
 }  // namespace
 
 ChangesBeside::ChangesBeside(const std::string& raster)
-    : folder_(realFolderOf(raster)), around_(std::exchange(changesBeside, this)) {}
-ChangesBeside::~ChangesBeside() { changesBeside = around_; }
+    : folder_(realFolderOf(raster)), outerGuard_(std::exchange(changesBeside, this)) {}
+ChangesBeside::~ChangesBeside() { changesBeside = outerGuard_; }
 bool ChangesBeside::allows(const char* path) {
     if (realFolderOf(path).starts_with(folder_)) return true;
-    refused_ = path;
+    refusedPath_ = path;
     errno = EACCES;
     return false;
 }
@@ -156,12 +156,12 @@ void watchWrites() { replaceLocalFiles<WatchedFiles>(); }
 
 void markAllWritesLost(int reason) {
     const std::lock_guard lock(lostMutex);
-    for (const std::string& path : beingWritten) lost.emplace(path, reason);
-    lostCount = lost.size();
+    for (const std::string& path : beingWritten) lostFiles.emplace(path, reason);
+    lostCount = lostFiles.size();
 }
 
 void forgetLostWrites(const std::string& path) {
-    forEachLost(path, [](auto one) { return lost.erase(one); });
+    forEachLost(path, [](auto one) { return lostFiles.erase(one); });
 }
 
 void checkLostWrites(const std::string& path, const std::string& name) {

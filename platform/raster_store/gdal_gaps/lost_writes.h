@@ -33,12 +33,12 @@ public:
     ~ChangesBeside();
     ChangesBeside(const ChangesBeside&) = delete;
     bool allows(const char* path);
-    const std::string& refused() const { return refused_; }  // the last path that was refused
+    const std::string& refusedPath() const { return refusedPath_; }  // the last path that was refused
 
 private:
     const std::string folder_;
-    std::string refused_;
-    ChangesBeside* const around_;
+    std::string refusedPath_;
+    ChangesBeside* const outerGuard_;
 };
 
 }  // namespace vexa

@@ -31,14 +31,14 @@ bool markFirstLevelAsImage(const std::string& path) {
 class Progress {
 public:
     static int CPL_STDCALL report(double done, const char*, void* self) {
-        auto& own = *static_cast<Progress*>(self);
+        auto& progress = *static_cast<Progress*>(self);
         try {
-            own.status_.FirePosition(std::lround(done * steps));
+            progress.status_.FirePosition(std::lround(done * steps));
             checkWanted();
         } catch (const Failure&) {  // exceptions must not pass through GDAL
-            own.isStopped_ = true;
+            progress.isStopped_ = true;
         }
-        return !own.isStopped_;
+        return !progress.isStopped_;
     }
     Progress() { status_.FireStart(steps, "Building pyramids..."); }
     void check() const {
@@ -64,7 +64,7 @@ CPLErr buildLevelsInside(GDALDataset& raster, const char* how, std::vector<int> 
 namespace {
 
 // Fills the levels with these factors, which exist and are empty, for all bands at once.
-CPLErr fillLevels(GDALDataset& dataset, const char* how, const std::vector<int>& factors, Progress& progress) {
+CPLErr fillLevels(GDALDataset& dataset, const char* method, const std::vector<int>& factors, Progress& progress) {
     const auto isWanted = [&](GDALRasterBand& level) {
         return std::ranges::any_of(factors, [&](int factor) {
             return level.GetXSize() == (dataset.GetRasterXSize() + factor - 1) / factor &&
@@ -81,14 +81,14 @@ CPLErr fillLevels(GDALDataset& dataset, const char* how, const std::vector<int>&
     for (std::vector<GDALRasterBand*>& own : levels) lists.push_back(own.data());
     const BandsTogether source(dataset);
     return GDALRegenerateOverviewsMultiBand(dataset.GetRasterCount(), source.bands().data(),
-                                            static_cast<int>(levels[0].size()), lists.data(), how, &Progress::report,
+                                            static_cast<int>(levels[0].size()), lists.data(), method, &Progress::report,
                                             &progress, nullptr);
 }
 
 class PyramidBuild {
 public:
     PyramidBuild(const std::string& path, const char* how, std::vector<int> factors)
-        : path_(path), how_(how), factors_(std::move(factors)), errors_(path) {}
+        : path_(path), method_(how), factors_(std::move(factors)), errors_(path) {}
 
     void run() {
         DatasetHandle raster = openRaster();
@@ -96,15 +96,15 @@ public:
 
         // Only the first level is built here, and then gets a mask. With that, GDAL also builds masks for the following
         // levels.
-        const std::vector<int> all = std::exchange(factors_, {2});
+        const std::vector<int> allFactors = std::exchange(factors_, {2});
         const ThreadOption room("BIGTIFF_OVERVIEW", "IF_SAFER");  // it doesn't know yet what follows
         build(std::move(raster));
         if (!fileExists(levelsPath_) || !markFirstLevelAsImage(levelsPath_)) {
-            factors_ = all;
+            factors_ = allFactors;
             return build(openRaster());
         }
         DatasetHandle first = firstLevelWithMask();
-        for (size_t i = 1; i < all.size(); ++i) factors_.push_back(all[i] / 2);
+        for (size_t i = 1; i < allFactors.size(); ++i) factors_.push_back(allFactors[i] / 2);
         factors_.erase(factors_.begin());
         if (factors_.empty()) closeChecked(std::move(first), errors_);
         else build(std::move(first));
@@ -131,9 +131,9 @@ private:
     void build(DatasetHandle dataset) {
         // Bands that are compressed together are built together. Otherwise their blocks would be decompressed again for
         // each band.
-        const bool together =
+        const bool areTogether =
             holdsBandsTogether(*dataset) && dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
-        const ThreadOption order("INTERLEAVE_OVERVIEW", together ? "PIXEL" : nullptr);
+        const ThreadOption order("INTERLEAVE_OVERVIEW", areTogether ? "PIXEL" : nullptr);
         if (const char* const packing = CPLGetConfigOption("COMPRESS_OVERVIEW", nullptr)) {
             CPLStringList options;
             options.SetNameValue("COMPRESS", packing).SetNameValue("TILED", "YES");
@@ -147,10 +147,10 @@ private:
             check(dataset->BuildOverviews(filled, static_cast<int>(factors_.size()), factors_.data(), 0, nullptr,
                                           report, &progress_));
         };
-        if (together && dataset->GetAccess() == GA_ReadOnly) {
+        if (areTogether && dataset->GetAccess() == GA_ReadOnly) {
             make("NONE", nullptr);
-            check(fillLevels(*dataset, how_, factors_, progress_));
-        } else make(how_, &Progress::report);  // also fills the masks of levels
+            check(fillLevels(*dataset, method_, factors_, progress_));
+        } else make(method_, &Progress::report);  // also fills the masks of levels
         closeChecked(std::move(dataset), errors_);
     }
 
@@ -170,7 +170,7 @@ private:
     }
 
     const std::string path_, levelsPath_ = path_ + ".ovr";
-    const char* const how_;
+    const char* const method_;
     std::vector<int> factors_;
     const GdalErrors errors_;
     // GDAL reads 16-bit opacity row by row. With its own threads, which cache no blocks, it would decompress whole

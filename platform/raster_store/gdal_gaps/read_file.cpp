@@ -37,18 +37,18 @@ public:
     vsi_l_offset Tell() override { return place_; }
     size_t Read(void* to, size_t size) override {
         auto* const bytes = static_cast<uint8_t*>(to);
-        size_t done = 0;
-        while (done < size) {
-            const size_t left = size - done;
+        size_t doneSize = 0;
+        while (doneSize < size) {
+            const size_t left = size - doneSize;
             const ssize_t got =
-                left < sizeof buffer_ ? readBuffered(bytes + done, left) : readAt(place_, bytes + done, left);
+                left < sizeof buffer_ ? readBuffered(bytes + doneSize, left) : readAt(place_, bytes + doneSize, left);
             isAtEnd_ = got == 0;
             hasFailed_ |= got < 0;
             if (got <= 0) break;
-            done += static_cast<size_t>(got);
+            doneSize += static_cast<size_t>(got);
             place_ += static_cast<size_t>(got);
         }
-        return done;
+        return doneSize;
     }
     bool HasPRead() const override { return true; }
     size_t PRead(void* to, size_t size, vsi_l_offset from) const override {
@@ -71,15 +71,15 @@ private:
         while (got < 0 && errno == EINTR);
         return got;
     }
-    ssize_t readBuffered(void* to, size_t size) {
-        if (place_ < start_ || place_ >= start_ + kept_) {
+    ssize_t readBuffered(void* target, size_t size) {
+        if (place_ < start_ || place_ >= start_ + bufferedSize_) {
             const ssize_t got = readAt(place_, buffer_, sizeof buffer_);
             start_ = place_;
-            kept_ = static_cast<size_t>(std::max<ssize_t>(got, 0));
+            bufferedSize_ = static_cast<size_t>(std::max<ssize_t>(got, 0));
             if (got <= 0) return got;
         }
-        const size_t got = std::min<size_t>(size, start_ + kept_ - place_);
-        memcpy(to, buffer_ + (place_ - start_), got);
+        const size_t got = std::min<size_t>(size, start_ + bufferedSize_ - place_);
+        memcpy(target, buffer_ + (place_ - start_), got);
         return static_cast<ssize_t>(got);
     }
 
@@ -88,7 +88,7 @@ private:
     bool isAtEnd_ = false;
     bool hasFailed_ = false;
     vsi_l_offset start_ = 0;  // position of the buffer in the file
-    size_t kept_ = 0;
+    size_t bufferedSize_ = 0;
     uint8_t buffer_[4096];
 };
 

@@ -13,7 +13,7 @@ TiffFile::TiffFile(const std::string& path) : path_(path), file_(VSIFOpenL(path.
     const std::string head = bytes(0, 4);
     isBigEndian_ = head[0] == 'M';
     const uint64_t version = numberIn(head, 2, 2);
-    if (head.starts_with("II") || head.starts_with("MM")) wide_ = version == 43 ? 8 : version == 42 ? 4 : 0;
+    if (head.starts_with("II") || head.starts_with("MM")) placeWidth_ = version == 43 ? 8 : version == 42 ? 4 : 0;
 }
 
 std::string TiffFile::bytes(uint64_t place, size_t count) {
@@ -42,7 +42,7 @@ std::pair<uint64_t, size_t> TiffFile::kindOf(uint64_t directory) {
     const uint64_t entries = entriesOf(directory);
     for (uint64_t i = 0; i < entries && *this; ++i) {
         const uint64_t entry = entryOf(directory, i), tag = number(entry, 2);
-        if (tag == kind) return {entry + 4 + wide_, number(entry + 2, 2) == shorts ? 2 : 4};
+        if (tag == kind) return {entry + 4 + placeWidth_, number(entry + 2, 2) == shorts ? 2 : 4};
         if (tag > kind) break;  // tags are sorted
     }
     return {};

@@ -18,20 +18,20 @@ namespace vexa {
 class TiffFile {
 public:
     explicit TiffFile(const std::string& path);
-    explicit operator bool() const { return isWhole_ && wide_ > 0; }  // false: another format, or truncated
+    explicit operator bool() const { return isWhole_ && placeWidth_ > 0; }  // false: another format, or truncated
 
-    size_t placeWidth() const { return wide_; }  // in bytes
+    size_t placeWidth() const { return placeWidth_; }  // in bytes
     std::string bytes(uint64_t place, size_t count);
     uint64_t number(uint64_t place, size_t width) { return numberIn(bytes(place, width), 0, width); }
     uint64_t numberIn(const std::string& bytes, size_t first, size_t width) const;
     std::string asBytes(uint64_t number, size_t width) const;
-    std::string placeAsBytes(uint64_t place) const { return asBytes(place, wide_); }
+    std::string placeAsBytes(uint64_t place) const { return asBytes(place, placeWidth_); }
 
     static constexpr uint64_t noDirectory = 0;
-    uint64_t linkToFirst() const { return wide_; }
+    uint64_t linkToFirst() const { return placeWidth_; }
     uint64_t entriesOf(uint64_t directory) { return number(directory, countWidth()); }
     uint64_t entryOf(uint64_t directory, uint64_t i) const { return directory + countWidth() + i * entryWidth(); }
-    size_t entryWidth() const { return wide_ == 8 ? 20 : 12; }
+    size_t entryWidth() const { return placeWidth_ == 8 ? 20 : 12; }
     uint64_t linkBehind(uint64_t directory) { return entryOf(directory, entriesOf(directory)); }
 
     // Where a directory says whether its image is a reduced one, as a pyramid level: the position of this number and its
@@ -46,11 +46,11 @@ private:
     struct Closer {
         void operator()(VSILFILE* file) const { VSIFCloseL(file); }
     };
-    size_t countWidth() const { return wide_ == 8 ? 8 : 2; }
+    size_t countWidth() const { return placeWidth_ == 8 ? 8 : 2; }
 
     std::string path_;
     std::unique_ptr<VSILFILE, Closer> file_;
-    size_t wide_ = 0;
+    size_t placeWidth_ = 0;
     bool isBigEndian_ = false, isWhole_ = true;
 };
 

@@ -16,21 +16,21 @@ bool dropTiffPyramids(const std::string& path) {
     };
 
     std::vector<std::pair<uint64_t, std::string>> changes;  // links with their new targets
-    std::set<uint64_t> seen;
-    bool skipped = false;
+    std::set<uint64_t> directories;
+    bool hasSkipped = false;
     uint64_t link = file.linkToFirst();
     for (uint64_t directory = file.number(link, file.placeWidth()); directory != TiffFile::noDirectory;) {
-        const uint64_t behind = file.linkBehind(directory), next = file.number(behind, file.placeWidth());
-        const bool goes = !seen.empty() && isReduced(directory);    // the first directory is the raster itself
-        if (!file || !seen.insert(directory).second) return false;  // it is damaged
+        const uint64_t behind = file.linkBehind(directory), nextDirectory = file.number(behind, file.placeWidth());
+        const bool goes = !directories.empty() && isReduced(directory);    // the first directory is the raster itself
+        if (!file || !directories.insert(directory).second) return false;  // it is damaged
         if (!goes) {
-            if (skipped) changes.emplace_back(link, file.placeAsBytes(directory));
+            if (hasSkipped) changes.emplace_back(link, file.placeAsBytes(directory));
             link = behind;
         }
-        skipped = goes;
-        directory = next;
+        hasSkipped = goes;
+        directory = nextDirectory;
     }
-    if (skipped) changes.emplace_back(link, file.placeAsBytes(TiffFile::noDirectory));
+    if (hasSkipped) changes.emplace_back(link, file.placeAsBytes(TiffFile::noDirectory));
     if (changes.empty()) return false;
     file.write(changes);
     return true;

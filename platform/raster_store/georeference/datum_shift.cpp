@@ -19,17 +19,17 @@ bool areSame(const Shift& a, const Shift& b) {
 
 std::optional<Shift> usualShift(const SpatialReference& reference, const PlaceNumbers& place) {
     const SpatialReference globe = SpatialReference::fromCode(4326);
-    Box2 here;
+    Box2 area;
     try {
         if (const Coord corner =
                 place ? Projection(reference, globe).apply(Coord{(*place)[0], (*place)[3]}) : Coord{NAN, NAN};
             std::isfinite(corner.x))
-            here = {corner.x, corner.y, corner.x, corner.y};
+            area = {corner.x, corner.y, corner.x, corner.y};
     } catch (const Failure&) {
         return std::nullopt;  // there is no transformation
     }
     Shift shift;
-    for (const PjPtr& operation : operationsBetween(reference.geographic(), globe, here))
+    for (const PjPtr& operation : operationsBetween(reference.geographic(), globe, area))
         if (proj_coordoperation_get_towgs84_values(projContext(), operation.get(), shift.data(), shift.size(), false))
             return shift;
     OGRSpatialReference guessed = gdalReferenceOf(reference);  // for datums whose prime meridian isn't Greenwich
@@ -57,20 +57,21 @@ SpatialReference withDatumShift(const SpatialReference& reference, const PlaceNu
                                                                                         : reference;
 }
 
-SpatialReference withoutUsualShift(const OGRSpatialReference& told, const PlaceNumbers& place) {
-    if (told.IsCompound()) {  // GDAL strips the parameters only where no heights stand beside them
-        OGRSpatialReference map(told);
-        const int32_t heights = heightsOf(told);
+SpatialReference withoutUsualShift(const OGRSpatialReference& reference, const PlaceNumbers& place) {
+    if (reference.IsCompound()) {  // GDAL strips the parameters only where no heights stand beside them
+        OGRSpatialReference map(reference);
+        const int32_t heights = heightsOf(reference);
         if (heights > 0 && map.StripVertical() == OGRERR_NONE)
             return withoutUsualShift(map, place).withVertical(heights);
     }
     Shift shift{};
-    OGRSpatialReference plain(told);
-    if (told.GetTOWGS84(shift.data(), 7) != OGRERR_NONE || !plain.StripTOWGS84IfKnownDatum()) return referenceOf(&told);
+    OGRSpatialReference plain(reference);
+    if (reference.GetTOWGS84(shift.data(), 7) != OGRERR_NONE || !plain.StripTOWGS84IfKnownDatum())
+        return referenceOf(&reference);
     const SpatialReference known = referenceOf(&plain);
     if (areSame(shift, {})) return known;  // zeros mean that the parameters were unknown
     const std::optional<Shift> usual = usualShift(known, place);
-    return usual && areSame(shift, *usual) ? known : referenceOf(&told);
+    return usual && areSame(shift, *usual) ? known : referenceOf(&reference);
 }
 
 }  // namespace vexa

@@ -19,6 +19,6 @@ using PlaceNumbers = std::optional<std::array<double, 6>>;
 SpatialReference withDatumShift(const SpatialReference& reference, const PlaceNumbers& place);
 // The reference of a file without the parameters, if they are the usual ones of its datum. With them it would count as
 // a different reference in comparisons.
-SpatialReference withoutUsualShift(const OGRSpatialReference& told, const PlaceNumbers& place);
+SpatialReference withoutUsualShift(const OGRSpatialReference& reference, const PlaceNumbers& place);
 
 }  // namespace vexa

@@ -33,9 +33,9 @@ bool areSamePlace(const std::array<double, 6>& a, const std::array<double, 6>& b
     return areWithin(0.01 * (std::abs(a[1]) + std::abs(a[2]) + std::abs(a[4]) + std::abs(a[5])), a, b, columns, rows);
 }
 
-bool isRoundedForm(GDALDataset& header, const std::array<double, 6>& exact) {
-    const auto told = geoTransformOf(header);
-    if (!told) return true;
+bool isRoundedForm(GDALDataset& header, const std::array<double, 6>& exactTransform) {
+    const auto storedTransform = geoTransformOf(header);
+    if (!storedTransform) return true;
     const double columns = header.GetRasterXSize(), rows = header.GetRasterYSize();
     // NITF rounds degrees to three decimals, whole seconds or whole metres; HDF rounds each number to six decimals.
     const char* const kind = header.GetMetadataItem("NITF_ICORDS");
@@ -43,7 +43,7 @@ bool isRoundedForm(GDALDataset& header, const std::array<double, 6>& exact) {
                         : *kind == 'D'                        ? 1e-3
                         : std::strchr("GC", *kind) != nullptr ? 1 / 3600.0
                                                               : 1;
-    return areWithin(1.5 * step, *told, exact, columns, rows);
+    return areWithin(1.5 * step, *storedTransform, exactTransform, columns, rows);
 }
 
 namespace {
@@ -100,7 +100,7 @@ FilePlace FilePlace::ofPart(const CellWindow& part) const {
     return place;
 }
 
-FilePlace FilePlace::in(const RasterFormat& format, double columns, double rows) const {
+FilePlace FilePlace::inFormat(const RasterFormat& format, double columns, double rows) const {
     FilePlace place = *this;
     if (!transform) {
         // Without a geotransform, ASCII grids and netCDF files count as running from south to north, and are flipped.
@@ -162,15 +162,15 @@ FilePlace FilePlace::inHeader(const RasterFormat& format) const {
 
 void FilePlace::writeTo(GDALDataset& dataset) const {
     const OGRSpatialReference map = gdalReferenceOf(reference);
-    const OGRSpatialReference* const known = reference.isKnown() ? &map : nullptr;
+    const OGRSpatialReference* const knownReference = reference.isKnown() ? &map : nullptr;
     if (dataset.GetGCPCount() > 0 || !groundPoints.empty()) {
         std::vector<GDAL_GCP> points;
         for (const GroundPoint& p : groundPoints)
             points.push_back({const_cast<char*>(""), const_cast<char*>(""), p.column, p.row, p.x, p.y, p.z});
-        dataset.SetGCPs(static_cast<int>(points.size()), points.data(), known);
+        dataset.SetGCPs(static_cast<int>(points.size()), points.data(), knownReference);
     }
     if (transform) dataset.SetGeoTransform(const_cast<double*>(transform->data()));
-    if (known && groundPoints.empty()) dataset.SetSpatialRef(known);
+    if (knownReference && groundPoints.empty()) dataset.SetSpatialRef(knownReference);
     if (coefficients.empty() && !dataset.GetMetadata("RPC")) return;
     CPLStringList list;
     for (const auto& [name, value] : coefficients) list.SetNameValue(name.c_str(), value.c_str());

@@ -20,9 +20,9 @@ constexpr std::array<double, 6> untoldPlace{0, 1, 0, 0, 0, 1};
 
 // Tells whether two geotransforms put a raster of this size in the same place, to a hundredth of a cell.
 bool areSamePlace(const std::array<double, 6>& a, const std::array<double, 6>& b, double columns, double rows);
-// Whether the geotransform in a header with few digits can be the rounded form of `exact`, which a companion holds. If
+// Whether the geotransform in a header with few digits can be the rounded form of `exactTransform`, which a companion holds. If
 // not, another program has moved the raster since.
-bool isRoundedForm(GDALDataset& header, const std::array<double, 6>& exact);
+bool isRoundedForm(GDALDataset& header, const std::array<double, 6>& exactTransform);
 // Stores the geotransform that a header has now, for headers that can't be written. The exact geotransform in the
 // companion is valid as long as the header hasn't changed.
 void storeHeaderTransform(const std::string& path, const std::optional<std::array<double, 6>>& header);
@@ -37,7 +37,7 @@ struct FilePlace {
     static FilePlace of(const RasterSource& source);
     FilePlace ofPart(const CellWindow& part) const;  // for a raster that is cut out of this one
     // Converts to terms that the format can hold, if there are any.
-    FilePlace in(const RasterFormat& format, double columns, double rows) const;  // size of the raster in cells
+    FilePlace inFormat(const RasterFormat& format, double columns, double rows) const;  // size of the raster in cells
     // The part that the format's driver can write. The rest goes into the companion of the finished file.
     FilePlace inHeader(const RasterFormat& format) const;
     // Replaces the georeference of an open dataset. The drivers' return codes are unreliable, so check the file

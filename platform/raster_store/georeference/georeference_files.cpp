@@ -52,8 +52,8 @@ std::vector<double> numbersIn(std::string_view text) {
 // Parses "LINE_NUM_COEFF_1: 0.5" and "lineNumCoef = (0.5, ...);" alike: both give "linenumcoef" with all of its
 // numbers.
 std::map<std::string, std::vector<double>> namedNumbers(const std::string& text) {
-    std::map<std::string, std::vector<double>> all;
-    std::vector<double>* last = nullptr;
+    std::map<std::string, std::vector<double>> numbersByName;
+    std::vector<double>* lastNumbers = nullptr;
     for (const std::string& line : splitList(text, "\n")) {
         const size_t sign = line.find_first_of(":=");
         if (sign != std::string::npos) {
@@ -62,13 +62,13 @@ std::map<std::string, std::vector<double>> namedNumbers(const std::string& text)
                 if (c >= 'a' && c <= 'z') name += c;
             if (name.ends_with("coeff")) name.pop_back();
             if (name.ends_with("offset")) name.resize(name.size() - 3);
-            last = &all[name];
+            lastNumbers = &numbersByName[name];
         }
-        if (!last) continue;
+        if (!lastNumbers) continue;
         const std::vector<double> numbers = numbersIn(sign == std::string::npos ? line : line.substr(sign + 1));
-        last->insert(last->end(), numbers.begin(), numbers.end());
+        lastNumbers->insert(lastNumbers->end(), numbers.begin(), numbers.end());
     }
-    return all;
+    return numbersByName;
 }
 
 }  // namespace

@@ -99,7 +99,7 @@ TEST_F(GeoreferenceFilesTest, GoAlongWithTheirRaster) {
             RasterWriter writer(raster, formatNamed(kind.format), {.columns = 40, .rows = 30, .hasHoles = false});
             const OwnedPlane pixels(40, 30, PT_U8);
             fillPlane(pixels.plane(), 7);
-            pixels.plane().valid.setAll();
+            pixels.plane().mask.setAll();
             writer.write(0, 0, {&pixels.plane(), 1});
             writer.finish();
         };
@@ -121,7 +121,7 @@ TEST_F(GeoreferenceFilesTest, GoAlongWithTheirRaster) {
         if (formatNamed(kind.format).canEdit) {
             editRasterFiles(raster, [&](const std::string& copy) {
                 const OwnedPlane pixel(1, 1, PT_U8);
-                pixel.plane().valid.setAll();
+                pixel.plane().mask.setAll();
                 fillPlane(pixel.plane(), 9);
                 const auto edited = RasterSource::open(copy);
                 edited->write(1, 3, 3, {&pixel.plane(), 1});

@@ -16,9 +16,9 @@ namespace {
 
 // Tells whether a valid pixel has the value.
 bool holds(const Plane& plane, double value) {
-    const OwnedMask others(plane.valid);
+    const OwnedMask others(plane.mask);
     maskNoData({plane.pixels, others, plane.width, plane.height, plane.type}, value);
-    return others.countValid() != plane.valid.countValid();
+    return others.countValid() != plane.mask.countValid();
 }
 
 // Whether a NoData value can't be removed from files of this format.
@@ -37,7 +37,7 @@ HoleMarks::HoleMarks(const RasterFormat& format, const NewRaster& shape, std::st
     : format_(format),
       shape_(shape),
       target_(std::move(target)),
-      own_(std::move(aside), shape.columns, shape.rows, shape.bands) {}
+      ownHoles_(std::move(aside), shape.columns, shape.rows, shape.bands) {}
 
 std::optional<double> HoleMarks::begin(rstPixelType type, bool mayTellByMask) {
     type_ = type;
@@ -53,7 +53,7 @@ std::optional<double> HoleMarks::begin(rstPixelType type, bool mayTellByMask) {
                std::ranges::any_of(noData_, [&](const auto& value) { return !sameNoData(value, inHeader); });
     if (isLater_) inHeader.reset();
     tells_ = noData_;
-    written_.clear();
+    writtenAreas_.clear();
     hasHoles_.assign(static_cast<size_t>(shape_.bands), inHeader.has_value());
     keepsOwn_ = !hasMaskForEachBand(format_.driver) && mayTellByMask;
     return inHeader;
@@ -69,7 +69,7 @@ void HoleMarks::makeMask(GDALDataset& draft) const {
 }
 
 void HoleMarks::note(std::span<const Plane> planes) {
-    for (size_t i = 0; i < planes.size(); ++i) hasHoles_[i] = hasHoles_[i] || !planes[i].valid.allValid();
+    for (size_t i = 0; i < planes.size(); ++i) hasHoles_[i] = hasHoles_[i] || !planes[i].mask.allValid();
 }
 
 void HoleMarks::write(GDALDataset& draft, int32_t column, int32_t row, std::span<const Plane> planes,
@@ -80,24 +80,24 @@ void HoleMarks::write(GDALDataset& draft, int32_t column, int32_t row, std::span
     // mask, which then counts for all bands.
     bool isAmbiguous = false;
     for (size_t i = 0; i < planes.size() && byValues && !isAmbiguous; ++i)
-        isAmbiguous = tells_[i] ? holds(planes[i], *tells_[i]) : !planes[i].valid.allValid();
+        isAmbiguous = tells_[i] ? holds(planes[i], *tells_[i]) : !planes[i].mask.allValid();
     if (isAmbiguous) switchToMask(draft);
     note(planes);
     const GdalErrors errors(target_);
     writePlanes(draft, 1, column, row, planes, errors,
                 isLater_ ? std::span(std::as_const(tells_)) : std::span<const std::optional<double>>(), inHoles);
-    if (byValues && !isAmbiguous) written_.push_back({column, row, planes[0].width, planes[0].height});
-    if (keepsOwn_) own_.keep(column, row, planes, tells_);
+    if (byValues && !isAmbiguous) writtenAreas_.push_back({column, row, planes[0].width, planes[0].height});
+    if (keepsOwn_) ownHoles_.keep(column, row, planes, tells_);
 }
 
 // Switches from values to a mask. The holes that were written before are found by their values.
 void HoleMarks::switchToMask(GDALDataset& draft) {
-    const Values before = std::exchange(tells_, Values(noData_.size()));
+    const Values oldValues = std::exchange(tells_, Values(noData_.size()));
     noData_ = tells_;
     if (std::exchange(isOurs_, false) &&
         std::ranges::count(hasHoles_, true) == 0) {  // without an invalid pixel, no mask is needed yet
         isLater_ = false;
-        return written_.clear();
+        return writtenAreas_.clear();
     }
     hasHoles_.assign(hasHoles_.size(), false);
     const GdalErrors errors(target_);
@@ -106,23 +106,23 @@ void HoleMarks::switchToMask(GDALDataset& draft) {
     // GDAL may just be writing some of the blocks in another thread, to make room in its cache. These can't be read, so
     // all waiting blocks are written first.
     for (GDALRasterBand* band : draft.GetBands()) writeWaitingBlocks(*band, errors);
-    for (const CellWindow& part : std::exchange(written_, {})) {
+    for (const CellWindow& part : std::exchange(writtenAreas_, {})) {
         const auto column = static_cast<int32_t>(part.column), row = static_cast<int32_t>(part.row);
-        const OwnedPlanes planes(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), before.size(),
+        const OwnedPlanes planes(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), oldValues.size(),
                                  type_);
-        for (size_t i = 0; i < before.size(); ++i) {
+        for (size_t i = 0; i < oldValues.size(); ++i) {
             const Plane& plane = planes[i];
-            plane.valid.setAll();
-            if (!before[i]) continue;
+            plane.mask.setAll();
+            if (!oldValues[i]) continue;
             if (draft.GetRasterBand(static_cast<int>(i + 1))
                     ->RasterIO(GF_Read, column, row, plane.width, plane.height, plane.pixels, plane.width, plane.height,
                                gdalTypeOf(type_), 0, 0, nullptr) != CE_None)
                 errors.raise("can't be written");
-            maskNoData(plane, *before[i]);
+            maskNoData(plane, *oldValues[i]);
         }
         note(planes);
         writeMask(draft, column, row, planes, errors);
-        if (keepsOwn_) own_.keep(column, row, planes, tells_);
+        if (keepsOwn_) ownHoles_.keep(column, row, planes, tells_);
     }
 }
 
@@ -146,7 +146,7 @@ void HoleMarks::finish(GDALDataset& draft) {
 bool HoleMarks::needsValues() const {
     const bool isGrid = format_.driver == "SAGA";
     const auto isMissing = [&](size_t i) { return !noData_[i] && (isGrid || type_ != PT_U8 || hasHoles_[i]); };
-    if (format_.driver != "netCDF" && !isGrid) return own_.any();
+    if (format_.driver != "netCDF" && !isGrid) return ownHoles_.hasPixels();
     for (size_t i = 0; i < hasHoles_.size(); ++i)
         if (isMissing(i) || !sameNoData(noData_[i], noData_[0])) return true;
     return false;
@@ -161,11 +161,11 @@ bool HoleMarks::prefersValues() const {
 }
 
 std::function<void(int32_t, int32_t, std::span<const Plane>)> HoleMarks::ofDraft() {
-    own_.finish();
+    ownHoles_.finish();
     return [this, told = tells_](int32_t column, int32_t row, std::span<const Plane> planes) {
         for (size_t i = 0; i < planes.size(); ++i)
             if (told[i]) maskNoData(planes[i], *told[i]);
-        own_.markInvalid(column, row, planes);
+        ownHoles_.markInvalid(column, row, planes);
     };
 }
 

@@ -58,11 +58,11 @@ private:
     std::vector<bool> hasHoles_;
     bool isLater_ = false;  // the header gets its value at the end, because the format has one value for all bands
     bool mayTellByMask_ = true;
-    bool isOurs_ = false;              // the values were chosen here, and are dropped if there are no holes
-    bool isBlank_ = true;              // no pixel was written yet
-    std::vector<CellWindow> written_;  // areas that were written while values mark holes
-    bool keepsOwn_ = true;             // for formats with one mask for all bands
-    OwnHoles own_;
+    bool isOurs_ = false;                   // the values were chosen here, and are dropped if there are no holes
+    bool isBlank_ = true;                   // no pixel was written yet
+    std::vector<CellWindow> writtenAreas_;  // areas that were written while values mark holes
+    bool keepsOwn_ = true;                  // for formats with one mask for all bands
+    OwnHoles ownHoles_;
 };
 
 }  // namespace vexa

@@ -23,7 +23,7 @@ void OwnHoles::keep(int32_t column, int32_t row, std::span<const Plane> planes,
     const OwnedMask inAny = validInAny(planes);
     const size_t valid = inAny.countValid();
     size_t told = 0;
-    while (told < planes.size() && (noDataOfBands[told] || planes[told].valid.countValid() == valid)) ++told;
+    while (told < planes.size() && (noDataOfBands[told] || planes[told].mask.countValid() == valid)) ++told;
     if (told == planes.size() && !writer_) return;  // later pixels may overwrite some that were invalid before
 
     if (!writer_) {
@@ -42,10 +42,10 @@ void OwnHoles::keep(int32_t column, int32_t row, std::span<const Plane> planes,
     }
     const OwnedPlanes holes(planes[0].width, planes[0].height, planes.size(), PT_U1);
     for (size_t band = 0; band < planes.size(); ++band) {
-        holes[band].valid.setAll();
+        holes[band].mask.setAll();
         auto* const pixels = static_cast<uint8_t*>(holes[band].pixels);
         std::fill_n(pixels, count, uint8_t{0});
-        planes[band].valid.forEachRun(false, 0, count, [&](size_t first, size_t end) {
+        planes[band].mask.forEachRun(false, 0, count, [&](size_t first, size_t end) {
             for (size_t i = first; i < end; ++i) pixels[i] = inAny.isValid(i);
         });
     }
@@ -65,7 +65,7 @@ void OwnHoles::markInvalid(int32_t column, int32_t row, std::span<const Plane> p
                       holes.plane());
         const auto* const pixels = static_cast<const uint8_t*>(holes.plane().pixels);
         for (size_t k = 0; k < planes[i].size(); ++k)
-            if (pixels[k]) planes[i].valid.clear(k);
+            if (pixels[k]) planes[i].mask.clear(k);
     }
 }
 
@@ -73,33 +73,33 @@ FreeValue::FreeValue(rstPixelType type) : type_(type) {
     const ValueRange range = rangeOf(type);
     // Most programs don't recognise a negative NoData value in signed bytes, so values from the upper end of the range
     // are tried.
-    const bool fromTop = isInteger(type) && (range.least == 0 || type == PT_S8);
-    end_ = fromTop ? range.greatest : range.least;
+    const bool fromTop = isInteger(type) && (range.minimum == 0 || type == PT_S8);
+    end_ = fromTop ? range.maximum : range.minimum;
     if (type == PT_F64) end_ = -1e308;  // the lowest double, rounded in a text header, would be read as infinite
     step_ = fromTop ? -1 : 1;
-    taken_.resize(isInteger(type) ? static_cast<size_t>(std::min(256.0, range.greatest - range.least + 1)) : 1);
+    areTaken_.resize(isInteger(type) ? static_cast<size_t>(std::min(256.0, range.maximum - range.minimum + 1)) : 1);
 }
 
 void FreeValue::noteValuesOf(const Plane& plane) {
     visitPlane(plane, [&](auto view) {
         view.forEachValid([&](auto value) {
             const double steps = std::fabs(static_cast<double>(value) - end_);
-            if (steps < static_cast<double>(taken_.size())) taken_[static_cast<size_t>(steps)] = true;
+            if (steps < static_cast<double>(areTaken_.size())) areTaken_[static_cast<size_t>(steps)] = true;
         });
     });
 }
 
 std::optional<double> FreeValue::ofType() const {
-    const auto free = std::ranges::find(taken_, false);
-    if (free == taken_.end()) return std::nullopt;
-    return end_ + step_ * static_cast<double>(free - taken_.begin());
+    const auto free = std::ranges::find(areTaken_, false);
+    if (free == areTaken_.end()) return std::nullopt;
+    return end_ + step_ * static_cast<double>(free - areTaken_.begin());
 }
 
-std::pair<rstPixelType, double> FreeValue::found() const {
+std::pair<rstPixelType, double> FreeValue::typeAndValue() const {
     if (const auto value = ofType()) return {type_, *value};
     const rstPixelType larger = typeHolding(type_, end_ - step_);
     if (larger == type_) fail(E_FAIL, "The pixels leave no value that could stand for no data.");
-    return FreeValue(larger).found();
+    return FreeValue(larger).typeAndValue();
 }
 
 }  // namespace vexa

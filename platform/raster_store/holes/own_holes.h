@@ -26,7 +26,7 @@ public:
     // Skips bands that have a NoData value.
     void keep(int32_t column, int32_t row, std::span<const Plane> planes,
               std::span<const std::optional<double>> noDataOfBands);
-    bool any() const { return writer_ || source_; }
+    bool hasPixels() const { return writer_ || source_; }
     void finish();                                                                       // call it before markInvalid()
     void markInvalid(int32_t column, int32_t row, std::span<const Plane> planes) const;  // the stored pixels
 
@@ -45,12 +45,12 @@ public:
     void noteValuesOf(const Plane& plane);
     std::optional<double> ofType() const;
     // The value, and a type that holds both it and the data: a larger type if all tried values are taken.
-    std::pair<rstPixelType, double> found() const;
+    std::pair<rstPixelType, double> typeAndValue() const;
 
 private:
     const rstPixelType type_;
     double end_, step_;
-    std::vector<bool> taken_;
+    std::vector<bool> areTaken_;
 };
 
 }  // namespace vexa

@@ -10,12 +10,13 @@ std::optional<double> acquisitionDate(const RasterSource& image) {
     return acquisitionDate(image.metadata(""), image.metadata("IMAGERY"), image.metadata("IMD"));
 }
 
-std::optional<double> acquisitionDate(const Metadata& own, const Metadata& beside, const Metadata& landsat) {
+std::optional<double> acquisitionDate(const Metadata& ownItems, const Metadata& companionItems,
+                                      const Metadata& landsat) {
     const auto told = [&](const auto& items, const char* name) {
         const auto found = items.find(name);
         return found == items.end() ? std::string() : found->second;
     };
-    std::string seconds = told(own, "NITF_IDATIM");  // 20081203184207
+    std::string seconds = told(ownItems, "NITF_IDATIM");  // 20081203184207
     if (seconds.size() == 14) {
         seconds.insert(12, ":").insert(10, ":").insert(8, "T").insert(6, "-").insert(4, "-");
     } else {
@@ -32,15 +33,16 @@ std::optional<double> acquisitionDate(const Metadata& own, const Metadata& besid
     const auto joined = [](const std::string& day, const std::string& time) {
         return time.empty() ? day : day + "T" + time;
     };
-    const std::string day = told(own, "IMAGING_DATE"),  // SPOT and others in DIMAP
+    const std::string day = told(ownItems, "IMAGING_DATE"),  // SPOT and others in DIMAP
         landsatDay = inAnyGroup(".DATE_ACQUIRED");
     double date = 0;
     for (const std::string& text :
-         {told(own, "DATATAKE_1_DATATAKE_SENSING_START"), told(own, "ACQUISITION_START_TIME"),  // Sentinel, RADARSAT
-          joined(landsatDay, inAnyGroup(".SCENE_CENTER_TIME")), landsatDay, told(beside, "ACQUISITIONDATETIME"),
-          joined(day, told(own, "IMAGING_TIME")), day, seconds})
+         {told(ownItems, "DATATAKE_1_DATATAKE_SENSING_START"),
+          told(ownItems, "ACQUISITION_START_TIME"),  // Sentinel, RADARSAT
+          joined(landsatDay, inAnyGroup(".SCENE_CENTER_TIME")), landsatDay, told(companionItems, "ACQUISITIONDATETIME"),
+          joined(day, told(ownItems, "IMAGING_TIME")), day, seconds})
         if (readDate(text, date)) return date;
-    return photoDate(told(own, photoDateProperty));
+    return photoDate(told(ownItems, photoDateProperty));
 }
 
 std::optional<double> photoDate(std::string told) {

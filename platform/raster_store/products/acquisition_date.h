@@ -13,7 +13,8 @@ std::optional<double> acquisitionDate(const RasterSource& image);  // days since
 // The date from metadata. Some suppliers use GDAL domains of their own: `imagery` is the domain IMAGERY, and `landsat`
 // is IMD.
 using Metadata = std::map<std::string, std::string>;
-std::optional<double> acquisitionDate(const Metadata& own, const Metadata& imagery = {}, const Metadata& landsat = {});
+std::optional<double> acquisitionDate(const Metadata& ownItems, const Metadata& imagery = {},
+                                      const Metadata& landsat = {});
 
 // Cameras write the date in whole seconds of their own clock.
 inline constexpr auto photoDateProperty = "EXIF_DateTimeOriginal";

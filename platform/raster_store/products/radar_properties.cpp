@@ -20,12 +20,12 @@ namespace {
 
 using Properties = std::map<std::string, Variant>;
 
-pugi::xml_node at(pugi::xml_node node, const char* path) {
+pugi::xml_node nodeAt(pugi::xml_node node, const char* path) {
     const pugi::xml_node found = node.first_element_by_path(path);
     if (!found) fail(E_FAIL, std::string("The radar product's annotation lacks ") + path + ".");
     return found;
 }
-std::string textAt(pugi::xml_node node, const char* path) { return at(node, path).text().get(); }
+std::string textAt(pugi::xml_node node, const char* path) { return nodeAt(node, path).text().get(); }
 double numberAt(pugi::xml_node node, const char* path) { return parseNumber(textAt(node, path)); }
 
 // A vector from three elements.
@@ -33,7 +33,7 @@ Json vectorAt(pugi::xml_node node, const char* x, const char* y, const char* z) 
     return {{"x", numberAt(node, x)}, {"y", numberAt(node, y)}, {"z", numberAt(node, z)}};
 }
 
-pugi::xml_document parsed(const std::string& text) {
+pugi::xml_document parseDocument(const std::string& text) {
     pugi::xml_document document;
     if (!document.load_buffer(text.data(), text.size())) fail(E_FAIL, "The radar product's annotation is no XML.");
     return document;
@@ -45,7 +45,9 @@ double secondsBetween(const std::string& first, const std::string& last) {
     return (to.day - from.day) * 86400.0 + (to.seconds - from.seconds);
 }
 
-void put(Properties& all, const char* name, const Variant& value) { all[std::string("SAR_Product_") + name] = value; }
+void put(Properties& properties, const char* name, const Variant& value) {
+    properties[std::string("SAR_Product_") + name] = value;
+}
 
 // The XML files of a product that are in this folder of it, independent of how the product was opened.
 std::vector<std::string> textsIn(const RasterSource& source, std::string_view folder) {
@@ -77,11 +79,11 @@ Properties fromRadarsat2(const RasterSource& source) {
 }
 
 Properties fromNitf(const RasterSource& source) {
-    Properties all;
+    Properties properties;
     source.use([&](GDALDataset& dataset) {
         CSLConstList const segments = dataset.GetMetadata("xml:DES");
         if (!segments || !*segments) return;
-        const pugi::xml_document document = parsed(*segments);
+        const pugi::xml_document document = parseDocument(*segments);
         for (const pugi::xml_node segment : document.document_element().children("des")) {
             const pugi::xml_node data = segment.find_child_by_attribute("field", "name", "DESDATA");
             std::string content = data.attribute("value").value();
@@ -94,98 +96,100 @@ Properties fromNitf(const RasterSource& source) {
                 content = text.str();
             }
             if (content.find("<SICD") != std::string::npos)
-                all["Sensor Independent Complex Data (SICD) XML"] = Variant(content);
+                properties["Sensor Independent Complex Data (SICD) XML"] = Variant(content);
         }
     });
-    return all;
+    return properties;
 }
 
 }  // namespace
 
 Properties sentinel1Properties(const std::string& annotation) {
-    const pugi::xml_document document = parsed(annotation);
+    const pugi::xml_document document = parseDocument(annotation);
     const pugi::xml_node product = document.document_element();
-    const pugi::xml_node general = at(product, "generalAnnotation"),
-                         image = at(product, "imageAnnotation/imageInformation");
+    const pugi::xml_node general = nodeAt(product, "generalAnnotation"),
+                         image = nodeAt(product, "imageAnnotation/imageInformation");
     // Bursts overlap on the ground, so the times of the lines can't be interpolated between the first and the last.
     if (product.first_element_by_path("swathTiming/burstList").attribute("count").as_int() > 1)
         fail(E_FAIL, "The radar image is made of bursts, whose lines don't follow each other in time.");
-    Properties all;
-    put(all, "MissionId", textAt(product, "adsHeader/missionId"));
-    put(all, "ProductType", textAt(product, "adsHeader/productType"));
-    put(all, "ObservationDirection", "right");
-    put(all, "OrbitState", lowerCase(textAt(general, "productInformation/pass")));
-    put(all, "LineTimeOrdering", "Increasing");
-    put(all, "PixelTimeOrdering", "Increasing");
-    put(all, "RadarFrequency", numberAt(general, "productInformation/radarFrequency"));
-    put(all, "FirstLineUtcTime", textAt(image, "productFirstLineUtcTime"));
-    put(all, "LastLineUtcTime", textAt(image, "productLastLineUtcTime"));
-    put(all, "AzimuthTimeInterval", numberAt(image, "azimuthTimeInterval"));
-    put(all, "SlantRangeTime", numberAt(image, "slantRangeTime"));
-    put(all, "RangePixelSpacing", numberAt(image, "rangePixelSpacing"));
-    put(all, "Rows", numberAt(image, "numberOfLines"));
-    put(all, "Cols", numberAt(image, "numberOfSamples"));
+    Properties properties;
+    put(properties, "MissionId", textAt(product, "adsHeader/missionId"));
+    put(properties, "ProductType", textAt(product, "adsHeader/productType"));
+    put(properties, "ObservationDirection", "right");
+    put(properties, "OrbitState", lowerCase(textAt(general, "productInformation/pass")));
+    put(properties, "LineTimeOrdering", "Increasing");
+    put(properties, "PixelTimeOrdering", "Increasing");
+    put(properties, "RadarFrequency", numberAt(general, "productInformation/radarFrequency"));
+    put(properties, "FirstLineUtcTime", textAt(image, "productFirstLineUtcTime"));
+    put(properties, "LastLineUtcTime", textAt(image, "productLastLineUtcTime"));
+    put(properties, "AzimuthTimeInterval", numberAt(image, "azimuthTimeInterval"));
+    put(properties, "SlantRangeTime", numberAt(image, "slantRangeTime"));
+    put(properties, "RangePixelSpacing", numberAt(image, "rangePixelSpacing"));
+    put(properties, "Rows", numberAt(image, "numberOfLines"));
+    put(properties, "Cols", numberAt(image, "numberOfSamples"));
 
     Json orbit = Json::array(), conversions = Json::array();
-    for (const pugi::xml_node one : at(general, "orbitList").children("orbit"))
-        orbit.push_back({{"time", textAt(one, "time")},
-                         {"position", vectorAt(one, "position/x", "position/y", "position/z")},
-                         {"velocity", vectorAt(one, "velocity/x", "velocity/y", "velocity/z")}});
-    for (const pugi::xml_node one : product.first_element_by_path("coordinateConversion/coordinateConversionList")
-                                        .children("coordinateConversion"))
-        conversions.push_back({{"azimuthTime", textAt(one, "azimuthTime")},
-                               {"gr0", numberAt(one, "gr0")},
-                               {"sr0", numberAt(one, "sr0")},
-                               {"srgrCoefficients", textAt(one, "srgrCoefficients")},
-                               {"grsrCoefficients", textAt(one, "grsrCoefficients")}});
-    put(all, "OrbitStateVectors", newJsonArray(orbit));
-    if (!conversions.empty()) put(all, "CoordinateConversion", newJsonArray(conversions));
-    return all;
+    for (const pugi::xml_node orbitState : nodeAt(general, "orbitList").children("orbit"))
+        orbit.push_back({{"time", textAt(orbitState, "time")},
+                         {"position", vectorAt(orbitState, "position/x", "position/y", "position/z")},
+                         {"velocity", vectorAt(orbitState, "velocity/x", "velocity/y", "velocity/z")}});
+    for (const pugi::xml_node conversion :
+         product.first_element_by_path("coordinateConversion/coordinateConversionList")
+             .children("coordinateConversion"))
+        conversions.push_back({{"azimuthTime", textAt(conversion, "azimuthTime")},
+                               {"gr0", numberAt(conversion, "gr0")},
+                               {"sr0", numberAt(conversion, "sr0")},
+                               {"srgrCoefficients", textAt(conversion, "srgrCoefficients")},
+                               {"grsrCoefficients", textAt(conversion, "grsrCoefficients")}});
+    put(properties, "OrbitStateVectors", newJsonArray(orbit));
+    if (!conversions.empty()) put(properties, "CoordinateConversion", newJsonArray(conversions));
+    return properties;
 }
 
 Properties radarsat2Properties(const std::string& annotation) {
-    const pugi::xml_document document = parsed(annotation);
+    const pugi::xml_document document = parseDocument(annotation);
     const pugi::xml_node product = document.document_element();
-    const pugi::xml_node source = at(product, "sourceAttributes"),
-                         raster = at(product, "imageAttributes/rasterAttributes"),
-                         made = at(product, "imageGenerationParameters");
+    const pugi::xml_node source = nodeAt(product, "sourceAttributes"),
+                         raster = nodeAt(product, "imageAttributes/rasterAttributes"),
+                         made = nodeAt(product, "imageGenerationParameters");
     const std::string first = textAt(made, "sarProcessingInformation/zeroDopplerTimeFirstLine"),
                       last = textAt(made, "sarProcessingInformation/zeroDopplerTimeLastLine");
     const double lines = numberAt(raster, "numberOfLines");
     const bool slant = textAt(made, "generalProcessingInformation/productType") == "SLC";
-    Properties all;
-    put(all, "MissionId", textAt(source, "satellite"));
-    put(all, "ProductType", slant ? "SLC" : "GRD");
-    put(all, "ObservationDirection", lowerCase(textAt(source, "radarParameters/antennaPointing")));
-    put(all, "OrbitState", lowerCase(textAt(source, "orbitAndAttitude/orbitInformation/passDirection")));
-    put(all, "LineTimeOrdering", textAt(raster, "lineTimeOrdering"));
-    put(all, "PixelTimeOrdering", textAt(raster, "pixelTimeOrdering"));
-    put(all, "RadarFrequency", numberAt(source, "radarParameters/radarCenterFrequency"));
-    put(all, "FirstLineUtcTime", first);
-    put(all, "LastLineUtcTime", last);
-    put(all, "AzimuthTimeInterval", lines > 1 ? secondsBetween(first, last) / (lines - 1) : 0);
-    put(all, "RangePixelSpacing", numberAt(raster, "sampledPixelSpacing"));
-    put(all, "Rows", lines);
-    put(all, "Cols", numberAt(raster, "numberOfSamplesPerLine"));
+    Properties properties;
+    put(properties, "MissionId", textAt(source, "satellite"));
+    put(properties, "ProductType", slant ? "SLC" : "GRD");
+    put(properties, "ObservationDirection", lowerCase(textAt(source, "radarParameters/antennaPointing")));
+    put(properties, "OrbitState", lowerCase(textAt(source, "orbitAndAttitude/orbitInformation/passDirection")));
+    put(properties, "LineTimeOrdering", textAt(raster, "lineTimeOrdering"));
+    put(properties, "PixelTimeOrdering", textAt(raster, "pixelTimeOrdering"));
+    put(properties, "RadarFrequency", numberAt(source, "radarParameters/radarCenterFrequency"));
+    put(properties, "FirstLineUtcTime", first);
+    put(properties, "LastLineUtcTime", last);
+    put(properties, "AzimuthTimeInterval", lines > 1 ? secondsBetween(first, last) / (lines - 1) : 0);
+    put(properties, "RangePixelSpacing", numberAt(raster, "sampledPixelSpacing"));
+    put(properties, "Rows", lines);
+    put(properties, "Cols", numberAt(raster, "numberOfSamplesPerLine"));
 
     Json orbit = Json::array(), conversions = Json::array();
-    for (const pugi::xml_node one : at(source, "orbitAndAttitude/orbitInformation").children("stateVector"))
-        orbit.push_back({{"time", textAt(one, "timeStamp")},
-                         {"position", vectorAt(one, "xPosition", "yPosition", "zPosition")},
-                         {"velocity", vectorAt(one, "xVelocity", "yVelocity", "zVelocity")}});
-    put(all, "OrbitStateVectors", newJsonArray(orbit));
-    for (const pugi::xml_node one : made.children("slantRangeToGroundRange")) {
-        if (conversions.empty()) put(all, "SlantRangeTime", numberAt(one, "slantRangeTimeToFirstRangeSample"));
-        const double origin = numberAt(one, "groundRangeOrigin");
+    for (const pugi::xml_node orbitState : nodeAt(source, "orbitAndAttitude/orbitInformation").children("stateVector"))
+        orbit.push_back({{"time", textAt(orbitState, "timeStamp")},
+                         {"position", vectorAt(orbitState, "xPosition", "yPosition", "zPosition")},
+                         {"velocity", vectorAt(orbitState, "xVelocity", "yVelocity", "zVelocity")}});
+    put(properties, "OrbitStateVectors", newJsonArray(orbit));
+    for (const pugi::xml_node conversion : made.children("slantRangeToGroundRange")) {
+        if (conversions.empty())
+            put(properties, "SlantRangeTime", numberAt(conversion, "slantRangeTimeToFirstRangeSample"));
+        const double origin = numberAt(conversion, "groundRangeOrigin");
         if (origin != 0) fail(E_FAIL, "Ground ranges that don't count from the image's edge aren't known.");
-        const std::string factors = textAt(one, "groundToSlantRangeCoefficients");
-        conversions.push_back({{"azimuthTime", textAt(one, "zeroDopplerAzimuthTime")},
+        const std::string factors = textAt(conversion, "groundToSlantRangeCoefficients");
+        conversions.push_back({{"azimuthTime", textAt(conversion, "zeroDopplerAzimuthTime")},
                                {"gr0", origin},
                                {"sr0", parseNumber(factors.substr(0, factors.find(' ')))},
                                {"grsrCoefficients", factors}});
     }
-    if (!slant && !conversions.empty()) put(all, "CoordinateConversion", newJsonArray(conversions));
-    return all;
+    if (!slant && !conversions.empty()) put(properties, "CoordinateConversion", newJsonArray(conversions));
+    return properties;
 }
 
 Properties radarProperties(const RasterSource& source) {

@@ -22,19 +22,19 @@ bool hasOneOf(const std::string& path, std::initializer_list<std::string_view> e
 // The file by which GDAL opens a product; empty if it isn't one. This is called for each raster that is opened, so
 // names are checked before any content.
 std::string fileOf(const std::string& path) {
-    std::error_code none;
+    std::error_code error;
     std::string file = path;
-    if (fs::is_directory(path, none)) {
+    if (fs::is_directory(path, error)) {
         const auto holds = [&](const char* name) { return fileExists(joinPath(path, name)); };
         if (!holds("manifest.safe") && !holds("METADATA.DIM") && !holds("VOL_PHR.XML") && !holds("product.xml"))
             return "";
-        for (const fs::directory_entry& entry : fs::directory_iterator(path, none))
+        for (const fs::directory_entry& entry : fs::directory_iterator(path, error))
             if (const std::string name = entry.path().filename();
                 name.starts_with("MTD_MSI") && hasExtension(name, ".xml"))
                 file = entry.path();
     } else if (hasOneOf(path, {".ntf", ".nitf", ".nsf"})) {
-        return fs::is_regular_file(path, none) ? path : "";
-    } else if (!hasOneOf(path, {".xml", ".safe", ".dim"}) || !fs::is_regular_file(path, none)) {
+        return fs::is_regular_file(path, error) ? path : "";
+    } else if (!hasOneOf(path, {".xml", ".safe", ".dim"}) || !fs::is_regular_file(path, error)) {
         return "";
     }
     setUpGdal();
@@ -84,15 +84,15 @@ std::vector<std::string> namesInProduct(const std::string& product) {
 
 std::string productRasterNamed(const std::string& path) {
     if (isWholeName(path) || IsSubDataset(path)) return path;
-    const std::string plain = normalPath(path);
-    if (fileExists(plain)) {
-        const std::string file = fileOf(plain);  // a metadata file beside its rasters is no raster itself
+    const std::string cleanPath = normalPath(path);
+    if (fileExists(cleanPath)) {
+        const std::string file = fileOf(cleanPath);  // a metadata file beside its rasters is no raster itself
         const std::vector<Part> parts = hasExtension(file, ".xml") && splitPath(file).name.starts_with("MTD_")
                                             ? partsOf(file)
                                             : std::vector<Part>();
         return parts.empty() ? path : parts.front().gdalName;
     }
-    const auto [product, name] = splitPath(plain);
+    const auto [product, name] = splitPath(cleanPath);
     const std::string file = product.empty() ? "" : fileOf(product);
     if (file.empty()) return path;
     if (equalNoCase(name, "Container")) return productRasterNamed(product);

@@ -34,13 +34,13 @@ double dateWithoutLeapDays(const Moment& start, double days) {
 void turnIntoDays(std::vector<double>& values, const std::string& unit, const std::string& calendar) {
     static constexpr std::pair<std::string_view, double> steps[] = {
         {"|d|day|", 1}, {"|h|hr|hour|", 24}, {"|min|minute|", 1440}, {"|s|sec|second|", 86400}};
-    const std::string plain = lowerCase(unit);
-    const size_t since = plain.find(" since ");
+    const std::string lowerUnit = lowerCase(unit);
+    const size_t since = lowerUnit.find(" since ");
     const bool isReal = calendar.empty() || equalNoCase(calendar, "standard") || equalNoCase(calendar, "gregorian") ||
                         equalNoCase(calendar, "proleptic_gregorian");
     const bool hasLeapDays = !equalNoCase(calendar, "noleap") && !equalNoCase(calendar, "365_day");
     if (since == std::string::npos || (!isReal && hasLeapDays)) return;
-    std::string step = plain.substr(0, since), date = unit.substr(since + 7);
+    std::string step = lowerUnit.substr(0, since), date = unit.substr(since + 7);
     if (step.size() > 1 && step.ends_with('s')) step.pop_back();
     for (const std::string_view zone : {" UTC", " GMT", " Z"})  // times without a zone are in UTC anyway
         if (date.ends_with(zone)) date.resize(date.size() - zone.size());

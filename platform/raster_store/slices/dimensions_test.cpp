@@ -58,7 +58,7 @@ TEST_F(DimensionsTest, StayWhereTheCellsAreOthers) {
                          .descriptions = descriptionsOf(*sea)});
     const OwnedPlane pixels(2, 2, PT_F32);
     fillPlane(pixels.plane(), 7);
-    pixels.plane().valid.setAll();
+    pixels.plane().mask.setAll();
     writer.write(0, 0, std::vector(6, pixels.plane()));
     const auto slices = slicesOfBands(*writer.finish()), before = slicesOfBands(*sea);
     ASSERT_TRUE(slices && slices->dimensions.size() == 2);
@@ -94,7 +94,7 @@ TEST_F(DimensionsTest, NetCdfFilesMayBeNamedAsHdf5) {
                              .options = {"FORMAT=NC4"}});
         const OwnedPlane pixels(5, 4, PT_U8);
         fillPlane(pixels.plane(), 7);
-        pixels.plane().valid.setAll();
+        pixels.plane().mask.setAll();
         writer.write(0, 0, std::span(&pixels.plane(), 1));
         writer.finish();
     }

@@ -13,7 +13,7 @@ public:
     static constexpr Versions versions{1};
     struct State : DimensionRange {
         void check() const {
-            if (from.size() != to.size()) fail(E_FAIL, "The stored dimension filter is damaged.");
+            if (minValues.size() != maxValues.size()) fail(E_FAIL, "The stored dimension filter is damaged.");
         }
     };
     State state;
@@ -23,16 +23,16 @@ public:
     HRESULT get_Values(IDoubleArray** from, IDoubleArray** to) override {
         if (!from || !to) return E_POINTER;
         return guarded([&] {
-            give(from, newDoubleArray(state.from));
-            give(to, newDoubleArray(state.to));
+            give(from, newDoubleArray(state.minValues));
+            give(to, newDoubleArray(state.maxValues));
         });
     }
     HRESULT putref_Values(IDoubleArray* from, IDoubleArray* to) override {
         return guarded([&] {
             std::vector<double> first = valuesOf(from), last = to ? valuesOf(to) : first;
             if (first.size() != last.size()) fail(E_INVALIDARG, "A range of values lacks one of its ends.");
-            state.from = std::move(first);
-            state.to = std::move(last);
+            state.minValues = std::move(first);
+            state.maxValues = std::move(last);
         });
     }
 };
@@ -139,7 +139,7 @@ public:
         if (!chosen) return E_POINTER;
         *chosen = nullptr;
         return guarded(
-            [&] { return give(chosen, newMultidimensionalInfo(state.only(state.chosen(rangesOf(definition))))); });
+            [&] { return give(chosen, newMultidimensionalInfo(state.subset(state.slicesIn(rangesOf(definition))))); });
     }
 };
 REGISTER_CLASS(MultidimensionalInfo);
@@ -160,21 +160,21 @@ std::vector<DimensionRange> rangesOf(IMultidimensionalDefinition* definition) {
         check(filter->get_DimensionName(dimension.out()));
         check(filter->get_Values(from.out(), to.out()));
         ranges.push_back({variable.str(), dimension.str(), valuesOf(from.get()), valuesOf(to.get())});
-        if (ranges.back().from.size() != ranges.back().to.size())
+        if (ranges.back().minValues.size() != ranges.back().maxValues.size())
             fail(E_INVALIDARG, "A range of values lacks one of its ends.");
     }
     return ranges;
 }
 
 Ref<IMultidimensionalDefinition> newDefinition(const std::vector<DimensionRange>& ranges, int32_t slice) {
-    const Ref<MultidimensionalDefinition> made = make<MultidimensionalDefinition>();
+    const Ref<MultidimensionalDefinition> result = make<MultidimensionalDefinition>();
     for (const DimensionRange& range : ranges) {
         const Ref<DimensionFilter> filter = make<DimensionFilter>();
         static_cast<DimensionRange&>(filter->state) = range;
-        made->state.filters.push_back(filter);
+        result->state.filters.push_back(filter);
     }
-    made->state.slice = slice;
-    return made;
+    result->state.slice = slice;
+    return result;
 }
 
 int32_t sliceIndexOf(IMultidimensionalDefinition* definition) {

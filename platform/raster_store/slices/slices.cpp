@@ -21,27 +21,28 @@ bool Slices::isChosen(size_t slice, std::span<const DimensionRange> ranges) cons
         bool& fit = fits[lowerCase(range.dimension)];
         if (own == dimensions.end()) continue;
         const double value = own->values.at(slice);
-        fit |= range.from.empty();
-        for (size_t i = 0; i < range.from.size(); ++i) fit |= range.from[i] <= value && value <= range.to[i];
+        fit |= range.minValues.empty();
+        for (size_t i = 0; i < range.minValues.size(); ++i)
+            fit |= range.minValues[i] <= value && value <= range.maxValues[i];
     }
     return isNamed && std::ranges::all_of(fits, [](const auto& one) { return one.second; });
 }
 
-std::vector<size_t> Slices::chosen(std::span<const DimensionRange> ranges) const {
+std::vector<size_t> Slices::slicesIn(std::span<const DimensionRange> ranges) const {
     std::vector<size_t> found;
     for (size_t i = 0; i < size(); ++i)
         if (isChosen(i, ranges)) found.push_back(i);
     return found;
 }
 
-Slices Slices::only(std::span<const size_t> slices) const {
-    Slices some = *this;
-    for (SliceDimension& dimension : some.dimensions) {
+Slices Slices::subset(std::span<const size_t> slices) const {
+    Slices result = *this;
+    for (SliceDimension& dimension : result.dimensions) {
         std::vector<double> values;
         for (const size_t slice : slices) values.push_back(dimension.values.at(slice));
         dimension.values = std::move(values);
     }
-    return some;
+    return result;
 }
 
 Slices Slices::distinct() const {
@@ -54,7 +55,7 @@ Slices Slices::distinct() const {
     for (size_t i = 0; i < size(); ++i) places.emplace(place(i), i);
     std::vector<size_t> order;
     for (const auto& [values, slice] : places) order.push_back(slice);
-    return only(order);
+    return subset(order);
 }
 
 std::vector<DimensionRange> Slices::placeOf(size_t slice) const {

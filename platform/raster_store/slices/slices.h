@@ -14,12 +14,12 @@ namespace vexa {
 
 struct DimensionRange {
     std::string variable, dimension;
-    std::vector<double> from, to;  // inclusive; empty: all values
+    std::vector<double> minValues, maxValues;  // inclusive; empty: all values
     void fields(auto& a) {
         a("VariableName", variable);
         a("DimensionName", dimension);
-        a("MinValues", from);
-        a("MaxValues", to);
+        a("MinValues", minValues);
+        a("MaxValues", maxValues);
     }
 };
 
@@ -39,10 +39,10 @@ struct Slices {
 
     size_t size() const { return dimensions.empty() ? 0 : dimensions[0].values.size(); }
     bool isChosen(size_t slice, std::span<const DimensionRange> ranges) const;
-    std::vector<size_t> chosen(std::span<const DimensionRange> ranges) const;
+    std::vector<size_t> slicesIn(std::span<const DimensionRange> ranges) const;
     // Each combination of values once, ascending; the last dimension varies fastest.
     Slices distinct() const;
-    Slices only(std::span<const size_t> slices) const;        // in the given order
+    Slices subset(std::span<const size_t> slices) const;      // in the given order
     std::vector<DimensionRange> placeOf(size_t slice) const;  // ranges that match only this slice
 
     void fields(auto& a) {

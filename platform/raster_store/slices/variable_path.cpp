@@ -83,19 +83,19 @@ GDALDataset* open(GDALOpenInfo* info) {
     const std::string name = info->pszFilename, file = ExtractFileName(name);
     const std::string variable = name.substr(name.rfind(':') + 1);
     const KeepingNoPictures none;
-    const DatasetHandle whole(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER));
-    if (!whole) return nullptr;
+    const DatasetHandle gribFile(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER));
+    if (!gribFile) return nullptr;
     CPLStringList arguments;
     for (const char* word : {"-of", "VRT"}) arguments.AddString(word);
-    for (int band = 1; band <= whole->GetRasterCount(); ++band)
-        if (variableOf(*whole->GetRasterBand(band)) == variable)
+    for (int band = 1; band <= gribFile->GetRasterCount(); ++band)
+        if (variableOf(*gribFile->GetRasterBand(band)) == variable)
             for (const std::string& word : {std::string("-b"), std::to_string(band)}) arguments.AddString(word.c_str());
     if (arguments.size() == 2) {
         CPLError(CE_Failure, CPLE_OpenFailed, "%s has no such variable.", file.c_str());
         return nullptr;
     }
     GDALTranslateOptions* const options = GDALTranslateOptionsNew(arguments.List(), nullptr);
-    const DatasetHandle bands(GDALDataset::FromHandle(GDALTranslate("", whole.get(), options, nullptr)));
+    const DatasetHandle bands(GDALDataset::FromHandle(GDALTranslate("", gribFile.get(), options, nullptr)));
     GDALTranslateOptionsFree(options);
     CSLConstList const description = bands ? bands->GetMetadata("xml:VRT") : nullptr;
     return description ? GDALDataset::Open(description[0], GDAL_OF_RASTER) : nullptr;
@@ -105,15 +105,15 @@ GDALDataset* open(GDALOpenInfo* info) {
 
 VariablePath splitVariablePath(const std::string& path) {
     if (IsSubDataset(path) || isWholeName(path)) return {};
-    std::error_code none;
+    std::error_code error;
     std::string file = normalPath(path), variable;
-    while (!std::filesystem::exists(file, none)) {
+    while (!std::filesystem::exists(file, error)) {
         const auto [folder, name] = splitPath(file);
         if (folder.empty() || folder == file) return {};
         variable = variable.empty() ? name : name + "/" + variable;
         file = folder;
     }
-    return std::filesystem::is_regular_file(file, none) ? VariablePath{file, variable} : VariablePath();
+    return std::filesystem::is_regular_file(file, error) ? VariablePath{file, variable} : VariablePath();
 }
 
 std::vector<std::string> variableNames(const std::string& file) {

@@ -63,7 +63,7 @@ std::string readStacDocument(const std::string& address) {
         if (knownClass(classes::CredentialManager))
             check(create<ICredentialManager>(classes::CredentialManager)
                       ->GetCredential(Bstr(address), token.out(), referer.out()));
-        text = fetch({.url = address, .token = token.str(), .most = largest}, status);
+        text = fetch({.url = address, .token = token.str(), .maxSize = largest}, status);
     } else {
         text = files::read(address, 0, largest + 1);
     }
@@ -104,9 +104,9 @@ std::string withoutContainer(const std::string& path) {
 
 }  // namespace
 
-std::string stacItemNamed(const std::string& given) {
-    if (given.starts_with(prefix)) return given;
-    const std::string path = withoutContainer(normalPath(given)), plain = lowerCase(path);
+std::string stacItemNamed(const std::string& itemName) {
+    if (itemName.starts_with(prefix)) return itemName;
+    const std::string path = withoutContainer(normalPath(itemName)), plain = lowerCase(path);
     std::string address;
     if (const size_t at = plain.find(mark); at != std::string::npos) {
         const std::string link = path.substr(std::min(at + mark.size() + 1, path.size()));
@@ -116,9 +116,9 @@ std::string stacItemNamed(const std::string& given) {
     } else if (isWeb(path) && (hasExtension(path, ".json") || hasExtension(path, ".geojson"))) {
         address = path;
     } else {
-        return hasExtension(path, ".json") ? path : given;
+        return hasExtension(path, ".json") ? path : itemName;
     }
-    if (address.empty()) fail(E_FAIL, given + " leads to no item of a STAC catalog.");
+    if (address.empty()) fail(E_FAIL, itemName + " leads to no item of a STAC catalog.");
     return isWeb(address) ? std::string(prefix) + address + "\"" : address;
 }
 

@@ -29,7 +29,7 @@ constexpr std::string_view assetPrefix = "STACASSET:";
 
 constexpr const char* images[] = {"GTiff", "JP2OpenJPEG", "JPEG", "PNG", nullptr};
 // An image that names another file for its pyramids is refused, because that could be any file of this computer.
-constexpr const char* elsewhere = "The image says that its pyramids lie in another file.";
+constexpr const char* foreignPyramids = "The image says that its pyramids lie in another file.";
 
 // The name by which GDAL opens an asset. Files on the disk keep their own names, so that GDAL lists them as files of
 // the item.
@@ -48,7 +48,7 @@ GDALDataset* openAsset(GDALOpenInfo* info) {
     DatasetHandle image(GDALDataset::Open(name.c_str(), GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR, images));
     if (!image) forgetRemote(name);
     if (!image || !namesOtherPyramids(*image)) return image.release();
-    CPLError(CE_Failure, CPLE_OpenFailed, "%s", elsewhere);
+    CPLError(CE_Failure, CPLE_OpenFailed, "%s", foreignPyramids);
     return nullptr;
 }
 
@@ -94,7 +94,7 @@ void addFactsFromFile(StacAsset& asset) {
     if (!isHere && asset.isTold()) return;
     const DatasetHandle file(GDALDataset::Open(name.c_str(), GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR));
     if (!file) errors.raise("can't be opened");
-    if (isHere && namesOtherPyramids(*file)) fail(E_FAIL, name + " can't be used. " + elsewhere);
+    if (isHere && namesOtherPyramids(*file)) fail(E_FAIL, name + " can't be used. " + foreignPyramids);
     if (asset.isTold()) return;
     asset.columns = file->GetRasterXSize();
     asset.rows = file->GetRasterYSize();
@@ -106,18 +106,18 @@ void addFactsFromFile(StacAsset& asset) {
     for (int i = 1; i <= file->GetRasterCount(); ++i) {
         if (asset.bands.size() < static_cast<size_t>(i)) asset.bands.push_back(first);
         StacBand& band = asset.bands[static_cast<size_t>(i - 1)];
-        GDALRasterBand& own = *file->GetRasterBand(i);
+        GDALRasterBand& gdalBand = *file->GetRasterBand(i);
         if (!namesAll) band.name = asset.key + "_" + std::to_string(i);
-        band.type = GDALGetDataTypeName(own.GetRasterDataType());
+        band.type = GDALGetDataTypeName(gdalBand.GetRasterDataType());
         const auto take = [](std::optional<double>& value, double (GDALRasterBand::*get)(int*), GDALRasterBand& from) {
             int has = FALSE;
             const double found = (from.*get)(&has);
             if (!value && has) value = found;
         };
-        take(band.noData, &GDALRasterBand::GetNoDataValue, own);
-        take(band.scale, &GDALRasterBand::GetScale, own);
-        take(band.offset, &GDALRasterBand::GetOffset, own);
-        band.isMasked = !band.noData && !(own.GetMaskFlags() & GMF_ALL_VALID);
+        take(band.noData, &GDALRasterBand::GetNoDataValue, gdalBand);
+        take(band.scale, &GDALRasterBand::GetScale, gdalBand);
+        take(band.offset, &GDALRasterBand::GetOffset, gdalBand);
+        band.isMasked = !band.noData && !(gdalBand.GetMaskFlags() & GMF_ALL_VALID);
     }
     asset.bands.resize(static_cast<size_t>(file->GetRasterCount()));
 }
@@ -174,28 +174,28 @@ OGRSpatialReference referenceOf(const std::string& text) {
     return reference;
 }
 
-std::string sourceOf(const StacAsset& asset, const std::string& band, const StacBand& told, const Grid& grid) {
+std::string sourceOf(const StacAsset& asset, const std::string& band, const StacBand& bandInfo, const Grid& grid) {
     const auto area = [&](const char* name, double x, double y, double width, double height) {
         return std::string("<") + name + attribute("xOff", numberText(x)) + attribute("yOff", numberText(y)) +
                attribute("xSize", numberText(width)) + attribute("ySize", numberText(height)) + "/>";
     };
-    double x = 0, y = 0, across = 1, down = 1;
+    double x = 0, y = 0, columnStep = 1, rowStep = 1;
     if (asset.transform) {
-        const auto &own = *asset.transform, &all = grid.transform;
-        if (own != all) {
-            x = (own[0] - all[0]) / all[1];
-            y = (own[3] - all[3]) / all[5];
+        const auto &assetTransform = *asset.transform, &gridTransform = grid.transform;
+        if (assetTransform != gridTransform) {
+            x = (assetTransform[0] - gridTransform[0]) / gridTransform[1];
+            y = (assetTransform[3] - gridTransform[3]) / gridTransform[5];
         }
-        across = own[1] / all[1];
-        down = own[5] / all[5];
+        columnStep = assetTransform[1] / gridTransform[1];
+        rowStep = assetTransform[5] / gridTransform[5];
     }
     // With a shared dataset, threads that read the item would wait for each other.
     return "<SimpleSource><SourceFilename relativeToVRT=\"0\" shared=\"0\">" + xmlText(nameOf(asset)) +
            "</SourceFilename><SourceBand>" + band + "</SourceBand><SourceProperties" +
            attribute("RasterXSize", numberText(asset.columns)) + attribute("RasterYSize", numberText(asset.rows)) +
-           attribute("DataType", told.type) + attribute("BlockXSize", "256") + attribute("BlockYSize", "256") + "/>" +
-           area("SrcRect", 0, 0, asset.columns, asset.rows) +
-           area("DstRect", x, y, asset.columns * across, asset.rows * down) + "</SimpleSource>";
+           attribute("DataType", bandInfo.type) + attribute("BlockXSize", "256") + attribute("BlockYSize", "256") +
+           "/>" + area("SrcRect", 0, 0, asset.columns, asset.rows) +
+           area("DstRect", x, y, asset.columns * columnStep, asset.rows * rowStep) + "</SimpleSource>";
 }
 
 std::string bandText(const StacAsset& asset, size_t number, const Grid& grid) {
@@ -227,21 +227,21 @@ std::string compositeText(StacItemInfo item) {
     const bool isToldAfar = std::ranges::all_of(
         item.assets, [](const StacAsset& asset) { return asset.isTold() && isWholeName(asset.address); });
     std::ranges::for_each(item.assets, addFactsFromFile);
-    const StacAsset& first = item.assets.front();
-    const OGRSpatialReference reference = referenceOf(first.reference);
+    const StacAsset& firstAsset = item.assets.front();
+    const OGRSpatialReference reference = referenceOf(firstAsset.reference);
     for (const StacAsset& asset : item.assets)
         if (const OGRSpatialReference own = referenceOf(asset.reference); !own.IsSame(&reference))
-            fail(E_FAIL,
-                 "The assets of " + item.address + " lie in different maps: " + first.key + " and " + asset.key + ".");
+            fail(E_FAIL, "The assets of " + item.address + " lie in different maps: " + firstAsset.key + " and " +
+                             asset.key + ".");
     const Grid grid = gridOf(item);
     std::string text = "<VRTDataset rasterXSize=\"" + numberText(grid.columns) + "\" rasterYSize=\"" +
                        numberText(grid.rows) + "\"><Metadata><MDI key=\"wavelength_units\">um</MDI></Metadata>";
     if (!item.date.empty())  // the domain in which GDAL's drivers for other products store it
         text +=
             "<Metadata domain=\"IMAGERY\"><MDI key=\"ACQUISITIONDATETIME\">" + xmlText(item.date) + "</MDI></Metadata>";
-    if (!first.groundPoints.empty()) text += first.groundPoints;
-    else if (!first.reference.empty()) text += element("SRS", wktOf(reference));
-    if (first.transform) {
+    if (!firstAsset.groundPoints.empty()) text += firstAsset.groundPoints;
+    else if (!firstAsset.reference.empty()) text += element("SRS", wktOf(reference));
+    if (firstAsset.transform) {
         std::string numbers;
         for (const double number : grid.transform) numbers += (numbers.empty() ? "" : ", ") + numberText(number);
         text += element("GeoTransform", numbers);
@@ -281,44 +281,44 @@ std::string textOfWebItem(const std::string& name, const std::string& address) {
     using Clock = std::chrono::steady_clock;
     struct Known {
         std::string text;
-        Clock::time_point since;
+        Clock::time_point time;
     };
     static std::mutex& mutex = *new std::mutex;  // never destroyed: threads may outlive main
-    static auto& all = *new std::map<std::string, Known>;
+    static auto& knownItems = *new std::map<std::string, Known>;
     constexpr auto good = std::chrono::minutes(10);
-    constexpr size_t most = 10000;
-    Known known;
+    constexpr size_t maxCount = 10000;
+    Known knownItem;
     {
         const std::lock_guard lock(mutex);
-        if (const auto found = all.find(address); found != all.end()) known = found->second;
+        if (const auto found = knownItems.find(address); found != knownItems.end()) knownItem = found->second;
     }
-    if (!known.text.empty() && Clock::now() - known.since < good) return known.text;
+    if (!knownItem.text.empty() && Clock::now() - knownItem.time < good) return knownItem.text;
     try {
         StacItemInfo item = GetSTACItemInfo(readStacDocument(address), address);
         std::vector<std::string> files;
         for (const StacAsset& asset : item.assets) files.push_back(asset.address);
-        known = {compositeText(std::move(item)), Clock::now()};
+        knownItem = {compositeText(std::move(item)), Clock::now()};
         noteAssets(name, std::move(files));
     } catch (const Failure&) {
-        if (known.text.empty()) throw;
-        return known.text;
+        if (knownItem.text.empty()) throw;
+        return knownItem.text;
     }
     const std::lock_guard lock(mutex);
-    if (all.size() >= most) all.clear();
-    all[address] = known;
-    return known.text;
+    if (knownItems.size() >= maxCount) knownItems.clear();
+    knownItems[address] = knownItem;
+    return knownItem.text;
 }
 
 GDALDataset* openItem(GDALOpenInfo* info) {
     if (!isItem(info) || info->eAccess == GA_Update) return nullptr;
     const std::string name = info->pszFilename, address = addressOfStacItem(name);
-    DatasetHandle opened;
-    reported([&] {
-        opened =
+    DatasetHandle dataset;
+    callForGdal([&] {
+        dataset =
             CreateCompositeBandDataset(!address.empty() ? textOfWebItem(name, address)
                                                         : compositeText(GetSTACItemInfo(readStacDocument(name), name)));
     });
-    return opened.release();
+    return dataset.release();
 }
 
 void add(const char* name, const char* about, int (*identify)(GDALOpenInfo*), GDALDataset* (*open)(GDALOpenInfo*)) {

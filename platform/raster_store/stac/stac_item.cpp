@@ -66,32 +66,32 @@ StacBand bandOf(const Places& places, const std::string& name) {
 }
 
 StacAsset assetOf(const std::string& key, const Json& asset, const Json& properties) {
-    StacAsset made{.key = key};
+    StacAsset result{.key = key};
     const Places places{&asset, &properties};
     const std::vector<double> shape = numbersOf(find(places, {"proj:shape"})),
                               place = numbersOf(find(places, {"proj:transform"}));
     const auto isSize = [](double size) { return size >= 1 && size <= INT32_MAX; };
     if (shape.size() == 2 && std::ranges::all_of(shape, isSize)) {
-        made.rows = static_cast<int32_t>(shape[0]);
-        made.columns = static_cast<int32_t>(shape[1]);
+        result.rows = static_cast<int32_t>(shape[0]);
+        result.columns = static_cast<int32_t>(shape[1]);
     }
-    if (place.size() >= 6) made.transform = {place[2], place[0], place[1], place[5], place[3], place[4]};
+    if (place.size() >= 6) result.transform = {place[2], place[0], place[1], place[5], place[3], place[4]};
     if (const Json* code = find(places, {"proj:code", "proj:epsg", "proj:wkt2", "proj:projjson"}))
-        made.reference = (code->is_number() ? "EPSG:" : "") + (code->is_string() ? textOf(code) : code->dump());
+        result.reference = (code->is_number() ? "EPSG:" : "") + (code->is_string() ? textOf(code) : code->dump());
 
     const Json &all = listIn(asset, "bands"), &colors = listIn(asset, "eo:bands"),
                &values = listIn(asset, "raster:bands");
     const size_t count = std::max({all.size(), colors.size(), values.size(), size_t{1}});
     for (size_t i = 0; i < count; ++i) {
-        Places own;
+        Places bandPlaces;
         for (const Json* list : {&all, &colors, &values})
-            if (i < list->size() && (*list)[i].is_object()) own.push_back(&(*list)[i]);
-        std::string name = textOf(find(own, {"name"}));
+            if (i < list->size() && (*list)[i].is_object()) bandPlaces.push_back(&(*list)[i]);
+        std::string name = textOf(find(bandPlaces, {"name"}));
         if (name.empty()) name = count == 1 ? key : key + "_" + std::to_string(i + 1);
-        own.insert(own.end(), places.begin(), places.end());
-        made.bands.push_back(bandOf(own, name));
+        bandPlaces.insert(bandPlaces.end(), places.begin(), places.end());
+        result.bands.push_back(bandOf(bandPlaces, name));
     }
-    return made;
+    return result;
 }
 
 bool isImage(const Json& asset) {
@@ -137,13 +137,13 @@ StacItemInfo GetSTACItemInfo(const std::string& text, const std::string& address
         assets.items(), [](const auto& asset) { return isImage(asset.value()) && hasRole(asset.value(), {"data"}); });
     StacItemInfo info{address, textIn(properties, "datetime"), {}};
     if (info.date.empty()) info.date = textIn(properties, "start_datetime");  // an item for many days, such as a mosaic
-    std::string elsewhere;
+    std::string foreignLink;
     for (const auto& [key, asset] : assets.items()) {
         if (!isImage(asset) || isSmallPicture(key, asset) || hasRole(asset, {"metadata"})) continue;
         if (tellsData && !hasRole(asset, {"data"})) continue;
         const std::string link = textIn(asset, "href"), place = linkFrom(address, link);
         if (place.empty()) {
-            elsewhere = link;
+            foreignLink = link;
             continue;
         }
         info.assets.push_back(assetOf(key, asset, properties));
@@ -151,9 +151,9 @@ StacItemInfo GetSTACItemInfo(const std::string& text, const std::string& address
     }
     if (info.assets.empty())
         fail(E_FAIL,
-             address + (elsewhere.empty() ? " has no assets with images that can be read."
-                                          : " leads to " + elsewhere +
-                                                ". Only http and https are read, and files by items on the disk."));
+             address + (foreignLink.empty() ? " has no assets with images that can be read."
+                                            : " leads to " + foreignLink +
+                                                  ". Only http and https are read, and files by items on the disk."));
     return info;
 }
 

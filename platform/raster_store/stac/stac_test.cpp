@@ -89,8 +89,8 @@ protected:
                 source->read(band, {0, 0, 600, 600}, a.plane());
                 expected->read(band, {0, 0, 600, 600}, b.plane());
                 EXPECT_EQ(std::memcmp(a.plane().pixels, b.plane().pixels, a.plane().size() * 2), 0) << item << band;
-                EXPECT_EQ(a.plane().valid.countValid(), b.plane().valid.countValid());
-                EXPECT_LT(a.plane().valid.countValid(), a.plane().size());
+                EXPECT_EQ(a.plane().mask.countValid(), b.plane().mask.countValid());
+                EXPECT_LT(a.plane().mask.countValid(), a.plane().size());
             }
         EXPECT_EQ(source->info()->bands[0].name, "B02");
         EXPECT_EQ(keyProperty(*source, "wavelength", 1), Variant("0.49"));

@@ -18,7 +18,7 @@
 namespace vexa {
 namespace {
 
-constexpr double unlimited = Depression::unknown;
+constexpr double anyDistance = Depression::unknownDistance;
 
 // Numbers of the progress messages.
 enum : int32_t {
@@ -42,18 +42,18 @@ private:
     void bindInputs() override {
         withoutResult = E_OUTPUT_RASTER;
         bindSurface(InputKind::amounts);
-        shared = 1;
+        sharedPlanes = 1;
         roads_ = optionalInput("Roads", InputKind::places);
         defineFrom(*surface_);
         const auto limit = [&](const char* name) {
-            const double given = argument(name, unlimited);
-            return given < 0 ? unlimited : given;
+            const double given = argument(name, anyDistance);
+            return given < 0 ? anyDistance : given;
         };
         depth_ = argument("MinDepth", 0.0);
         area_ = argument("MinArea", 0.0);
         heightUnit_ = argument("ZUnit", 1.0);
         fromRoads_ = limit("MaxRoadDistance");
-        if (!roads_) fromRoads_ = unlimited;
+        if (!roads_) fromRoads_ = anyDistance;
         toConnection_ = limit("MaxConnectionDistance");
         if (!(heightUnit_ > 0)) fail(E_INVALIDARG, "\"ZUnit\" has to be above 0.");
         const SpatialReference& reference = shape().reference;
@@ -67,7 +67,7 @@ private:
         if (tables_.depressions.path.empty())
             fail(E_INVALIDARG, "The operation needs \"Depressions\", the path of a table.");
         tables_.check();
-        output("Fill", {.type = PT_S32, .noData = rangeOf(PT_S32).least, .histogram = IntegerBins()});
+        output("Fill", {.type = PT_S32, .noData = rangeOf(PT_S32).minimum, .histogram = IntegerBins()});
     }
 
     void prepare(const BlockGrid& grid) override {
@@ -76,16 +76,16 @@ private:
         go(Stage::flood);
         ids_ = std::make_unique<MappedCells>(grid.area);
         pieces_.assign(static_cast<size_t>(grid.count()), {});
-        found_.clear();
+        depressions_.clear();
         parts_.clear();
         tiles_ = {grid.area, 256, 256};
-        lowest_.assign(static_cast<size_t>(tiles_.count()), std::numeric_limits<double>::infinity());
-        hasRoad_.assign(lowest_.size(), false);
+        lowestHeights_.assign(static_cast<size_t>(tiles_.count()), std::numeric_limits<double>::infinity());
+        hasRoad_.assign(lowestHeights_.size(), false);
     }
 
     void relax(OperationBlock& block) override {
         if (stage_ == Stage::flood) return FloodedSurface::relax(block);
-        if (!block.first) return;
+        if (!block.isFirstRun) return;
         switch (stage_) {
             case Stage::mark: return markCells(block);
             case Stage::gather: return gather(block);
@@ -134,69 +134,70 @@ private:
     std::string stageText() const override { return messageText(text_); }
 
     double heightAt(const OperationBlock& block, size_t i) const {
-        return wide_ ? block.cells<double>(heights)[i] : static_cast<double>(block.cells<float>(heights)[i]);
+        return hasDoubles_ ? block.cells<double>(heights)[i] : static_cast<double>(block.cells<float>(heights)[i]);
     }
 
     void markCells(OperationBlock& block) {
         findLevels(block);
-        const BitMask& valid = block.valid(heights);
+        const BitMask& mask = block.maskOf(heights);
         const double least = 0.05 / heightUnit_;
         const auto marks = [&](auto* mark, const auto* level, const auto* height) {
             block.forEachOwn([&](size_t i) {
                 const bool deep =
-                    valid.isValid(i) && static_cast<double>(level[i]) - static_cast<double>(height[i]) > least;
+                    mask.isValid(i) && static_cast<double>(level[i]) - static_cast<double>(height[i]) > least;
                 mark[i] = deep ? 1 : 0;
             });
         };
-        if (wide_) marks(block.cells<double>(mark), block.cells<double>(levels), block.cells<double>(heights));
+        if (hasDoubles_) marks(block.cells<double>(mark), block.cells<double>(levels), block.cells<double>(heights));
         else marks(block.cells<float>(mark), block.cells<float>(levels), block.cells<float>(heights));
 
         // For the searches later: the lowest height in each tile, and whether it contains a road.
-        const OwnedPlane roads(block.own.width, block.own.height, PT_U8);
-        if (roads_) read(*roads_, block.own, roads.plane());
-        std::vector<std::pair<double, bool>> seen(size_t(tiles_.count()),
-                                                  {std::numeric_limits<double>::infinity(), false});
-        for (int32_t row = block.own.row; row < block.own.endRow(); ++row)
-            for (int32_t column = block.own.column; column < block.own.endColumn(); ++column) {
-                auto& [low, road] = seen[size_t(tiles_.blockOf(column, row))];
-                const size_t i = block.at(column, row);
-                if (valid.isValid(i)) low = std::min(low, heightAt(block, i));
-                road = road || (roads_ && roads.plane().valid.isValid(size_t(block.own.at(column, row))));
+        const OwnedPlane roads(block.ownCells.width, block.ownCells.height, PT_U8);
+        if (roads_) readCells(*roads_, block.ownCells, roads.plane());
+        std::vector<std::pair<double, bool>> factsOfTiles(size_t(tiles_.count()),
+                                                          {std::numeric_limits<double>::infinity(), false});
+        for (int32_t row = block.ownCells.row; row < block.ownCells.endRow(); ++row)
+            for (int32_t column = block.ownCells.column; column < block.ownCells.endColumn(); ++column) {
+                auto& [low, road] = factsOfTiles[size_t(tiles_.blockOf(column, row))];
+                const size_t i = block.indexOf(column, row);
+                if (mask.isValid(i)) low = std::min(low, heightAt(block, i));
+                road = road || (roads_ && roads.plane().mask.isValid(size_t(block.ownCells.at(column, row))));
             }
         const std::lock_guard lock(mutex_);
-        tiles_.forEachIn(block.own, [&](int32_t tile) {
-            lowest_[size_t(tile)] = std::min(lowest_[size_t(tile)], seen[size_t(tile)].first);
-            hasRoad_[size_t(tile)] = hasRoad_[size_t(tile)] || seen[size_t(tile)].second;
+        tiles_.forEachIn(block.ownCells, [&](int32_t tile) {
+            lowestHeights_[size_t(tile)] = std::min(lowestHeights_[size_t(tile)], factsOfTiles[size_t(tile)].first);
+            hasRoad_[size_t(tile)] = hasRoad_[size_t(tile)] || factsOfTiles[size_t(tile)].second;
         });
     }
 
     // Smooths the marks, and labels the connected areas within the block, counted from 1.
     void gather(OperationBlock& block) {
-        const BitMask& valid = block.valid(heights);
-        Zones marks{block.box, blocks().area, std::vector<double>(valid.size()), std::vector<uint8_t>(valid.size())};
-        for (size_t i = 0; i < valid.size(); ++i) {
-            marks.valid[i] = valid.isValid(i);
-            marks.values[i] = wide_ ? block.cells<double>(mark)[i] : static_cast<double>(block.cells<float>(mark)[i]);
+        const BitMask& mask = block.maskOf(heights);
+        Zones marks{block.box, blocks().area, std::vector<double>(mask.size()), std::vector<uint8_t>(mask.size())};
+        for (size_t i = 0; i < mask.size(); ++i) {
+            marks.hasData[i] = mask.isValid(i);
+            marks.values[i] =
+                hasDoubles_ ? block.cells<double>(mark)[i] : static_cast<double>(block.cells<float>(mark)[i]);
         }
         marks.growAndShrinkBack();
         marks.shrinkAndGrowBack();
 
         DisjointSets sets(1);
-        const Box& own = block.own;
-        for (int32_t row = own.row; row < own.endRow(); ++row)
-            for (int32_t column = own.column; column < own.endColumn(); ++column) {
-                const size_t i = block.at(column, row);
-                if (!marks.valid[i] || marks.values[i] == 0 || !valid.isValid(i)) continue;
-                const int32_t left = column > own.column ? ids_->at(column - 1, row) : 0,
-                              up = row > own.row ? ids_->at(column, row - 1) : 0;
+        const Box& ownCells = block.ownCells;
+        for (int32_t row = ownCells.row; row < ownCells.endRow(); ++row)
+            for (int32_t column = ownCells.column; column < ownCells.endColumn(); ++column) {
+                const size_t i = block.indexOf(column, row);
+                if (!marks.hasData[i] || marks.values[i] == 0 || !mask.isValid(i)) continue;
+                const int32_t left = column > ownCells.column ? ids_->cellAt(column - 1, row) : 0,
+                              up = row > ownCells.row ? ids_->cellAt(column, row - 1) : 0;
                 if (left && up) sets.join(left, up);
-                ids_->at(column, row) = left ? left : up ? up : sets.add();
+                ids_->cellAt(column, row) = left ? left : up ? up : sets.add();
             }
         std::vector<int32_t> numbers(sets.size());
         auto& firstCells = pieces_[size_t(block.index)];
-        for (int32_t row = own.row; row < own.endRow(); ++row)
-            for (int32_t column = own.column; column < own.endColumn(); ++column) {
-                int32_t& id = ids_->at(column, row);
+        for (int32_t row = ownCells.row; row < ownCells.endRow(); ++row)
+            for (int32_t column = ownCells.column; column < ownCells.endColumn(); ++column) {
+                int32_t& id = ids_->cellAt(column, row);
                 if (!id) continue;
                 int32_t& number = numbers[size_t(sets.find(id))];
                 if (!number) {
@@ -218,7 +219,7 @@ private:
         DisjointSets sets{size_t(count)};
         const Box& area = blocks().area;
         const auto pieceAt = [&](int32_t column, int32_t row) {
-            const int32_t id = ids_->at(column, row);
+            const int32_t id = ids_->cellAt(column, row);
             return id ? firstPiece_[size_t(blocks().blockOf(column, row))] + id - 1 : -1;
         };
         const auto touch = [&](int32_t a, int32_t b) {
@@ -232,198 +233,202 @@ private:
             for (int32_t row = area.row; row < area.endRow(); ++row)
                 touch(pieceAt(column - 1, row), pieceAt(column, row));
 
-        std::vector<int64_t> first(size_t(count), std::numeric_limits<int64_t>::max());
+        std::vector<int64_t> firstCells(size_t(count), std::numeric_limits<int64_t>::max());
         int32_t piece = 0;
         for (auto& pieces : pieces_)
             for (const int64_t cell : std::exchange(pieces, {})) {
-                int64_t& least = first[size_t(sets.find(piece++))];
+                int64_t& least = firstCells[size_t(sets.find(piece++))];
                 least = std::min(least, cell);
             }
         std::vector<int32_t> order;
         for (int32_t i = 0; i < count; ++i)
             if (sets.find(i) == i) order.push_back(i);
-        std::ranges::sort(order, {}, [&](int32_t i) { return first[size_t(i)]; });
+        std::ranges::sort(order, {}, [&](int32_t i) { return firstCells[size_t(i)]; });
         depressionOf_.assign(size_t(count), 0);
         for (size_t i = 0; i < order.size(); ++i) depressionOf_[size_t(order[i])] = int32_t(i);
         for (int32_t i = 0; i < count; ++i) depressionOf_[size_t(i)] = depressionOf_[size_t(sets.find(i))];
-        found_.assign(order.size(), {});
+        depressions_.assign(order.size(), {});
     }
 
     // Replaces the area labels in the cells by depression numbers, counted from 1.
     void number(OperationBlock& block) {
         const int32_t first = firstPiece_[size_t(block.index)];
-        for (int32_t row = block.own.row; row < block.own.endRow(); ++row)
-            for (int32_t column = block.own.column; column < block.own.endColumn(); ++column)
-                if (int32_t& id = ids_->at(column, row)) id = depressionOf_[size_t(first + id - 1)] + 1;
+        for (int32_t row = block.ownCells.row; row < block.ownCells.endRow(); ++row)
+            for (int32_t column = block.ownCells.column; column < block.ownCells.endColumn(); ++column)
+                if (int32_t& id = ids_->cellAt(column, row)) id = depressionOf_[size_t(first + id - 1)] + 1;
     }
 
     void measure(OperationBlock& block) {
-        std::map<int32_t, Depression> found;
-        const BitMask& valid = block.valid(heights);
+        std::map<int32_t, Depression> measuredParts;
+        const BitMask& mask = block.maskOf(heights);
         block.forEachOwn([&, width = size_t(block.box.width)](size_t i) {
             const int32_t column = block.box.column + int32_t(i % width), row = block.box.row + int32_t(i / width);
-            const int32_t id = ids_->at(column, row);
+            const int32_t id = ids_->cellAt(column, row);
             if (!id) return;
             Depression cell;
             cell.count = 1;
-            cell.sum = cell.least = cell.greatest = heightAt(block, i) * heightUnit_;
+            cell.sum = cell.minHeight = cell.maxHeight = heightAt(block, i) * heightUnit_;
             cell.box = {column, row, 1, 1};
-            cell.lowest = {column, row};
+            cell.lowestCell = {column, row};
             for (int k = 0; k < 8; ++k) {
                 const size_t n = i + size_t(block.step(k));
-                if (valid.isValid(n) &&
+                if (mask.isValid(n) &&
                     ids_->get(column + fmm::columnStep[size_t(k)], row + fmm::rowStep[size_t(k)]) != id)
                     cell.rim = std::min(cell.rim, heightAt(block, n) * heightUnit_);
             }
-            found[id - 1].add(cell);
+            measuredParts[id - 1].add(cell);
         });
         const std::lock_guard lock(mutex_);
-        for (const auto& [id, part] : found) parts_[{id, block.index}] = part;
+        for (const auto& [id, part] : measuredParts) parts_[{id, block.index}] = part;
     }
 
     void filter() {
         size_t left = 0;
-        for (Depression& one : found_) {
-            const double depth = one.rim == unlimited ? unlimited : std::max(one.rim, one.greatest) - one.least;
+        for (Depression& one : depressions_) {
+            const double depth =
+                one.rim == anyDistance ? anyDistance : std::max(one.rim, one.maxHeight) - one.minHeight;
             one.counts = depth >= depth_ && static_cast<double>(one.count) * cell_ * cell_ >= area_ &&
                          !(one.toRoad > fromRoads_);
             left += one.counts;
         }
-        if (found_.empty()) return warn(message::noDepressionsFound);
-        addNotice(message::depressionsFound, {std::to_string(found_.size())});
+        if (depressions_.empty()) return warn(message::noDepressionsFound);
+        addNotice(message::depressionsFound, {std::to_string(depressions_.size())});
         if (left == 0) return warn(message::noDepressionsLeft);
         std::vector<int32_t> limits;  // message numbers of the limits in use
         if (depth_ > 0) limits.push_back(message::minimumDepth);
         if (area_ > 0) limits.push_back(message::minimumArea);
-        if (fromRoads_ != unlimited) limits.push_back(message::maximumRoadDistance);
+        if (fromRoads_ != anyDistance) limits.push_back(message::maximumRoadDistance);
         std::string names;
         for (size_t i = 0; i < limits.size(); ++i) {
             if (i > 0) names += messageText(i + 1 < limits.size() ? message::commaBetween : message::andBetween);
             names += messageText(limits[i]);
         }
         if (!limits.empty()) addNotice(message::depressionsLeft, {names, std::to_string(left)});
-        else if (toConnection_ == unlimited) addNotice(message::noConstraints, {});
+        else if (toConnection_ == anyDistance) addNotice(message::noConstraints, {});
     }
     void filterUnconnected() {
-        const auto counts = [&] { return std::ranges::count_if(found_, &Depression::counts); };
-        const auto before = counts();
-        for (Depression& one : found_) one.counts = one.counts && one.toConnection != unlimited;
+        const auto counts = [&] { return std::ranges::count_if(depressions_, &Depression::counts); };
+        const auto oldCount = counts();
+        for (Depression& one : depressions_) one.counts = one.counts && one.toConnection != anyDistance;
         const auto left = counts();
         if (left > 0)
-            addNotice(toConnection_ == unlimited ? message::downstreamPointsFound : message::leftByConnection,
+            addNotice(toConnection_ == anyDistance ? message::downstreamPointsFound : message::leftByConnection,
                       {std::to_string(left)});
-        else if (before > 0) warn(message::noDepressionsLeft);
+        else if (oldCount > 0) warn(message::noDepressionsLeft);
     }
     // Merges the parts in the order of the blocks, so that sums don't depend on the threads' speed.
     void mergeParts() {
-        for (const auto& [key, part] : std::exchange(parts_, {})) found_[size_t(key.first)].add(part);
+        for (const auto& [key, part] : std::exchange(parts_, {})) depressions_[size_t(key.first)].add(part);
     }
 
     // Runs the searches for all depressions whose lowest cell lies in the block.
     void connect(const OperationBlock& block) {
-        for (size_t i = 0; i < found_.size(); ++i) {
-            Depression& one = found_[i];
-            if (!one.counts || !block.own.contains(one.lowest.column, one.lowest.row)) continue;
+        for (size_t i = 0; i < depressions_.size(); ++i) {
+            Depression& depression = depressions_[i];
+            if (!depression.counts || !block.ownCells.contains(depression.lowestCell.column, depression.lowestCell.row))
+                continue;
             stopIfCancelled();
-            reportProgress(static_cast<double>(i) / static_cast<double>(found_.size()));
+            reportProgress(static_cast<double>(i) / static_cast<double>(depressions_.size()));
             const auto id = int32_t(i) + 1;
-            Rim rim(one.box);
+            Rim rim(depression.box);
             int64_t toEdge = std::numeric_limits<int64_t>::max();
-            for (int32_t row = one.box.row; row < one.box.endRow(); ++row)
-                for (int32_t column = one.box.column; column < one.box.endColumn(); ++column) {
-                    if (ids_->at(column, row) != id) continue;
+            for (int32_t row = depression.box.row; row < depression.box.endRow(); ++row)
+                for (int32_t column = depression.box.column; column < depression.box.endColumn(); ++column) {
+                    if (ids_->cellAt(column, row) != id) continue;
                     bool edge = false;
                     for (size_t k = 0; k < 8; ++k)
                         edge |= ids_->get(column + fmm::columnStep[k], row + fmm::rowStep[k]) != id;
                     if (!edge) continue;
                     rim.add(column, row);
-                    const int64_t x = column - one.lowest.column, y = row - one.lowest.row;
+                    const int64_t x = column - depression.lowestCell.column, y = row - depression.lowestCell.row;
                     toEdge = std::min(toEdge, x * x + y * y);
                 }
             const auto metres = [&](int64_t squared) { return std::sqrt(static_cast<double>(squared)) * cell_; };
             if (stage_ == Stage::roads) {
-                if (const auto road = nearestRoad(rim, id)) one.toRoad = metres(road->distance);
+                if (const auto road = nearestRoad(rim, id)) depression.toRoad = metres(road->distance);
             } else if (stage_ == Stage::descend) {
-                const auto lower = nearestLower(rim, one);
+                const auto lower = nearestLower(rim, depression);
                 if (!lower) continue;
-                one.toConnection = metres(lower->distance);
-                one.connection = {lower->column, lower->row};
-                const int64_t x = lower->column - one.lowest.column, y = lower->row - one.lowest.row;
-                one.betweenPoints = metres(x * x + y * y);
+                depression.toConnection = metres(lower->distance);
+                depression.connection = {lower->column, lower->row};
+                const int64_t x = lower->column - depression.lowestCell.column,
+                              y = lower->row - depression.lowestCell.row;
+                depression.betweenPoints = metres(x * x + y * y);
             } else {
-                one.toEdge = metres(toEdge);
-                const auto other = findNearest(rim, tiles_, most, [&](int32_t tile, const FoundCell& found) {
+                depression.toEdge = metres(toEdge);
+                const auto other = findNearest(rim, tiles_, maxSquare, [&](int32_t tile, const FoundCell& offerCell) {
                     const Box cells = tiles_.block(tile);
                     for (int32_t row = cells.row; row < cells.endRow(); ++row)
                         for (int32_t column = cells.column; column < cells.endColumn(); ++column)
-                            if (const int32_t there = ids_->at(column, row);
-                                there && there != id && found_[size_t(there - 1)].counts)
-                                found(column, row);
+                            if (const int32_t there = ids_->cellAt(column, row);
+                                there && there != id && depressions_[size_t(there - 1)].counts)
+                                offerCell(column, row);
                 });
-                one.toOther = other ? metres(other->distance) : -1;
-                one.other = other ? ids_->at(other->column, other->row) - 1 : -1;
+                depression.toOther = other ? metres(other->distance) : -1;
+                depression.nearestOther = other ? ids_->cellAt(other->column, other->row) - 1 : -1;
             }
         }
     }
-    static constexpr int64_t most = std::numeric_limits<int64_t>::max();
+    static constexpr int64_t maxSquare = std::numeric_limits<int64_t>::max();
 
     std::optional<NearestCell> nearestRoad(const Rim& rim, int32_t id) const {
-        std::optional<NearestCell> inside;
-        const auto outside = findNearest(rim, tiles_, most, [&](int32_t tile, const FoundCell& found) {
-            if (!hasRoad_[size_t(tile)] || inside) return;
+        std::optional<NearestCell> roadInside;
+        const auto outside = findNearest(rim, tiles_, maxSquare, [&](int32_t tile, const FoundCell& offerCell) {
+            if (!hasRoad_[size_t(tile)] || roadInside) return;
             const Box cells = tiles_.block(tile);
-            const OwnedPlane roads = read(*roads_, cells, PT_U8);
+            const OwnedPlane roads = readCells(*roads_, cells, PT_U8);
             for (int32_t row = cells.row; row < cells.endRow(); ++row)
                 for (int32_t column = cells.column; column < cells.endColumn(); ++column) {
-                    if (!roads.plane().valid.isValid(size_t(cells.at(column, row)))) continue;
-                    if (ids_->at(column, row) == id) inside = NearestCell{0, column, row};
-                    else found(column, row);
+                    if (!roads.plane().mask.isValid(size_t(cells.at(column, row)))) continue;
+                    if (ids_->cellAt(column, row) == id) roadInside = NearestCell{0, column, row};
+                    else offerCell(column, row);
                 }
         });
-        return inside ? inside : outside;
+        return roadInside ? roadInside : outside;
     }
-    std::optional<NearestCell> nearestLower(const Rim& rim, Depression& one) const {
+    std::optional<NearestCell> nearestLower(const Rim& rim, Depression& depression) const {
         const double cells = toConnection_ / cell_;
-        const int64_t farthest = cells < 2e9 ? int64_t(cells * cells + 0.5) : most;
-        const auto nearest = findNearest(rim, tiles_, farthest, [&](int32_t tile, const FoundCell& found) {
-            if (!(lowest_[size_t(tile)] * heightUnit_ < one.least)) return;
+        const int64_t farthest = cells < 2e9 ? int64_t(cells * cells + 0.5) : maxSquare;
+        const auto nearest = findNearest(rim, tiles_, farthest, [&](int32_t tile, const FoundCell& offerCell) {
+            if (!(lowestHeights_[size_t(tile)] * heightUnit_ < depression.minHeight)) return;
             const Box cells = tiles_.block(tile);
-            const OwnedPlane plane = read(*surface_, cells);
+            const OwnedPlane plane = readCells(*surface_, cells);
             const PlaneView<double> surface = plane.plane().as<double>();
             for (int32_t row = cells.row; row < cells.endRow(); ++row)
                 for (int32_t column = cells.column; column < cells.endColumn(); ++column) {
                     const size_t i = size_t(cells.at(column, row));
-                    if (surface.valid.isValid(i) && surface.pixels[i] * heightUnit_ < one.least) found(column, row);
+                    if (surface.mask.isValid(i) && surface.pixels[i] * heightUnit_ < depression.minHeight)
+                        offerCell(column, row);
                 }
         });
         if (nearest) {
-            const OwnedPlane plane = read(*surface_, {nearest->column, nearest->row, 1, 1});
-            one.connectionHeight = *static_cast<const double*>(plane.plane().pixels) * heightUnit_;
+            const OwnedPlane plane = readCells(*surface_, {nearest->column, nearest->row, 1, 1});
+            depression.connectionHeight = *static_cast<const double*>(plane.plane().pixels) * heightUnit_;
         }
         return nearest;
     }
 
     void writeResults(const OperationBlock& block) override {
-        const OwnedPlane owned(block.own.width, block.own.height, PT_S32);
-        const PlaneView<int32_t> result = owned.plane().as<int32_t>();
-        result.valid.clearAll();
+        const OwnedPlane resultPlane(block.ownCells.width, block.ownCells.height, PT_S32);
+        const PlaneView<int32_t> result = resultPlane.plane().as<int32_t>();
+        result.mask.clearAll();
         for (int32_t y = 0; y < result.height; ++y)
             for (int32_t x = 0; x < result.width; ++x) {
-                const int32_t id = ids_->at(block.own.column + x, block.own.row + y);
-                if (!id || !found_[size_t(id - 1)].counts) continue;
+                const int32_t id = ids_->cellAt(block.ownCells.column + x, block.ownCells.row + y);
+                if (!id || !depressions_[size_t(id - 1)].counts) continue;
                 result.at(x, y) = id - 1;
-                result.valid.set(result.index(x, y));
+                result.mask.set(result.index(x, y));
             }
-        Operation::write("Fill", block.own, block.own, owned.plane());
+        Operation::write("Fill", block.ownCells, block.ownCells, resultPlane.plane());
     }
     void finish() override {
         ids_ = nullptr;
         FloodedSurface::finish();
-        tables_.write(found_, shape(), cell_, roads_ != nullptr);
+        tables_.write(depressions_, shape(), cell_, roads_ != nullptr);
     }
 
     const OperationInput* roads_ = nullptr;
-    double depth_ = 0, area_ = 0, heightUnit_ = 1, fromRoads_ = unlimited, toConnection_ = unlimited;
+    double depth_ = 0, area_ = 0, heightUnit_ = 1, fromRoads_ = anyDistance, toConnection_ = anyDistance;
     double cell_ = 1;  // cell size in metres
     DepressionTables tables_{{{}, "Depressions"}, {{}, "ConnectionPoints"}};
 
@@ -432,10 +437,10 @@ private:
     std::unique_ptr<MappedCells> ids_;
     std::vector<std::vector<int64_t>> pieces_;  // first cell of each connected area, by block
     std::vector<int32_t> firstPiece_, depressionOf_;
-    std::vector<Depression> found_;
+    std::vector<Depression> depressions_;
     std::map<std::pair<int32_t, int32_t>, Depression> parts_;  // by depression and block
     BlockGrid tiles_;
-    std::vector<double> lowest_;  // lowest height in each tile
+    std::vector<double> lowestHeights_;  // lowest height in each tile
     std::vector<uint8_t> hasRoad_;
     std::mutex mutex_;
 };

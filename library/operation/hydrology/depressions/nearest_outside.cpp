@@ -7,11 +7,11 @@
 namespace vexa {
 namespace {
 
-int64_t outside(int32_t at, int32_t first, int32_t end) {
+int64_t distanceOutside(int32_t at, int32_t first, int32_t end) {
     return at < first ? first - at : at >= end ? at - end + 1 : 0;
 }
 // Squared distance between the nearest cells of two boxes.
-int64_t apart(const Box& a, const Box& b) {
+int64_t squaredDistance(const Box& a, const Box& b) {
     const int64_t x = std::max({0, b.column - a.endColumn() + 1, a.column - b.endColumn() + 1}),
                   y = std::max({0, b.row - a.endRow() + 1, a.row - b.endRow() + 1});
     return x * x + y * y;
@@ -19,41 +19,42 @@ int64_t apart(const Box& a, const Box& b) {
 
 }  // namespace
 
-int64_t Rim::distanceTo(int32_t column, int32_t row, int64_t most) const {
-    const int64_t aside = outside(column, box_.column, box_.endColumn());
-    if (aside * aside >= most) return most;
+int64_t Rim::distanceTo(int32_t column, int32_t row, int64_t limit) const {
+    const int64_t aside = distanceOutside(column, box_.column, box_.endColumn());
+    if (aside * aside >= limit) return limit;
     const auto look = [&](int64_t y) {
         if (y < box_.row || y >= box_.endRow()) return;
         const std::vector<int32_t>& columns = rows_[static_cast<size_t>(y - box_.row)];
-        const auto take = [&](int64_t x) { most = std::min(most, x * x + (y - row) * (y - row)); };
+        const auto take = [&](int64_t x) { limit = std::min(limit, x * x + (y - row) * (y - row)); };
         const auto after = std::ranges::lower_bound(columns, column);
         if (after != columns.end()) take(*after - column);
         if (after != columns.begin()) take(column - after[-1]);
     };
-    const int64_t first = outside(row, box_.row, box_.endRow());
-    for (int64_t far = first; far * far < most && far < first + box_.height; ++far) {
+    const int64_t first = distanceOutside(row, box_.row, box_.endRow());
+    for (int64_t far = first; far * far < limit && far < first + box_.height; ++far) {
         look(row - far);
         if (far > 0) look(row + far);
     }
-    return most;
+    return limit;
 }
 
 std::optional<NearestCell> findNearest(const Rim& rim, const BlockGrid& tiles, int64_t farthest,
                                        const std::function<void(int32_t tile, const FoundCell& found)>& look) {
-    std::optional<NearestCell> best;
+    std::optional<NearestCell> nearestCell;
     int64_t limit = std::min(farthest, std::numeric_limits<int64_t>::max() - 1) + 1;
     const FoundCell found = [&](int32_t column, int32_t row) {
-        const bool comesFirst = best && std::pair(row, column) < std::pair(best->row, best->column);
+        const bool comesFirst =
+            nearestCell && std::pair(row, column) < std::pair(nearestCell->row, nearestCell->column);
         const int64_t most = comesFirst ? limit + 1 : limit, distance = rim.distanceTo(column, row, most);
         if (distance < most) {
-            best = {distance, column, row};
+            nearestCell = {distance, column, row};
             limit = distance;
         }
     };
     const auto visit = [&](int32_t x, int32_t y) {
         if (x < 0 || y < 0 || x >= tiles.columns() || y >= tiles.rows()) return;
         const int32_t tile = y * tiles.columns() + x;
-        if (apart(rim.box(), tiles.block(tile)) <= limit) look(tile, found);
+        if (squaredDistance(rim.box(), tiles.block(tile)) <= limit) look(tile, found);
     };
     // Visits the tiles that the depression touches, then the tiles around them, ring by ring.
     const int32_t first = tiles.blockOf(rim.box().column, rim.box().row),
@@ -74,7 +75,7 @@ std::optional<NearestCell> findNearest(const Rim& rim, const BlockGrid& tiles, i
             visit(right + ring, y);
         }
     }
-    return best;
+    return nearestCell;
 }
 
 }  // namespace vexa

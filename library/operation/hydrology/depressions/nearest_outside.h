@@ -16,8 +16,8 @@ public:
     // Cells must be added row by row, each row from the left.
     void add(int32_t column, int32_t row) { rows_[static_cast<size_t>(row - box_.row)].push_back(column); }
     const Box& box() const { return box_; }
-    // Squared distance in cells to the nearest cell of the rim; `most` if it isn't less.
-    int64_t distanceTo(int32_t column, int32_t row, int64_t most) const;
+    // Squared distance in cells to the nearest cell of the rim; `limit` if it isn't less.
+    int64_t distanceTo(int32_t column, int32_t row, int64_t limit) const;
 
 private:
     Box box_;

@@ -22,11 +22,11 @@ void Depression::add(const Depression& part) {
     count += part.count;
     sum += part.sum;
     const auto place = [](const fmm::Position& p) { return std::pair(p.row, p.column); };
-    if (part.least < least || (part.least == least && place(part.lowest) < place(lowest))) {
-        least = part.least;
-        lowest = part.lowest;
+    if (part.minHeight < minHeight || (part.minHeight == minHeight && place(part.lowestCell) < place(lowestCell))) {
+        minHeight = part.minHeight;
+        lowestCell = part.lowestCell;
     }
-    greatest = std::max(greatest, part.greatest);
+    maxHeight = std::max(maxHeight, part.maxHeight);
     rim = std::min(rim, part.rim);
     const int32_t right = std::max(box.endColumn(), part.box.endColumn()),
                   bottom = std::max(box.endRow(), part.box.endRow());
@@ -64,14 +64,14 @@ void removeIfEmpty(const std::string& path) {
 
 }  // namespace
 
-TablePlace::TablePlace(const Variant& given, const char* usual) : table(usual), argument(usual) {
-    if (given.empty()) return;
-    if (const auto element = given.object<IDataElement>()) {
+TablePlace::TablePlace(const Variant& givenPlace, const char* usual) : table(usual), argument(usual) {
+    if (givenPlace.empty()) return;
+    if (const auto element = givenPlace.object<IDataElement>()) {
         Bstr found;
         vexa::check(element->get_CatalogPath(found.out()));
         path = found.str();
     } else {
-        path = given.text();
+        path = givenPlace.text();
     }
     constexpr std::string_view base = ".gpkg";
     const size_t end = lowerCase(path).rfind(".gpkg/");
@@ -112,8 +112,8 @@ void DepressionTables::write(const std::vector<Depression>& found, const SourceS
     }
 }
 
-void DepressionTables::writeAll(const std::vector<Depression>& found, const SourceShape& shape, double cellLength,
-                                bool roads) const {
+void DepressionTables::writeAll(const std::vector<Depression>& depressionList, const SourceShape& shape,
+                                double cellLength, bool roads) const {
     TableSchema schema;
     for (const char* name : {"Value", "Count", "Min", "Max", "Range", "Mean", "Sum", "Area", "Volume", "DistConn",
                              "DeprDist", "ClDeprId", "RoadDist"}) {
@@ -124,33 +124,33 @@ void DepressionTables::writeAll(const std::vector<Depression>& found, const Sour
     }
     const double area = cellLength * cellLength;
     Database base = Database::ofThread(depressions.path, Database::create);  // both tables may be in the same file
-    Transaction all(base);
+    Transaction transaction(base);
     writeTable(base, depressions.table, schema, [&](Table& table) {
-        for (size_t i = 0; i < found.size(); ++i) {
-            const Depression& one = found[i];
-            if (!one.counts) continue;
-            const auto count = static_cast<double>(one.count);
-            const bool hasRim = one.rim != Depression::unknown;
-            const double level = std::max(one.rim, one.greatest);
+        for (size_t i = 0; i < depressionList.size(); ++i) {
+            const Depression& depression = depressionList[i];
+            if (!depression.counts) continue;
+            const auto count = static_cast<double>(depression.count);
+            const bool hasRim = depression.rim != Depression::unknownDistance;
+            const double level = std::max(depression.rim, depression.maxHeight);
             Row row;
             row.values = {static_cast<int64_t>(i),
                           count,
-                          one.least,
-                          one.greatest,
-                          hasRim ? level - one.least : Depression::unknown,
-                          one.sum / count,
-                          one.sum,
+                          depression.minHeight,
+                          depression.maxHeight,
+                          hasRim ? level - depression.minHeight : Depression::unknownDistance,
+                          depression.sum / count,
+                          depression.sum,
                           count * area,
-                          hasRim ? (level * count - one.sum) * area : Depression::unknown,
-                          one.toConnection,
-                          one.toOther,
-                          static_cast<int64_t>(one.other),
-                          one.toRoad};
+                          hasRim ? (level * count - depression.sum) * area : Depression::unknownDistance,
+                          depression.toConnection,
+                          depression.toOther,
+                          static_cast<int64_t>(depression.nearestOther),
+                          depression.toRoad};
             if (!roads) row.values.pop_back();
             table.insert(row);
         }
     });
-    if (connectionPoints.path.empty()) return all.commit();
+    if (connectionPoints.path.empty()) return transaction.commit();
     TableSchema points;
     points.shape = ShapeKind::point;
     points.reference = shape.reference;
@@ -159,25 +159,25 @@ void DepressionTables::writeAll(const std::vector<Depression>& found, const Sour
                      {"POINT_ELEV", FieldType::real},
                      {"DIST_EDGE", FieldType::real},
                      {"DIST_POINT", FieldType::real}};
-    Database other = Database::ofThread(connectionPoints.path, Database::create);
-    writeTable(other, connectionPoints.table, points, [&](Table& table) {
-        for (size_t i = 0; i < found.size(); ++i) {
-            const Depression& one = found[i];
-            if (!one.counts) continue;
+    Database pointDatabase = Database::ofThread(connectionPoints.path, Database::create);
+    writeTable(pointDatabase, connectionPoints.table, points, [&](Table& table) {
+        for (size_t i = 0; i < depressionList.size(); ++i) {
+            const Depression& depression = depressionList[i];
+            if (!depression.counts) continue;
             const auto add = [&](const fmm::Position& place, int64_t type, double height, double toEdge) {
                 Row row;
-                row.values = {static_cast<int64_t>(i), type, height, toEdge, one.betweenPoints};
+                row.values = {static_cast<int64_t>(i), type, height, toEdge, depression.betweenPoints};
                 row.shape = {ShapeKind::point, {shape.grid.centreOf(place.column, place.row)}, {}, {}};
                 table.insert(row);
             };
-            add(one.lowest, 0, one.least, one.toEdge);
-            add(one.connection, 1, one.connectionHeight, one.toConnection);
+            add(depression.lowestCell, 0, depression.minHeight, depression.toEdge);
+            add(depression.connection, 1, depression.connectionHeight, depression.toConnection);
         }
     });
     try {
-        all.commit();
+        transaction.commit();
     } catch (...) {
-        other.dropTable(connectionPoints.table);
+        pointDatabase.dropTable(connectionPoints.table);
         throw;
     }
 }

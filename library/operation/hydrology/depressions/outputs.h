@@ -13,30 +13,30 @@ namespace vexa {
 
 // Heights and lengths are in metres.
 struct Depression {
-    static constexpr double unknown = std::numeric_limits<double>::max();
+    static constexpr double unknownDistance = std::numeric_limits<double>::max();
 
     int64_t count = 0;  // number of cells
-    double sum = 0, least = 0, greatest = 0;
-    double rim = unknown;  // height of the lowest cell around it
+    double sum = 0, minHeight = 0, maxHeight = 0;
+    double rim = unknownDistance;  // height of the lowest cell around it
     fmm::Box box;
-    fmm::Position lowest;  // the first of its lowest cells, row by row
-    bool counts = true;    // false if it was filtered out
+    fmm::Position lowestCell;  // the first of its lowest cells, row by row
+    bool counts = true;        // false if it was filtered out
 
-    double toRoad = unknown;
+    double toRoad = unknownDistance;
     fmm::Position connection;  // the nearest cell lower than its bottom
-    double connectionHeight = 0, toConnection = unknown;
-    double betweenPoints = unknown;  // from the lowest cell to `connection`
-    double toEdge = unknown;         // from the lowest cell to the edge of the depression
-    double toOther = unknown;
-    int32_t other = -1;
+    double connectionHeight = 0, toConnection = unknownDistance;
+    double betweenPoints = unknownDistance;  // from the lowest cell to `connection`
+    double toEdge = unknownDistance;         // from the lowest cell to the edge of the depression
+    double toOther = unknownDistance;
+    int32_t nearestOther = -1;
 
     void add(const Depression& part);
 };
 
 // The place for a new table: a GeoPackage "found.gpkg", or a named table in it, "found.gpkg/pits".
 struct TablePlace {
-    // `given` is a path, or an object that describes the table.
-    TablePlace(const Variant& given, const char* usual);
+    // `givenPlace` is a path, or an object that describes the table.
+    TablePlace(const Variant& givenPlace, const char* usual);
 
     std::string path, table;  // an empty path means that the table isn't wanted
     const char* argument;
@@ -51,7 +51,8 @@ struct DepressionTables {
     void write(const std::vector<Depression>& found, const SourceShape& shape, double cellLength, bool roads) const;
 
 private:
-    void writeAll(const std::vector<Depression>& found, const SourceShape& shape, double cellLength, bool roads) const;
+    void writeAll(const std::vector<Depression>& depressionList, const SourceShape& shape, double cellLength,
+                  bool roads) const;
 };
 
 }  // namespace vexa
