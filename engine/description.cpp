@@ -139,7 +139,8 @@ BlockDescription::ControlPoint controlPointOf(const Json& json) {
         deviation(names::inHeight)};
     // An accuracy of -1 in plan beside a known one in height marks a point whose height was read off an elevation
     // raster. Its place on the map is arbitrary, and gets no weight.
-    if (numberIn(json, names::alongGround, 0) == -1 && std::isfinite(point.height)) point.planeDeviation = INFINITY;
+    if (numberIn(json, names::alongGround, 0) == -1 && std::isfinite(point.height))
+        point.horizontalDeviation = INFINITY;
     return point;
 }
 

@@ -41,7 +41,7 @@ struct BlockDescription {
     struct ControlPoint {
         int32_t id = 0, type = 2;  // type 3 only checks the result
         Vector3 place{};
-        double planeDeviation = NAN,
+        double horizontalDeviation = NAN,
                height = NAN;  // standard deviations; NaN: unknown, infinite: the point says nothing
     };
 

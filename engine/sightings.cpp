@@ -38,11 +38,12 @@ std::vector<KnownPlace> Sightings::controls(double usualDeviation) const {
     for (size_t p = 0; p < points.size(); ++p) {
         if (!points[p].isControl()) continue;
         const BlockDescription::ControlPoint& point = *points[p].control;
-        const double planeDeviation = std::isnan(point.planeDeviation) ? usualDeviation : point.planeDeviation,
-                     height = !std::isnan(point.height)    ? point.height
-                              : std::isinf(planeDeviation) ? std::max(usualDeviation, usualElevation)
-                                                           : usualDeviation;
-        result.push_back({static_cast<int32_t>(p), point.place, {planeDeviation, planeDeviation, height}});
+        const double horizontalDeviation =
+                         std::isnan(point.horizontalDeviation) ? usualDeviation : point.horizontalDeviation,
+                     height = !std::isnan(point.height)         ? point.height
+                              : std::isinf(horizontalDeviation) ? std::max(usualDeviation, usualElevation)
+                                                                : usualDeviation;
+        result.push_back({static_cast<int32_t>(p), point.place, {horizontalDeviation, horizontalDeviation, height}});
     }
     return result;
 }
@@ -74,13 +75,13 @@ std::optional<Coord> Sightings::errorOfSurveyed(int32_t type) const {
     std::vector<bool> isSeen(points.size());
     for (const Sight& sight : sights)
         if (sight.isUsed) isSeen[static_cast<size_t>(sight.point)] = true;
-    double planeSquares = 0, height = 0, places = 0, heights = 0;
+    double horizontalSquares = 0, height = 0, places = 0, heights = 0;
     for (size_t p = 0; p < points.size(); ++p) {
         const Point& point = points[p];
         if (!point.control || point.type() != type || !isSeen[p] || !std::isfinite(point.place[0])) continue;
         const auto square = [&](size_t k) { return std::pow((point.place[k] - point.control->place[k]) * unit[k], 2); };
-        if (!std::isinf(point.control->planeDeviation)) {
-            planeSquares += square(0) + square(1);
+        if (!std::isinf(point.control->horizontalDeviation)) {
+            horizontalSquares += square(0) + square(1);
             ++places;
         }
         if (!std::isinf(point.control->height)) {
@@ -89,7 +90,7 @@ std::optional<Coord> Sightings::errorOfSurveyed(int32_t type) const {
         }
     }
     if (!(places + heights > 0)) return std::nullopt;
-    return Coord{std::sqrt(planeSquares / places),
+    return Coord{std::sqrt(horizontalSquares / places),
                  std::sqrt(height / heights)};  // 0 / 0 is NaN: there was nothing to compare
 }
 

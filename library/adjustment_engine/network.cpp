@@ -268,7 +268,7 @@ private:
 // Drops images with recorded places that are far off, as when a receiver had lost its satellites. They would stretch
 // and turn the whole network.
 void dropMisplacedImages(std::vector<size_t>& images, std::vector<Vector3>& from, std::vector<Vector3>& to) {
-    constexpr double maxMedians = 4;  // times the median error
+    constexpr double maxErrorRatio = 4;  // times the median error
     for (const size_t least = std::max<size_t>(3, from.size() * 2 / 3); from.size() > least;) {
         const auto toMap = Similarity::between(from, to);
         if (!toMap) return;
@@ -279,7 +279,7 @@ void dropMisplacedImages(std::vector<size_t>& images, std::vector<Vector3>& from
         }
         const auto worst = std::ranges::max_element(misses) - misses.begin();
         const double most = misses[static_cast<size_t>(worst)];
-        if (most <= maxMedians * upperMedian(misses)) return;
+        if (most <= maxErrorRatio * upperMedian(misses)) return;
         images.erase(images.begin() + worst);
         from.erase(from.begin() + worst);
         to.erase(to.begin() + worst);

@@ -137,7 +137,7 @@ bool SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool 
     if (!(finestCell > 0)) throw NotCorrected(message::groundPixelIsZero, id);
     const double cells = std::round(image.extent.width() / finestCell) * std::round(image.extent.height() / finestCell);
     if (!joins) {
-        ++countedImages_;
+        ++countedImageCount_;
         mosaic.extent.add(image.extent);
         if (cells > mostCells_) {
             mostCells_ = cells;
@@ -176,8 +176,8 @@ void SurveyOfColors::shareColors() {
 
 SurveyedColors SurveyOfColors::finish() {
     MosaicColors& mosaic = surveyed_.mosaic;
-    if (countedImages_ == 0) throw NotCorrected(message::noRowSelected);
-    const auto count = static_cast<double>(countedImages_);
+    if (countedImageCount_ == 0) throw NotCorrected(message::noRowSelected);
+    const auto count = static_cast<double>(countedImageCount_);
     BandColors fullRange, clippedRange;  // over the bands: the full range, and the range after clipping
     double colors = 0;
     for (size_t band = 0; band < mosaic.averages.size(); ++band) {

@@ -45,7 +45,7 @@ private:
     void shareColors();
     std::map<std::string, int32_t> groups_, cameras_;  // indices by name
     SurveyedColors surveyed_;
-    size_t countedImages_ = 0;
+    size_t countedImageCount_ = 0;
     double mostCells_ = 0, finestOfLargest_ = 0, largestExtent_ = 0;
     double minimum_ = INFINITY, maximum_ = -INFINITY;  // over all bands
 };

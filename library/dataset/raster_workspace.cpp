@@ -61,12 +61,12 @@ public:
     public:
         Turn(OpeningNames& all, const std::string& name) : openingNames_(all), name_(name) {
             std::unique_lock lock(openingNames_.mutex_);
-            openingNames_.hasEnded_.wait(lock, [&] { return openingNames_.names_.insert(name_).second; });
+            openingNames_.endSignal_.wait(lock, [&] { return openingNames_.names_.insert(name_).second; });
         }
         ~Turn() {
             const std::lock_guard lock(openingNames_.mutex_);
             openingNames_.names_.erase(name_);
-            openingNames_.hasEnded_.notify_all();
+            openingNames_.endSignal_.notify_all();
         }
         Turn(const Turn&) = delete;
 
@@ -77,7 +77,7 @@ public:
 
 private:
     std::mutex mutex_;
-    std::condition_variable hasEnded_;
+    std::condition_variable endSignal_;
     std::set<std::string> names_;
 };
 

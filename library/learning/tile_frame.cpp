@@ -18,15 +18,15 @@ namespace {
 template<class Work> void forEachOutside(const Shape& polygon, std::span<const Plane> planes, Work&& work) {
     PolygonRasterizer insidePixels = pixelsIn(polygon, planes[0].width, planes[0].height);
     for (const Plane& plane : planes) {
-        size_t finishedPixels = 0;
+        size_t nextPixel = 0;
         const auto leave = [&](size_t end) {
-            if (end > finishedPixels) work(plane, finishedPixels, end - finishedPixels);
+            if (end > nextPixel) work(plane, nextPixel, end - nextPixel);
         };
         insidePixels.restart();
         for (PolygonRasterizer::Run run; insidePixels.nextRun(run);) {
             const size_t row = static_cast<size_t>(run.row) * static_cast<size_t>(plane.width);
             leave(row + static_cast<size_t>(run.firstColumn));
-            finishedPixels = row + static_cast<size_t>(run.lastColumn) + 1;
+            nextPixel = row + static_cast<size_t>(run.lastColumn) + 1;
         }
         leave(plane.size());
     }

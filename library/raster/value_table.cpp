@@ -60,16 +60,17 @@ void dropEmptyRowsAtEnd(AttributeTable& table) {
         table, [](const AttributeColumn& column) { return equalNoCase(column.name, "Histogram"); });
     if (counts == table.end() || columnNamed(table, "Count")) return;
     counts->name = "Count";
-    size_t usedRows = 0;
+    size_t usedRowCount = 0;
     std::visit(
         [&](const auto& cells) {
             using Cell = typename std::decay_t<decltype(cells)>::value_type;
             for (size_t row = 0; row < cells.size(); ++row)
-                if (cells[row] != Cell()) usedRows = row + 1;
+                if (cells[row] != Cell()) usedRowCount = row + 1;
         },
         counts->cells);
-    if (usedRows > 0)
-        for (AttributeColumn& column : table) std::visit([&](auto& cells) { cells.resize(usedRows); }, column.cells);
+    if (usedRowCount > 0)
+        for (AttributeColumn& column : table)
+            std::visit([&](auto& cells) { cells.resize(usedRowCount); }, column.cells);
 }
 
 AttributeTable withValues(AttributeTable table) {

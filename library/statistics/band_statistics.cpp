@@ -121,14 +121,14 @@ void BandStatistics::finish() {
     sampleCount = weight;
     deviation = std::sqrt(running.squares / (weight > 1 ? weight - 1 : weight));
     if (resolution > 0) {
-        size_t usedBins = 0;
+        size_t usedBinCount = 0;
         for (size_t i = 0; i < bins.size(); ++i) {
             bins[i] /= weight;
-            if (bins[i] > 0) usedBins = i + 1;
+            if (bins[i] > 0) usedBinCount = i + 1;
         }
         if (resolution == 1 && limitMin == 0) {
             limitMax = running.maximum;
-            bins.resize(std::min(bins.size(), std::max<size_t>(usedBins, 1)));
+            bins.resize(std::min(bins.size(), std::max<size_t>(usedBinCount, 1)));
         }
     }
     running.weight = running.mean = running.squares = 0;

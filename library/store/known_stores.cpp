@@ -131,9 +131,9 @@ void KnownStores::take(const Store& store) {
         files::setAccess(store.name, accessTo(store.info));  // GDAL in this process doesn't have the store's keys yet
 }
 
-std::string KnownStores::pick(int32_t kind, const char* otherwise) {
+std::string KnownStores::pick(int32_t kind, const char* errorText) {
     const Store* store = servesSite() ? registry().pick(kind, organisationOfUser()) : nullptr;
-    if (!store) fail(E_NO_RASTER_STORE, otherwise);
+    if (!store) fail(E_NO_RASTER_STORE, errorText);
     return store->name;
 }
 

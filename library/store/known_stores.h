@@ -24,8 +24,8 @@ public:
     // Registers a store that another process has sent, under this name only.
     void take(const Store& store);
 
-    // Raises an error with the text `otherwise` if there is no such store.
-    std::string pick(int32_t kind, const char* otherwise);
+    // Raises an error with the text `errorText` if there is no such store.
+    std::string pick(int32_t kind, const char* errorText);
     // The real path for a path that may begin with a store's name. Any other path is placed in a store for rasters.
     std::optional<std::string> resolve(const std::string& path);
 

@@ -15,8 +15,8 @@ struct Service {
     const char* keys;         // any one of these suffices to sign requests
     const char* namesOfKeys;  // identities and other parts that belong to the keys
     const char* places;
-    const char* otherMembers;
-    const char* isUnsigned = "";
+    const char* otherOptions;
+    const char* unsignedOption = "";
 };
 constexpr Service services[] = {
     {"AWS_SECRET_ACCESS_KEY", "AWS_ACCESS_KEY_ID AWS_SESSION_TOKEN", "AWS_S3_ENDPOINT",
@@ -67,17 +67,17 @@ std::map<std::string, std::string> accessTo(const Json& info) {
             return isAnyTaken;
         };
         const auto all = [](const std::string&) { return true; };
-        take(service.otherMembers, isWord);
+        take(service.otherOptions, isWord);
         take(service.namesOfKeys, all);
         const bool hasKeys = take(service.keys, all), isElsewhere = take(service.places, all);
         if (!hasKeys && !isElsewhere) {
-            take(service.isUnsigned, all);
+            take(service.unsignedOption, all);
             continue;
         }
         // Empties the key options that the description doesn't set, so that GDAL doesn't send this machine's own keys.
         for (const char* names : {service.keys, service.namesOfKeys})
             for (const std::string& name : splitList(names, " ")) access.try_emplace(name);
-        if (!hasKeys && *service.isUnsigned) access[service.isUnsigned] = "YES";
+        if (!hasKeys && *service.unsignedOption) access[service.unsignedOption] = "YES";
     }
     return access;
 }

@@ -5,13 +5,13 @@
 namespace vexa {
 namespace {
 
-thread_local uint64_t lastRevision = CountedChanges::all;
+thread_local uint64_t revisionLimit = CountedChanges::all;
 
 }  // namespace
 
-CountedChanges::CountedChanges(uint64_t until) : outerRevision_(std::exchange(lastRevision, until)) {}
-CountedChanges::~CountedChanges() { lastRevision = outerRevision_; }
+CountedChanges::CountedChanges(uint64_t until) : outerRevision_(std::exchange(revisionLimit, until)) {}
+CountedChanges::~CountedChanges() { revisionLimit = outerRevision_; }
 
-uint64_t CountedChanges::ofThisThread() { return lastRevision; }
+uint64_t CountedChanges::ofThisThread() { return revisionLimit; }
 
 }  // namespace vexa

@@ -79,7 +79,7 @@ struct Survey {
         const TableSchema& schema = catalog.schema();
         const std::string home = catalog.database().path();
         const auto raster = static_cast<size_t>(schema.findRaster());
-        const int lowestField = schema.find("LowPS"), ordering = schema.find(order.field);
+        const int cellSizeField = schema.find("LowPS"), ordering = schema.find(order.field);
         std::string fields = "Raster, LowPS";
         if (ordering >= 0) fields += ", " + order.field;
         std::vector<Variant> places;
@@ -100,7 +100,7 @@ struct Survey {
             const BandCount bands(static_cast<int32_t>(roles.size()), roles);
             kinds.push_back({bands, hasPalette, item.raster.path});
             commonDescriptions[bands].add(item.descriptions);
-            const double size = lowestField < 0 ? 0 : numberOf(row.values.at(static_cast<size_t>(lowestField)));
+            const double size = cellSizeField < 0 ? 0 : numberOf(row.values.at(static_cast<size_t>(cellSizeField)));
             if (size > 0) finestCellSize = finestCellSize > 0 ? std::min(finestCellSize, size) : size;
             sizes.push_back(size);
             ids.push_back(row.id);

@@ -721,13 +721,13 @@ std::vector<std::string> MosaicStore::dropOldCorrections(const std::vector<int64
     std::vector<std::string> paths;
     Table rows = catalog();
     const std::optional<Table> corrections = colorCorrection();
-    const int correctionField = rows.schema().find("ItemTS");
-    if (correctionField < 0 || !corrections) return paths;
+    const int timeField = rows.schema().find("ItemTS");
+    if (timeField < 0 || !corrections) return paths;
     Table colors = *corrections;
     Transaction transaction(base_);
     Cursor items = rows.rows(images, "ItemTS");
     for (Row row; items.readNext(row);) {
-        const Value& time = row.values[static_cast<size_t>(correctionField)];
+        const Value& time = row.values[static_cast<size_t>(timeField)];
         if (isNull(time)) continue;
         const std::string path = item(row.id).raster.path;
         if (!isYounger(stampOf(path).seconds, time)) continue;

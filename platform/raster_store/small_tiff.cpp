@@ -196,17 +196,17 @@ std::string SmallTiffs::bytes(const std::array<double, 6>& transform, std::span<
     if (isMasked) describe(mask, 4, {&one, 1}, 4, bytesOfRow * height);
 
     std::string file = mark;
-    const uint32_t pixels = 8 + image.size() + (isMasked ? mask.size() : 0);
-    file.reserve(size_t{pixels} + size + (isMasked ? size_t{bytesOfRow} * height : 0));
+    const uint32_t pixelOffset = 8 + image.size() + (isMasked ? mask.size() : 0);
+    file.reserve(size_t{pixelOffset} + size + (isMasked ? size_t{bytesOfRow} * height : 0));
     append(file, uint16_t{42});
     append(file, uint32_t{8});
-    image.appendTo(file, pixels, !isMasked);
-    if (isMasked) mask.appendTo(file, pixels + size, true);
+    image.appendTo(file, pixelOffset, !isMasked);
+    if (isMasked) mask.appendTo(file, pixelOffset + size, true);
     file.resize(file.size() + size);
     for (size_t band = 0; band < bands; ++band)
         visitPlane(planes[band], [&](auto view) {
             using T = typename decltype(view)::Value;
-            char* to = file.data() + pixels + band * sizeof(T);
+            char* to = file.data() + pixelOffset + band * sizeof(T);
             if (bands == 1) std::memcpy(to, view.pixels, size);
             else
                 for (size_t i = 0; i < view.size(); ++i, to += bands * sizeof(T))

@@ -20,13 +20,13 @@ double squaresOfGroups(std::vector<double> values) {
         sum.add(value, 1);
         squaresBelow.push_back(sum.squares);
     }
-    double leastSquares = sum.squares;
+    double minSquareSum = sum.squares;
     sum = {};
     for (size_t i = values.size(); i-- > 1;) {
         sum.add(values[i], 1);
-        leastSquares = std::min(leastSquares, squaresBelow[i - 1] + sum.squares);
+        minSquareSum = std::min(minSquareSum, squaresBelow[i - 1] + sum.squares);
     }
-    return leastSquares;
+    return minSquareSum;
 }
 
 // Brightness of an image relative to the others: at its centre, and as predicted there from the common slope of all

@@ -14,14 +14,14 @@ void CellQueue::openNextBin(Row& row) {
     heap_.swap(row.bins[row.nextBin++]);
     row.entries -= heap_.size();
 
-    std::size_t currentCount = 0;
+    std::size_t validCount = 0;
     for (const Entry& entry : heap_) {
-        heap_[currentCount] = entry;
-        currentCount += cells_[entry.cell].value == valueOf(entry.rank);
+        heap_[validCount] = entry;
+        validCount += cells_[entry.cell].value == valueOf(entry.rank);
     }
-    heap_.resize(currentCount);
+    heap_.resize(validCount);
     largeHeap_ = usualHeap;
-    if (currentCount > largeHeap_) return spread();
+    if (validCount > largeHeap_) return spread();
     orderHeap();
 
     // The cells of a bin are scattered over the raster. They and their neighbours are prefetched one bin ahead.

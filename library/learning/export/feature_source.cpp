@@ -45,10 +45,10 @@ public:
         for (int32_t place = 0; const Ref<IField>& field : fieldsIn(fields.get())) {
             const std::string name = nameOf(field);
             if (equalNoCase(name.substr(0, start.size()), start))
-                fieldsByName_.emplace_back(place, name.substr(start.size()));
+                classFields_.emplace_back(place, name.substr(start.size()));
             ++place;
         }
-        if (fieldsByName_.empty()) fail(E_INVALIDARG, "The features have no field with names of their classes.");
+        if (classFields_.empty()) fail(E_INVALIDARG, "The features have no field with names of their classes.");
     }
     std::string of(IRow* row) const {
         Variant value;
@@ -57,7 +57,7 @@ public:
             return value.type() == VT_BSTR ? value.text() : "";
         }
         std::string names;
-        for (const auto& [field, name] : fieldsByName_) {
+        for (const auto& [field, name] : classFields_) {
             check(row->get_Value(field, value.out()));
             if (!value.empty() && value.as<int32_t>() > 0) names += (names.empty() ? "" : ",") + name;
         }
@@ -66,7 +66,7 @@ public:
 
 private:
     int32_t singleField_;
-    std::vector<std::pair<int32_t, std::string>> fieldsByName_;
+    std::vector<std::pair<int32_t, std::string>> classFields_;
 };
 
 }  // namespace

@@ -93,17 +93,17 @@ void LabelCounts::add(const Plane& classified, const LabelClasses& classes) {
             });
         }
     });
-    double presentClasses = 0;
+    double presentClassCount = 0;
     for (const auto& [value, place] : classes.places) {
         const auto found = counts.find(value);
         const double count = found == counts.end() ? 0 : found->second;
         ofClass[place] += count;
         imagesOfClass[place] += count > 0;
         sizesOfClass[place].add(count);
-        presentClasses += count > 0;
+        presentClassCount += count > 0;
     }
     ++images;
-    perImage.add(presentClasses);
+    perImage.add(presentClassCount);
 }
 
 void LabelCounts::merge(const LabelCounts& other) {

@@ -104,7 +104,7 @@ public:
 
     void finishTask(const BlockTask& task) {
         --inFlight_;
-        ++finishedBlocks_;
+        ++finishedBlockCount_;
         work_.effort.workingSeconds += task.seconds;
         work_.effort.waitingSeconds += secondsSince(task.sendTime);
         Block& block = blocks_[static_cast<size_t>(task.block)];
@@ -119,7 +119,7 @@ public:
     // The position of the progress bar, which never decreases. Only the first run of each block counts, as the number
     // of repeated runs is unknown.
     int64_t position() {
-        double finishedShare = static_cast<double>(finishedBlocks_);
+        double finishedShare = static_cast<double>(finishedBlockCount_);
         for (const std::atomic<double>& share : shares_) finishedShare += share;
         finishedShare /= static_cast<double>(blocks_.size());
         if (pass_ == Pass::save) {
@@ -141,7 +141,7 @@ private:
     };
 
     void startStage() {
-        finishedBlocks_ = 0;
+        finishedBlockCount_ = 0;
         for (size_t i = 0; i < blocks_.size(); ++i) {
             blocks_[i] = {};
             add(static_cast<int32_t>(i));
@@ -159,7 +159,8 @@ private:
     const int64_t mostRuns_;
     std::deque<int32_t> queue_;
     size_t inFlight_ = 0;
-    int64_t finishedBlocks_ = 0, highestPosition_ = 0;  // finished blocks of this stage; the highest position so far
+    int64_t finishedBlockCount_ = 0,
+            highestPosition_ = 0;  // finished blocks of this stage; the highest position so far
     int32_t stage_ = 0;
     Pass pass_ = Pass::run;
 };

@@ -107,7 +107,7 @@ public:
             const int32_t index = readyBlocks_.begin()->second;
             readyBlocks_.erase(readyBlocks_.begin());
             running_.insert(index);
-            ++startedTasks_;
+            ++startedTaskCount_;
             return give(command, taskFor(index));
         });
     }
@@ -147,7 +147,7 @@ private:
 
     void pass(Pass pass) {
         pass_ = pass;
-        startedTasks_ = 0;
+        startedTaskCount_ = 0;
         queueAll();
         if (options_.log) check(options_.log->AddMessage(3, 0, Bstr(messageText(message::phase, {nameOf(pass)}))));
         start(options_.cancel);
@@ -203,9 +203,9 @@ private:
     // unknown.
     int64_t position() {
         const auto all = static_cast<int64_t>(blocks_.size());
-        if (pass_ == Pass::completion) highestPosition_ = steps + steps * startedTasks_ / all;
+        if (pass_ == Pass::completion) highestPosition_ = steps + steps * startedTaskCount_ / all;
         else if (pass_ != Pass::done)
-            highestPosition_ = std::max(highestPosition_, std::min(steps * startedTasks_ / all, steps * 98 / 100));
+            highestPosition_ = std::max(highestPosition_, std::min(steps * startedTaskCount_ / all, steps * 98 / 100));
         return highestPosition_;
     }
 
@@ -272,7 +272,7 @@ private:
             const Ref<IArray> news = newArray();
             for (const auto& one : std::exchange(block.news, {})) check(news->Add(one.get()));
             set("Blocks", Variant(news));
-            --waitingBlocks_;
+            --waitingBlockCount_;
         }
         if (threadsOfTask_ > 1) set("ThreadsPerOperation", threadsOfTask_);
         if (!stores_.empty()) set(dataStoreInfos, stores_);
@@ -314,7 +314,7 @@ private:
         block.labels = property(answer.get(), "Label", block.labels);
         block.result = property(answer.get(), "CallResult");
         if (pass_ == Pass::completion) {
-            if (property(answer.get(), "BlockSaved", false)) savedCells_ += grid_.block(index).cells();
+            if (property(answer.get(), "BlockSaved", false)) savedCellCount_ += grid_.block(index).cells();
             addStatistics(index, property(answer.get(), "StatsHistograms").object<IArray>());
         }
         deliver(index, answer.get());
@@ -361,8 +361,8 @@ private:
             if (!grid_.area.contains(column, row)) continue;  // outside of the processed area
             const int32_t index = grid_.blockOf(column, row);
             Block& block = blocks_[static_cast<size_t>(index)];
-            if (block.news.empty()) ++waitingBlocks_;
-            if (waitingBlocks_ > mostInMemory) {
+            if (block.news.empty()) ++waitingBlockCount_;
+            if (waitingBlockCount_ > mostInMemory) {
                 if (folder_.empty()) folder_ = scratch_.makeFolder("news_");
                 check(news->SaveToFile(Bstr(folder_)));
             }
@@ -441,7 +441,7 @@ private:
     // Blocks that still wait for their first task of a stage would lose it when they are joined.
     bool areTooSmall() const {
         return type_ == 4 && pass_ == Pass::iteration && blocks_.size() > 1 &&
-               startedTasks_ > 2 * static_cast<int64_t>(blocks_.size()) &&
+               startedTaskCount_ > 2 * static_cast<int64_t>(blocks_.size()) &&
                std::ranges::none_of(blocks_, [](const Block& block) { return block.isDue && !block.uri.empty(); });
     }
     // Joins each square of four blocks into one, which receives all of their messages.
@@ -450,12 +450,12 @@ private:
         const BlockGrid newGrid{grid_.area, std::min(2 * grid_.blockWidth, grid_.area.width),
                                 std::min(2 * grid_.blockHeight, grid_.area.height)};
         std::vector<Block> joinedBlocks(static_cast<size_t>(newGrid.count()));
-        waitingBlocks_ = 0;
+        waitingBlockCount_ = 0;
         for (size_t i = 0; i < blocks_.size(); ++i) {
             const Box box = grid_.block(static_cast<int32_t>(i));
             Block& into = joinedBlocks[static_cast<size_t>(newGrid.blockOf(box.column, box.row))];
             if (!into.middle) into.middle = {box.endColumn(), box.endRow()};
-            if (into.news.empty() && !blocks_[i].news.empty()) ++waitingBlocks_;
+            if (into.news.empty() && !blocks_[i].news.empty()) ++waitingBlockCount_;
             std::ranges::move(blocks_[i].news, std::back_inserter(into.news));
         }
         grid_ = newGrid;
@@ -492,7 +492,7 @@ private:
         const Ref<IPropertySet> finalProperties = newPropertySet();
         setProperty(finalProperties.get(), "Pass", "Cumulative");
         setResults(finalProperties.get(), stageResult_);
-        setProperty(finalProperties.get(), "cCellsSaved", savedCells_);
+        setProperty(finalProperties.get(), "cCellsSaved", savedCellCount_);
         setProperty(finalProperties.get(), "cWorkerSeconds", workerSeconds_);
         setProperty(finalProperties.get(), "cRequestSeconds", static_cast<int64_t>(waitedSeconds_));
         Variant answer;
@@ -543,15 +543,15 @@ private:
     int64_t turns_ = 0;
     std::set<int32_t> running_;
     Ref<IRasterCommandResults> results_;
-    int64_t startedTasks_ = 0, highestPosition_ = 0;  // tasks started in this pass; highest position so far
+    int64_t startedTaskCount_ = 0, highestPosition_ = 0;  // tasks started in this pass; highest position so far
 
-    size_t waitingBlocks_ = 0;  // number of blocks with pending messages
+    size_t waitingBlockCount_ = 0;  // number of blocks with pending messages
     ScratchFileHelper scratch_;
     std::string folder_;
 
     Ref<IArray> statistics_;  // by dataset
     std::map<int32_t, Ref<IArray>> early_;
-    int64_t savedCells_ = 0, workerSeconds_ = 0;
+    int64_t savedCellCount_ = 0, workerSeconds_ = 0;
     double waitedSeconds_ = 0;
 };
 

@@ -273,7 +273,7 @@ public:
 
 protected:
     int32_t margin = 1;
-    size_t sharedPlanes = 1;  // number of planes, from the first on, that neighbours receive
+    size_t sharedPlaneCount = 1;  // number of planes, from the first on, that neighbours receive
 
     // Determines only the size of a cell; an operation may store other types of that size.
     virtual std::vector<rstPixelType> layout() const = 0;

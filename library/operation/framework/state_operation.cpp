@@ -36,12 +36,12 @@ void StateOperation::prepare(const BlockGrid& grid) {
 
 std::map<int32_t, StateOperation::Strip> StateOperation::strips(const OperationBlock& block) const {
     std::map<int32_t, Strip> strips;
-    if (sharedPlanes == 0) return strips;
+    if (sharedPlaneCount == 0) return strips;
     blocks().forEachIn(block.box, [&](int32_t other) {
         if (other == block.index) return;
         Strip& strip = strips[other];
         strip.box = fmm::intersection(block.ownCells, blocks().block(other).grown(margin));
-        for (size_t i = 0; i < sharedPlanes; ++i) {
+        for (size_t i = 0; i < sharedPlaneCount; ++i) {
             const Plane& whole = block.planes[i].plane();
             const Plane& part = strip.planes.emplace_back(strip.box.width, strip.box.height, whole.type).plane();
             part.mask.clearAll();
@@ -100,7 +100,7 @@ std::vector<int32_t> StateOperation::run(int32_t index, bool first) {
         for (auto& [other, strip] : strips(block)) {
             const auto old = before.find(other);
             const bool same = old != before.end() && [&] {
-                for (size_t i = 0; i < sharedPlanes; ++i)
+                for (size_t i = 0; i < sharedPlaneCount; ++i)
                     if (!sameCells(old->second.planes[i].plane(), strip.planes[i].plane())) return false;
                 return true;
             }();

@@ -66,7 +66,7 @@ void FloodedSurface::bindSurface(InputKind kind) {
     hasDoubles_ =
         type == PT_U32 || type == PT_S32 || type == PT_F64;  // floats represent integers exactly up to 24 bits
     limit_ = argument("ZLIMIT").empty() ? std::optional<double>() : argument("ZLIMIT", 0.0) / surface_->scale.factor;
-    sharedPlanes = limit_ ? 1 : 0;
+    sharedPlaneCount = limit_ ? 1 : 0;
 }
 
 std::vector<rstPixelType> FloodedSurface::layout() const {

@@ -19,7 +19,7 @@ class FlowAccumulation final : public StateOperation {
         if (weights_ && !isReal(weights_->info().type)) fail(E_NOTIMPL, "The weights aren't real numbers.");
         defineFrom(*directions_);
         oneWay_ = FlowField::kindOf(*directions_) == FlowField::codes;
-        sharedPlanes = oneWay_ ? 0 : 1;
+        sharedPlaneCount = oneWay_ ? 0 : 1;
         const auto type = argument<rstPixelType>("PIXELTYPE", PT_F64);
         if (type != PT_S32 && type != PT_F32 && type != PT_F64)
             fail(E_NOTIMPL, "The pixel type can't hold accumulations: 32-bit integers and floating-point numbers do.");
@@ -94,10 +94,10 @@ class FlowAccumulation final : public StateOperation {
             std::vector<uint8_t> openInflows(sums.size());
             for (size_t i = 0; i < sums.size(); ++i)
                 if (const size_t n = nextCell(i); n != none && (isCut.empty() || !isCut[i])) ++openInflows[n];
-            constexpr uint8_t isDone = 255;
+            constexpr uint8_t doneMark = 255;
             for (size_t start = 0; start < sums.size(); ++start)
                 for (size_t i = start; openInflows[i] == 0;) {
-                    openInflows[i] = isDone;
+                    openInflows[i] = doneMark;
                     const size_t n = nextCell(i);
                     if (n == none || (!isCut.empty() && isCut[i])) break;
                     sums[n] += weights[i] + sums[i];
@@ -105,7 +105,7 @@ class FlowAccumulation final : public StateOperation {
                     i = n;
                 }
             onLoop.resize(sums.size());
-            for (size_t i = 0; i < sums.size(); ++i) onLoop[i] = openInflows[i] != isDone;
+            for (size_t i = 0; i < sums.size(); ++i) onLoop[i] = openInflows[i] != doneMark;
         }
 
         Box ownCells;
@@ -279,13 +279,13 @@ class FlowAccumulation final : public StateOperation {
     void relax(OperationBlock& block) override {
         if (oneWay_) return;
         const SplitFlow split(*this, block);
-        // For each cell to update: `isListed`, plus the number of contributing cells that must be updated first.
-        constexpr uint8_t isListed = 16;
+        // For each cell to update: `listedMark`, plus the number of contributing cells that must be updated first.
+        constexpr uint8_t listedMark = 16;
         std::vector<uint8_t> openContributors(split.flow.mask().size());
         std::vector<size_t> cells;
         const auto list = [&](size_t i) {
             if (openContributors[i] != 0) return;
-            openContributors[i] = isListed;
+            openContributors[i] = listedMark;
             cells.push_back(i);
         };
         if (block.isFirstRun) {
@@ -306,14 +306,14 @@ class FlowAccumulation final : public StateOperation {
 
         std::vector<size_t> readyCells;
         for (const size_t i : cells)
-            if (openContributors[i] == isListed) readyCells.push_back(i);
+            if (openContributors[i] == listedMark) readyCells.push_back(i);
         while (!readyCells.empty()) {
             const size_t i = readyCells.back();
             readyCells.pop_back();
             split.sums[i] = split.sumOf(i);
             openContributors[i] = 0;
             split.forEachTaker(i, [&](size_t taker) {
-                if (--openContributors[taker] == isListed) readyCells.push_back(taker);
+                if (--openContributors[taker] == listedMark) readyCells.push_back(taker);
             });
         }
         if (!block.isFirstRun) return;

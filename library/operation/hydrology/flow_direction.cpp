@@ -32,7 +32,7 @@ class FlowDirection final : public StateOperation {
         if (!isReal(type)) fail(E_NOTIMPL, "The surface holds complex numbers.");
         hasDoubles_ = type == PT_U32 || type == PT_S32 || type == PT_F64;
         force_ = argument("ForceFlow", false);
-        sharedPlanes = 2;
+        sharedPlaneCount = 2;
         side_ = std::min(cellWidth(), cellHeight());
         for (int k = 0; k < 8; ++k) {
             steps_[size_t(k)] = stepLength(k, cellWidth() / side_, cellHeight() / side_);

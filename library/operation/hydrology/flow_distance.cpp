@@ -148,11 +148,11 @@ class FlowDistance final : public StateOperation {
     // Puts each cell after those downstream of it. Cells on loops come last.
     static std::deque<size_t> inOrderOfFlow(const OperationBlock& block, const std::vector<size_t>& cells,
                                             const uint8_t* directions, const std::vector<State>& state) {
-        constexpr uint8_t isDone = 255;
+        constexpr uint8_t doneMark = 255;
         std::deque<size_t> queue;
         std::vector<uint8_t> cellsAhead(state.size());
         const auto enqueue = [&](size_t i) {
-            cellsAhead[i] = isDone;
+            cellsAhead[i] = doneMark;
             queue.push_back(i);
         };
         for (const size_t i : cells)
@@ -163,12 +163,12 @@ class FlowDistance final : public StateOperation {
         for (size_t next = 0; next < queue.size(); ++next)
             for (int k = 0; k < 8; ++k) {
                 const size_t n = queue[next] + size_t(block.step(k));
-                if (state[n] == State::queued && cellsAhead[n] != isDone && flowsTo(directions, n, fmm::opposite(k)) &&
-                    --cellsAhead[n] == 0)
+                if (state[n] == State::queued && cellsAhead[n] != doneMark &&
+                    flowsTo(directions, n, fmm::opposite(k)) && --cellsAhead[n] == 0)
                     enqueue(n);
             }
         for (const size_t i : cells)
-            if (cellsAhead[i] != isDone) enqueue(i);
+            if (cellsAhead[i] != doneMark) enqueue(i);
         return queue;
     }
 

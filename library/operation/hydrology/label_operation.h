@@ -21,7 +21,7 @@ protected:
     };
     LabelOperation() {
         margin = 1;
-        sharedPlanes = 0;
+        sharedPlaneCount = 0;
     }
 
     // Sets the directions to the next cell of each path, for the block's own cells and for ends beside them. A path that

@@ -429,7 +429,7 @@ private:
 
         std::vector<CloudPoint> cloud(static_cast<size_t>(count));
         WKSPointZ centre{};
-        int32_t countedPoints = 0;
+        int32_t pointCount = 0;
         status_.FireStart(2 * int64_t{count}, "Loading block adjustment output ...");
         for (CloudPoint& point : cloud) {
             status_.FireSteps();
@@ -443,7 +443,7 @@ private:
                 centre.x += point.place.x;
                 centre.y += point.place.y;
                 centre.z += point.place.z;
-                ++countedPoints;
+                ++pointCount;
             }
             ResultRow row;
             row.point = point.id;
@@ -458,8 +458,8 @@ private:
                 points_->insert(row);
             }
         }
-        if (countedPoints < 2) fail(E_INVALIDARG, "The solution tells of no places on the ground.");
-        centre = inTable({centre.x / countedPoints, centre.y / countedPoints, centre.z / countedPoints});
+        if (pointCount < 2) fail(E_INVALIDARG, "The solution tells of no places on the ground.");
+        centre = inTable({centre.x / pointCount, centre.y / pointCount, centre.z / pointCount});
 
         const std::vector<char> doubtful = doubtfulPoints(cloud);
         for (size_t i = 0; i < cloud.size(); ++i) {

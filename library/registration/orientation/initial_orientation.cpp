@@ -45,14 +45,15 @@ HRESULT estimateOrientation(const Job& job, IUnknown* source, int32_t mode, IQue
                     squares += std::pow(input.block.images[i].centre[k] - recordedImages[i].centre[k], 2);
                     ++count;
                 }
-        const double meanDistance = std::sqrt(squares / count);
+        const double placeDeviation = std::sqrt(squares / count);
         BundleOptions options{.cameras = freedom};
-        for (size_t i = 0; i < recordedImages.size() && meanDistance > 0; ++i)
+        for (size_t i = 0; i < recordedImages.size() && placeDeviation > 0; ++i)
             if (input.block.images[i].isPlaced)
-                options.centres.push_back(
-                    {static_cast<int32_t>(i), recordedImages[i].centre, {meanDistance, meanDistance, meanDistance}});
+                options.centres.push_back({static_cast<int32_t>(i),
+                                           recordedImages[i].centre,
+                                           {placeDeviation, placeDeviation, placeDeviation}});
         options.checkpoint = checkpointOf(job, message::estimatingInitialOrientation);
-        if (meanDistance > 0) adjust(input.block, options);
+        if (placeDeviation > 0) adjust(input.block, options);
     }
 
     if (RasterStatusHelper(job.cancel).IsCancelled()) fail(E_CANCELLED);

@@ -132,15 +132,15 @@ void matchPiece(const PixelSource& firstSource, const PixelSource& secondSource,
         const Affine shape{right.x - middle.x, down.x - middle.x, middle.x,
                            right.y - middle.y, down.y - middle.y, middle.y};
         const int32_t side = 2 * (chipHalf + radius) + 1;
-        GrayImage searchedChip(side, side);
+        GrayImage searchImage(side, side);
         for (int32_t y = 0; y < side; ++y)
             for (int32_t x = 0; x < side; ++x) {
                 const Coord at = shape({double(x - side / 2), double(y - side / 2)});
-                searchedChip.row(y)[x] = target.valueAt(std::llround(at.x), std::llround(at.y));
+                searchImage.row(y)[x] = target.valueAt(std::llround(at.x), std::llround(at.y));
             }
         const GrayImage chip =
             image.part({corner.column - chipHalf, corner.row - chipHalf, 2 * chipHalf + 1, 2 * chipHalf + 1});
-        const Spot spot = findPattern(chip, searchedChip);
+        const Spot spot = findPattern(chip, searchImage);
         if (!(spot.correlation > 0.5)) continue;
         const Coord start = shape({spot.column - radius, spot.row - radius});
         const auto exact = LeastSquaresMatch(image, corner2D, target, start, {.half = 12, .shape = shape});

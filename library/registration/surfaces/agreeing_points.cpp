@@ -18,7 +18,7 @@ constexpr ptrdiff_t minAgreeing = 3;  // neighbours that must lie at a similar h
 constexpr ptrdiff_t walls = 4;        // neighbours that lie far off: between houses no plane tells anything
 // Two heights fit if they differ by less than this many times the usual error: that of points seen by three or more
 // photos or, in hills, that of the neighbours.
-constexpr double maxErrors = 4;
+constexpr double maxErrorRatio = 4;
 constexpr double exactness = 1e-3;  // metres
 
 // How far a point and its neighbours lie above a plane through the neighbours. The plane has the least absolute
@@ -77,11 +77,11 @@ std::vector<SeenPoint> agreeingPoints(std::vector<SeenPoint> points) {
         heights[i] = heightsOver(places[i], others);
         if (isChecked(points[i])) checkedDeviations.push_back(std::fabs(heights[i].ownDeviation));
     }
-    const double maxDeviation = maxErrors * std::max(upperMedian(checkedDeviations), exactness);
+    const double maxDeviation = maxErrorRatio * std::max(upperMedian(checkedDeviations), exactness);
     std::vector<SeenPoint> keptPoints;
     for (size_t i = 0; i < points.size(); ++i) {
         const Heights& here = heights[i];
-        const double near = std::max(maxDeviation, maxErrors * here.usualDeviation);
+        const double near = std::max(maxDeviation, maxErrorRatio * here.usualDeviation);
         const auto liesAlike = [&](double other) { return std::fabs(other - here.ownDeviation) < near; };
         const auto liesFarOff = [&](double other) { return std::fabs(other) > 10 * maxDeviation; };
         if (points[i].sights != 2 || std::ranges::count_if(here.otherDeviations, liesAlike) >= minAgreeing ||

@@ -55,8 +55,8 @@ ControlPointPlan::ControlPointPlan(std::vector<Shape> footprints, const std::vec
 void ControlPointPlan::startWindow() {
     const size_t place = windows_[nextWindow_++];
     shape_ = isCatalog_ ? &reference_[place] : &images_[place];
-    blocksLeft_ = matchedBlocks_ = 0;
-    fixedSamples_ = 0;
+    blocksLeft_ = matchedCount_ = 0;
+    fixedSampleCount_ = 0;
     std::vector<Cell> seen = SampleGrid::cellsIn(grid_->windowOf(vexa::extentOf(*shape_)));
     std::erase_if(seen, [&](const Cell& cell) { return grid_->countAt(cell) == 0; });
     if (seen.empty()) return;
@@ -80,8 +80,8 @@ void ControlPointPlan::startWindow() {
 bool ControlPointPlan::chooseCell(Cell& cell) {
     while (blocksLeft_ > 0 && !untriedCells_.empty()) {
         auto chosenCell = untriedCells_.begin();
-        if (options_.startsInOrder && fixedSamples_ < samplePlaces)
-            chosenCell = std::ranges::find(untriedCells_, samplePlace(fixedSamples_++, cells_));
+        if (options_.startsInOrder && fixedSampleCount_ < samplePlaces)
+            chosenCell = std::ranges::find(untriedCells_, samplePlace(fixedSampleCount_++, cells_));
         else chosenCell += static_cast<ptrdiff_t>(random_() % untriedCells_.size());
         if (chosenCell == untriedCells_.end()) continue;
         cell = *chosenCell;
@@ -119,7 +119,7 @@ bool ControlPointPlan::take(const Cell& cell, Block& block) {
 
 bool ControlPointPlan::nextBlock(Block& block) {
     for (;;) {
-        if (options_.enoughMatched > 0 && matchedBlocks_ >= options_.enoughMatched) blocksLeft_ = 0;
+        if (options_.enoughMatched > 0 && matchedCount_ >= options_.enoughMatched) blocksLeft_ = 0;
         if (Cell cell; chooseCell(cell)) {
             if (take(cell, block)) return true;
         } else if (nextWindow_ == windows_.size()) {

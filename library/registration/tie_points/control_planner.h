@@ -31,7 +31,7 @@ public:
         std::vector<size_t> images;  // indices of those that see the block
     };
     bool nextBlock(Block& block);
-    void addMatched(int32_t window) { matchedBlocks_ += window == window_; }
+    void addMatched(int32_t window) { matchedCount_ += window == window_; }
     size_t size() const { return windows_.size(); }
 
 private:
@@ -49,10 +49,10 @@ private:
     std::mt19937 random_{4};
 
     size_t nextWindow_ = 0;
-    int32_t window_ = 0, blocksLeft_ = 0, matchedBlocks_ = 0;
+    int32_t window_ = 0, blocksLeft_ = 0, matchedCount_ = 0;
     const Shape* shape_ = nullptr;
     CellWindow cells_;
-    size_t fixedSamples_ = 0;
+    size_t fixedSampleCount_ = 0;
     std::vector<Cell> untriedCells_;
 };
 

@@ -151,14 +151,14 @@ bool isUnstructuredFlight(const Stations& stations) {
         const std::vector<Line> lines = linesOf(own);
         for (size_t k = 0; k < lines.size(); ++k) {
             if (lines[k].scatter() > 0.6) return true;
-            size_t comparedLines = 0, parallelLines = 0;
+            size_t comparedCount = 0, parallelCount = 0;
             for (size_t j = k - std::min<size_t>(k, 3); j < std::min(k + 4, lines.size()); ++j) {
                 if (j == k) continue;
-                ++comparedLines;
-                parallelLines += std::sin(angleBetween(lines[j].heading(), lines[k].heading())) <
+                ++comparedCount;
+                parallelCount += std::sin(angleBetween(lines[j].heading(), lines[k].heading())) <
                                  std::sin(10 * std::numbers::pi / 180);
             }
-            if (comparedLines > 0 && static_cast<double>(parallelLines) < 0.16 * static_cast<double>(comparedLines))
+            if (comparedCount > 0 && static_cast<double>(parallelCount) < 0.16 * static_cast<double>(comparedCount))
                 astray += lines[k].count;
         }
     }

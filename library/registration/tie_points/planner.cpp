@@ -130,7 +130,7 @@ void TiePointPlan::size(Block& block) const {
 void TiePointPlan::startImage() {
     currentImage_ = nextImage_++;
     triedCells_.clear();
-    fixedSamples_ = 0;
+    fixedSampleCount_ = 0;
     left_ = 0;
     matchedBlocks_[images_[currentImage_].id] = 0;
     ownClaims_ = std::exchange(claims_[currentImage_], {});
@@ -146,8 +146,8 @@ void TiePointPlan::startImage() {
 bool TiePointPlan::chooseCell(Cell& cell) {
     const auto size = static_cast<size_t>(window_.columns * window_.rows);
     while (left_ > 0 && triedCells_.size() < size) {
-        if (fixedSamples_ < samplePlaces) {
-            cell = samplePlace(fixedSamples_++, window_);
+        if (fixedSampleCount_ < samplePlaces) {
+            cell = samplePlace(fixedSampleCount_++, window_);
         } else {
             if (!options_.drawsMore) return false;
             // Draws some of the cells that are left, and takes the one that most images see.

@@ -85,7 +85,7 @@ private:
     size_t nextImage_ = 0, currentImage_ = 0;
     int32_t left_ = 0;  // blocks that the current image still gets
     CellWindow window_;
-    size_t fixedSamples_ = 0;
+    size_t fixedSampleCount_ = 0;
     std::set<Cell> triedCells_;
     Cell cell_;
     bool isPartial_ = false;

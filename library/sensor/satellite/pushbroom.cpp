@@ -147,18 +147,20 @@ std::optional<Coord> Pushbroom::toImage(const WKSPointZ& place) const {
     };
 
     auto [first, last] = std::minmax({lineOf(start_), lineOf(end_)});
-    double lastLine = std::clamp(3 + dot(minus(ground, top_), downDirection_), first, last);
-    if (!std::isfinite(lastLine)) return std::nullopt;
-    look(lastLine);
-    double offBefore = detectorPlace.y, line = std::clamp(lastLine + std::clamp(offBefore, -100.0, 100.0), first, last);
+    double previousLine = std::clamp(3 + dot(minus(ground, top_), downDirection_), first, last);
+    if (!std::isfinite(previousLine)) return std::nullopt;
+    look(previousLine);
+    double offBefore = detectorPlace.y,
+           line = std::clamp(previousLine + std::clamp(offBefore, -100.0, 100.0), first, last);
     for (int round = 0; round < 30; ++round) {
         const bool visible = look(line);
-        const double step = line == lastLine ? 0 : detectorPlace.y * (line - lastLine) / (offBefore - detectorPlace.y);
+        const double step =
+            line == previousLine ? 0 : detectorPlace.y * (line - previousLine) / (offBefore - detectorPlace.y);
         if (std::fabs(step) < 1e-4 || detectorPlace.y == 0) {
             const bool found = visible && std::fabs(detectorPlace.y) < 0.1 && line > first && line < last;
             return found ? std::optional(Coord{detectorPlace.x, -(line + step)}) : std::nullopt;
         }
-        lastLine = line;
+        previousLine = line;
         offBefore = detectorPlace.y;
         line = std::clamp(line + step, first, last);
         if (!std::isfinite(line)) return std::nullopt;

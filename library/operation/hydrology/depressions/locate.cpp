@@ -42,7 +42,7 @@ private:
     void bindInputs() override {
         withoutResult = E_OUTPUT_RASTER;
         bindSurface(InputKind::amounts);
-        sharedPlanes = 1;
+        sharedPlaneCount = 1;
         roads_ = optionalInput("Roads", InputKind::places);
         defineFrom(*surface_);
         const auto limit = [&](const char* name) {
