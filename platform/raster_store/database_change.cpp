@@ -18,7 +18,7 @@ DatabaseChange::DatabaseChange(GDALDataset& dataset) : dataset_(dataset) {
     if (!database_ || dataset.StartTransaction() != OGRERR_NONE) errors.raise("can't be changed");
     waitForWriters(database_);
     // GDAL's transaction takes the lock with its first change only, which fails if others have written since it began.
-    // Its cache is small: once it is full, others couldn't read until the end.
+    // GDAL gives the database a small cache: once it is full, others couldn't read until the end.
     const char* const begin = "COMMIT; PRAGMA cache_size = -262144; BEGIN IMMEDIATE";
     if (sqlite3_exec(database_, begin, nullptr, nullptr, nullptr) != SQLITE_OK)
         fail(STG_E_ACCESSDENIED, std::string(errors.name()) + " is being written by somebody else.");
