@@ -34,10 +34,10 @@ public:
         uint8_t* validity = validity_.data();
         if (counts_) {
             maskToBytes(plane_.mask, plane_.index(0, y), width, validity, 1);
-            counts_->take(validity, validity);
+            counts_->add(validity, validity);
         }
         if constexpr (isExact) {
-            sums_.take(values, validity);
+            sums_.add(values, validity);
         } else if constexpr (deviation) {
             Sum *sums = sums_.nextRow(), *squares = squares_->nextRow();
             vectorized([=, base = base_] {

@@ -16,7 +16,7 @@ public:
           columns_(rowFold_.stride()) {}
 
     // Adds a row and subtracts the one that leaves the window. NoData pixels count as 0.
-    void take(const Value* values, const uint8_t* valid) {
+    void add(const Value* values, const uint8_t* valid) {
         vectorized([=, width = width_, old = rows_.data() + rowIndex_, sums = columns_.data()] {
 #pragma GCC ivdep
             for (size_t x = 0; x < width; ++x) {

@@ -105,9 +105,9 @@ Table tableOf(const std::string& name, const AttributeTable& columns, const Tabl
         else if (const int known = like.find(column.name);
                  known >= 0 && like.fields[static_cast<size_t>(known)].type == FieldType::date)
             type = FieldType::date;
-        schema.fields.push_back({.name = names.take(column.name), .type = type});
+        schema.fields.push_back({.name = names.reserve(column.name), .type = type});
     }
-    schema.idName = names.take(schema.idName);  // last, so that the table's own fields keep their names
+    schema.idName = names.reserve(schema.idName);  // last, so that the table's own fields keep their names
     Database base = Database::inMemory();
     Table table = base.createTable(name, schema);
     Transaction transaction(base);

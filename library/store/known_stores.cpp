@@ -125,7 +125,7 @@ void KnownStores::registerStore(const std::string& name, const std::string& prov
     providers_->addRegion(index, ownEndpoint(info, index));
 }
 
-void KnownStores::take(const Store& store) {
+void KnownStores::add(const Store& store) {
     registry().add(store.name, store.kind, store.info);
     if (startsWith(store.name, "/vsi"))
         files::setAccess(store.name, accessTo(store.info));  // GDAL in this process doesn't have the store's keys yet

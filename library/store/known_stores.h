@@ -22,7 +22,7 @@ public:
     // Registers a store under its name, its URL and its GDAL path.
     void registerStore(const std::string& name, const std::string& provider, int32_t kind, Json info);
     // Registers a store that another process has sent, under this name only.
-    void take(const Store& store);
+    void add(const Store& store);
 
     // Raises an error with the text `errorText` if there is no such store.
     std::string pick(int32_t kind, const char* errorText);

@@ -357,7 +357,7 @@ public:
                 parsedStores.push_back({property(one.get(), "Name").text(), property(one.get(), "Type", 0),
                                         info.empty() ? Json() : parseJson(info)});
             }
-            for (const Store& store : parsedStores) stores_.take(store);
+            for (const Store& store : parsedStores) stores_.add(store);
             registeredBytes_ = std::move(bytes);
             return S_OK;
         });

@@ -16,7 +16,7 @@ namespace vexa {
 struct IShaped : IUnknown {
     static constexpr Guid iid{"6C0E34D1-8F47-4E5C-A1D2-0B9E7F3C5A61"};
     virtual Shape shape() = 0;
-    virtual void take(Shape shape) = 0;
+    virtual void assign(Shape shape) = 0;
 };
 
 template<class Self, class Lead, vexaGeometryType type>
@@ -33,7 +33,7 @@ struct BasicGeometry : Lead,
     static constexpr Versions versions{1};
 
     Shape shape() override { return self().state.toShape(); }
-    void take(Shape shape) override { self().state.fromShape(std::move(shape)); }
+    void assign(Shape shape) override { self().state.fromShape(std::move(shape)); }
 
     HRESULT get_GeometryType(vexaGeometryType* out) override {
         if (!out) return E_POINTER;
@@ -51,7 +51,7 @@ struct BasicGeometry : Lead,
         return guarded([&] { return give(empty, shape().isEmpty()); });
     }
     HRESULT SetEmpty() override {
-        return guarded([&] { take({}); });
+        return guarded([&] { assign({}); });
     }
     HRESULT QueryEnvelope(IEnvelope* envelope) override {
         if (!envelope) return E_POINTER;
@@ -101,7 +101,7 @@ struct BasicGeometry : Lead,
             const ReferenceState to = referenceOf(target);
             const Shape moved =
                 projected(shape(), systemOf(reference()), transformationOf(transformation), direction, to.system);
-            take(to.system.isGeographic() ? folded(moved, to.system, to.leftLongitude) : moved);
+            assign(to.system.isGeographic() ? folded(moved, to.system, to.leftLongitude) : moved);
             self().state.reference = Ref(target);
         });
     }
@@ -218,7 +218,7 @@ private:
             } else {
                 Shape changedShape = shape();
                 change(changedShape);
-                take(std::move(changedShape));
+                assign(std::move(changedShape));
             }
         });
     }
@@ -235,8 +235,8 @@ private:
                 // Projects in place, as there may be millions of points.
                 if (self().state.shape.kind != ShapeKind::polygon && !projection.isIdentity())
                     return projectPoints(self().state.shape, projection, to.leftLongitude);
-            if (!projection.isIdentity()) take(projected(shape(), projection, to.leftLongitude));
-            else if (!sameTurn) take(folded(shape(), to.system, to.leftLongitude));
+            if (!projection.isIdentity()) assign(projected(shape(), projection, to.leftLongitude));
+            else if (!sameTurn) assign(folded(shape(), to.system, to.leftLongitude));
         }
     }
     HRESULT relate(vexa::Relation relation, IGeometry* other, VARIANT_BOOL* answer) {

@@ -425,7 +425,7 @@ void makeZAware(IGeometry* geometry, double missing) {
     Shape shape = shaped->shape();
     shape.z.resize(shape.points.size(), missing);
     for (double& z : shape.z) z = std::isnan(z) ? missing : z;
-    shaped->take(std::move(shape));
+    shaped->assign(std::move(shape));
 }
 
 Ref<IGeometry> newGeometry(const Shape& shape, ISpatialReference* reference) {

@@ -165,15 +165,15 @@ void HandlePool::closeOlder() const {
     }
 }
 
-HandlePool::Use HandlePool::take() {
+HandlePool::Use HandlePool::acquire() {
     closeOlder();
     lastLook_ = -hundredthsOfSecond();
-    return take(false, false, true);
+    return acquire(false, false, true);
 }
-HandlePool::Use HandlePool::take(const std::atomic<bool>& isClosed, bool isStraight) {
-    return take(isClosed, isStraight, false);
+HandlePool::Use HandlePool::acquire(const std::atomic<bool>& isClosed, bool isStraight) {
+    return acquire(isClosed, isStraight, false);
 }
-HandlePool::Use HandlePool::take(const std::atomic<bool>& isClosed, bool isStraight, bool isAny) {
+HandlePool::Use HandlePool::acquire(const std::atomic<bool>& isClosed, bool isStraight, bool isAny) {
     uint64_t generation;
     {
         const std::lock_guard lock(mutex_);

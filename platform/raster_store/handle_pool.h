@@ -46,8 +46,8 @@ public:
     // times as fast by it; small parts take three times as long.
     // The result is empty while `isClosed` is set: a caller who sets it and waits for the readers gets no new ones. It is
     // also empty when the file has been replaced since the pool was last up to date.
-    Use take(const std::atomic<bool>& isClosed, bool isStraight = false);
-    Use take();  // opens whatever file is there now, to describe it
+    Use acquire(const std::atomic<bool>& isClosed, bool isStraight = false);
+    Use acquire();  // opens whatever file is there now, to describe it
     // Call it after the file has changed: existing handles aren't used again. `isOfOthers`: another program changed it,
     // and may still be writing. Two changes may have the same time, so the pool is then checked once more.
     void forget(bool isOfOthers = false);
@@ -78,7 +78,7 @@ private:
         DatasetHandle handle;
         bool isStraight;
     };
-    Use take(const std::atomic<bool>& isClosed, bool isStraight, bool isAny);
+    Use acquire(const std::atomic<bool>& isClosed, bool isStraight, bool isAny);
     void giveBack(Idle idleHandle, uint64_t generation);
     std::vector<Idle> takeIdle(uint64_t olderThan);
     static void closeOldest();

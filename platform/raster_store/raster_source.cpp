@@ -241,7 +241,7 @@ struct RasterSource::State {
         handles.forget(isOfOthers);
         forgetSharedTiles(revision);
         revision = newRevision();
-        describe(*handles.take());
+        describe(*handles.acquire());
     }
 
     // If the format's own driver refuses to open the file for changes, another driver may take it for raw pixels and
@@ -258,7 +258,7 @@ struct RasterSource::State {
     void checkCanBeChanged() {
         if (!formatNamed(info->driver).canEdit)
             fail(E_FAIL, handles.path() + " can't be changed in place: its format is written as a whole.");
-        if (info->compression == "LZW" && hasOldLzw(*handles.take()))
+        if (info->compression == "LZW" && hasOldLzw(*handles.acquire()))
             fail(E_FAIL, handles.path() + " can't be changed in place: its way of packing isn't written any more.");
         if (info->driver == "BMP" && sharesBytes(handles.path()))
             fail(E_FAIL, handles.path() + " can't be changed in place: several of its pixels share a byte.");
@@ -353,7 +353,7 @@ std::shared_ptr<RasterSource> RasterSource::open(const RasterInfo& description, 
     std::shared_ptr<RasterSource> source(new RasterSource(std::make_unique<State>(path, identity)));
     if (stamp != 0) source->state_->companions = companionsOf(path);
     if (stamp != 0 && stampOfAll(source->state_->companions) == stamp) source->state_->take(description);
-    else source->state_->describe(*source->state_->handles.take());
+    else source->state_->describe(*source->state_->handles.acquire());
     for (;;) {
         // Another thread may have opened the file, or an older source may have become readable again.
         const auto sooner = find(identity);
@@ -431,7 +431,7 @@ void RasterSource::use(const std::function<void(GDALDataset&)>& work, bool isStr
             if (state.writer) return state.writing([&] { work(*state.writer); });
         }
         if (state.checkForChanges()) continue;
-        if (HandlePool::Use handle = state.handles.take(state.isWriting, isStraight)) {
+        if (HandlePool::Use handle = state.handles.acquire(state.isWriting, isStraight)) {
             std::optional<OpeningLater> opening;  // options for opening the files that a virtual raster shows
             if (EQUAL(handle->GetDriverName(), "VRT")) opening.emplace();
             try {

@@ -22,7 +22,7 @@ DbfLayout layoutFor(const Table& table) {
     DbfLayout layout{.width = 1, .codePage = Recoder::utf8};
     FieldNames names(longestDbfName);
     for (const Field& field : table.schema().fields)
-        layout.columns.push_back(dbfColumnFor(field, names.take(field.name)));
+        layout.columns.push_back(dbfColumnFor(field, names.reserve(field.name)));
     for (DbfColumn& column : layout.columns) {
         column.start = layout.width;
         layout.width += static_cast<size_t>(column.width);
@@ -100,10 +100,10 @@ Table tableOf(const std::string& path, std::string_view bytes, const DbfLayout& 
             if (row == count) field.type = FieldType::integer;
         }
         const size_t at = schema.fields.size();
-        field.name = names.take(at < fields.size() ? fields[at].name : column.name);
+        field.name = names.reserve(at < fields.size() ? fields[at].name : column.name);
         schema.fields.push_back(field);
     }
-    schema.idName = names.take(schema.idName);  // last, so that the file's own fields keep their names
+    schema.idName = names.reserve(schema.idName);  // last, so that the file's own fields keep their names
     Database base = Database::inMemory();
     Table table = base.createTable(std::filesystem::path(path).stem().string(), schema);
     Transaction transaction(base);

@@ -39,14 +39,14 @@ std::string rebuilt(const std::string& bytes, const DbfLayout& oldLayout, std::s
         return cut;
     });
     for (DbfColumn& column : columns) {
-        column.name = names.take(column.name);
+        column.name = names.reserve(column.name);
         for (size_t i = 0; isRecoded(column) && i < count; ++i)
             column.width = std::max(column.width, static_cast<int>(recoded(column, record(i)).size()));
         if (column.width > oldLayout.columns[static_cast<size_t>(&column - columns.data())].width && column.width > 254)
             fail(E_INVALIDARG, "The texts of the field " + column.name + " are too long for UTF-8.");
     }
     for (const auto& [column, width] : widths) columns[column].width = std::max(columns[column].width, width);
-    for (const Field& field : newFields) columns.push_back(dbfColumnFor(field, names.take(field.name)));
+    for (const Field& field : newFields) columns.push_back(dbfColumnFor(field, names.reserve(field.name)));
 
     const size_t oldEnd = 32 + 32 * oldLayout.columns.size(), headSize = oldLayout.headSize + 32 * newFields.size();
     std::string head = bytes.substr(0, oldEnd) + std::string(32 * newFields.size(), 0) +

@@ -29,7 +29,7 @@ public:
             std::vector<std::string> changes;
             for (Ref<IField> field : fieldsIn(fields)) {
                 const std::string name = nameOf(field);
-                if (const std::string free = names.take(name); free != name) {
+                if (const std::string free = names.reserve(name); free != name) {
                     changes.push_back("The field \"" + name + "\" becomes \"" + free + "\".");
                     field = copyOf(field);
                     const auto edit = field.query<IFieldEdit>();

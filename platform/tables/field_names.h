@@ -15,7 +15,7 @@ public:
     explicit FieldNames(size_t longest = std::string::npos, Cut cut = betweenCharacters)
         : maxSize_(longest), cut_(std::move(cut)) {}
     // Reserves a name, which is cut and numbered if necessary.
-    std::string take(const std::string& name) {
+    std::string reserve(const std::string& name) {
         const std::string wanted = name.empty() ? "Field" : name;
         std::string free = cut_(wanted, maxSize_);
         for (int n = 1; !usedNames_.insert(lowerCase(free)).second; ++n) {

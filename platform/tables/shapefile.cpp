@@ -342,7 +342,7 @@ void OpenFile::addFields(OGRLayer& layer, const std::vector<Field>& fields) cons
     FieldNames names(longestDbfName);
     const std::vector<Column> there = columnsOf(layer);
     for (size_t i = 0; i < fields.size(); ++i) {
-        const std::string name = names.take(fields[i].name);
+        const std::string name = names.reserve(fields[i].name);
         if (i < columns.size()) continue;
         if (i < there.size() && there[i].name != name) failForColumns();
         if (i < there.size()) continue;  // was added by an earlier `keep` that failed later
@@ -417,7 +417,7 @@ void createShapefile(const std::string& path, const TableSchema& schema) {
     FieldNames names(longestDbfName);
     // The fields are created before the file, so that invalid ones leave no files behind.
     std::vector<std::unique_ptr<OGRFieldDefn>> fields;
-    for (const Field& field : schema.fields) fields.push_back(definitionOf(field, names.take(field.name)));
+    for (const Field& field : schema.fields) fields.push_back(definitionOf(field, names.reserve(field.name)));
     checkRoomBeside(path, 1 << 16);
     const GdalErrorCheck complaints;
     const auto newPath = [&](const char* extension) { return fs::path(path).replace_extension(extension).string(); };
@@ -457,10 +457,10 @@ Table openShapefile(const std::string& path, std::span<const Field> fields) {
     for (int i = 0; i < layer.GetLayerDefn()->GetFieldCount(); ++i) {
         schema.fields.push_back(fieldOf(*layer.GetLayerDefn()->GetFieldDefn(i)));
         const auto at = static_cast<size_t>(i);
-        schema.fields.back().name = names.take(at < fields.size() ? fields[at].name : schema.fields.back().name);
+        schema.fields.back().name = names.reserve(at < fields.size() ? fields[at].name : schema.fields.back().name);
     }
-    schema.idName = names.take(schema.idName);
-    schema.shapeName = names.take(schema.shapeName);
+    schema.idName = names.reserve(schema.idName);
+    schema.shapeName = names.reserve(schema.shapeName);
     Database base = Database::inMemory();
     Table table = base.createTable(fs::path(path).stem().string(), schema);
     const auto openFile = std::make_shared<OpenFile>(OpenFile{path, columnsOf(layer), {}, {}});

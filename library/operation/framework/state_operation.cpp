@@ -85,7 +85,7 @@ bool StateOperation::takeNews(OperationBlock& block) {
 std::vector<int32_t> StateOperation::run(int32_t index, bool first) {
     OperationBlock block = blockOf(index);
     block.isFirstRun = first;
-    block.planes = store_->take(index);
+    block.planes = store_->pop(index);
     const bool isNew = block.planes.empty();
     if (isNew) {
         for (const rstPixelType type : layout())
@@ -116,7 +116,7 @@ std::vector<int32_t> StateOperation::run(int32_t index, bool first) {
 
 void StateOperation::save(int32_t index) {
     OperationBlock block = blockOf(index);
-    block.planes = store_->take(index);
+    block.planes = store_->pop(index);
     writeResults(block);
 }
 

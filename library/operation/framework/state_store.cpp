@@ -56,7 +56,7 @@ void StateStore::put(int32_t block, Planes planes) {
     fileBytes_[index] = static_cast<int64_t>(bytes);
 }
 
-Planes StateStore::take(int32_t block) {
+Planes StateStore::pop(int32_t block) {
     const auto index = static_cast<size_t>(block);
     {
         const std::lock_guard lock(mutex_);

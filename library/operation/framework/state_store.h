@@ -19,7 +19,7 @@ public:
         : planesOfBlocks_(blocks), inFile_(blocks), fileBytes_(blocks), memory_(static_cast<size_t>(memory)) {}
 
     void put(int32_t block, Planes planes);
-    Planes take(int32_t block);  // removes the state from the store; empty if there is none
+    Planes pop(int32_t block);  // removes the state from the store; empty if there is none
 
     int64_t bytesInFiles() const { return std::accumulate(fileBytes_.begin(), fileBytes_.end(), int64_t{0}); }
 

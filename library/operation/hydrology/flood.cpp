@@ -24,7 +24,7 @@ std::vector<double> basinLevels(size_t basins, const std::vector<Saddle>& saddle
     levels[0] = -never;
     queue.add(-never, {-never, 0});
     while (!queue.empty()) {
-        const auto [level, basin] = queue.take();
+        const auto [level, basin] = queue.pop();
         if (level > levels[static_cast<size_t>(basin)]) continue;
         for (size_t i = firstSaddle[static_cast<size_t>(basin)]; i < firstSaddle[static_cast<size_t>(basin) + 1]; ++i) {
             const auto [other, height] = neighbours[i];

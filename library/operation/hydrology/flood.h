@@ -52,7 +52,7 @@ template<class Number> struct BlockFlood {
         std::vector<uint32_t> pit;                           // cells below the water level, which needn't be queued
         while (!pit.empty() || !queue.empty()) {
             uint32_t i;
-            if (pit.empty()) i = queue.take();
+            if (pit.empty()) i = queue.pop();
             else {
                 i = pit.back();
                 pit.pop_back();

@@ -118,7 +118,7 @@ class FlowDirection final : public StateOperation {
             }
         });
         while (!queue.empty()) {
-            const size_t n = queue.take();
+            const size_t n = queue.pop();
             for (int k = 0; k < 8; ++k) {
                 const size_t i = n + static_cast<size_t>(block.step(k));
                 const auto column = block.box.column + static_cast<int32_t>(i % static_cast<size_t>(block.box.width)),

@@ -30,7 +30,7 @@ public:
         ++count_;
     }
     // Removes an item with the lowest number. Ties are in no particular order.
-    Item take() {
+    Item pop() {
         if (buckets_[0].empty()) refill();
         const Item item = buckets_[0].back().second;
         buckets_[0].pop_back();

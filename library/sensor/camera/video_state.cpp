@@ -81,7 +81,7 @@ VideoBlock blockOf(const VideoState& state) {
     block.maxDistance = static_cast<float>(state.maxDistance);
 
     VideoState stored;
-    take(stored, block);
+    copyFrom(stored, block);
     const auto [toSpace, toImage] = matricesOf(stored.camera.view());
     for (size_t row = 0; row < 3; ++row)
         for (size_t column = 0; column < 3; ++column) {
@@ -91,7 +91,7 @@ VideoBlock blockOf(const VideoState& state) {
     return block;
 }
 
-void take(VideoState& state, const VideoBlock& block) {
+void copyFrom(VideoState& state, const VideoBlock& block) {
     VideoCamera& camera = state.camera = {};
     const Box2 image{block.image[0], block.image[2], block.image[1], block.image[3]};
     takeImage(camera, image, {-block.offset[0] * image.width() / 2, block.offset[1] * image.height() / 2});

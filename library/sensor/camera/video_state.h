@@ -40,7 +40,7 @@ struct VideoBlock {
 };
 static_assert(sizeof(VideoBlock) == 384);
 VideoBlock blockOf(const VideoState& state);
-void take(VideoState& state, const VideoBlock& block);
+void copyFrom(VideoState& state, const VideoBlock& block);
 
 struct VideoState {
     VideoCamera camera;
@@ -130,7 +130,7 @@ private:
         block.constantZ = height;
         a("", block);
         if (a.reading) {
-            take(*this, block);
+            copyFrom(*this, block);
             height = block.constantZ;
         }
     }

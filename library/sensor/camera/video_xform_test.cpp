@@ -372,7 +372,7 @@ TEST(CameraXform2, IsStoredInDocumentsOfAllTimes) {
     // no width
     block.image[1] = block.image[0];
     matrices.image[0] = INFINITY;
-    EXPECT_THROW(take(state, block), Failure);
+    EXPECT_THROW(copyFrom(state, block), Failure);
     EXPECT_THROW(cameraOf(matrices, {}), Failure);
     EXPECT_EQ(camera.query<IClone>()->Assign(camera.query<IClone>().get()), S_FALSE);
     EXPECT_EQ(camera.query<IClone>()->Assign(create<IClone>(classes::CameraXform).get()), E_OUT_OF_RANGE);
