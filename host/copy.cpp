@@ -187,7 +187,7 @@ void keepHeights(const Ref<ISpatialReference>& own, const Ref<ISpatialReference>
 }
 
 // Projects the raster and returns whether its reference is another one now.
-bool project(const Ref<IRaster>& raster, const std::string& referenceName) {
+bool project(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const std::string& referenceName) {
     const auto properties = raster.query<IRasterProps>();
     Ref<ISpatialReference> rasterReference;
     Ref<IEnvelope> place;
@@ -198,7 +198,8 @@ bool project(const Ref<IRaster>& raster, const std::string& referenceName) {
     if (referenceText(rasterReference.get()).empty() && west == -0.5 && north == 0.5)
         throw std::runtime_error("the raster has no georeference, so it can't be projected");
     const Ref<ISpatialReference> reference = referenceNamed(referenceName);
-    keepHeights(rasterReference, reference);
+    // The heights in an image's sensor model are those of the ground, not of its pixels.
+    if (!modelIn(transformOf(dataset))) keepHeights(rasterReference, reference);
     check(properties->put_SpatialReference(reference.get()), "projecting the raster");
     return !isSame(rasterReference, reference);
 }
@@ -254,7 +255,7 @@ void setGrid(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, con
         return;
     placeOnGround(dataset, raster, arguments);
     const bool wasAslant = followGrid(raster),
-               isElsewhere = arguments.has("reference") && project(raster, arguments.text("reference"));
+               isElsewhere = arguments.has("reference") && project(dataset, raster, arguments.text("reference"));
     const bool isProjected = isElsewhere || (wasAslant && arguments.has("reference"));
     const CellSize cell = cellSizeFor(raster, arguments, isProjected);
 

@@ -120,6 +120,7 @@ expect "heights above the sea, which lies 45 m above the ellipsoid" 0 'Upper Lef
   '"$0" copy leaning.vrt above.tif dem=sea_level.tif reference=EPSG:32633 cellsize=1 > /dev/null && gdalinfo above.tif' "$vexa"
 expect "a satellite image over level ground" 0 'now lies in' "$vexa" align leaning.vrt map.tif
 expect "it stays there over true heights" 0 'is written' "$vexa" copy leaning.vrt grounded.tif dem=high.tif reference=EPSG:32633 cellsize=1
+expect "in the reference that was asked for" 0 '"EPSG:32633", "heights": null' "$vexa" info grounded.tif --json
 expect "there" 0 'x (500099|500100)[.0-9]* to .*, y (5500099|5500100)[.0-9]* to' "$vexa" info grounded.tif
 expect "there over heights above the sea, too" 0 'x (500099|500100)[.0-9]* to .*, y (5500099|5500100)[.0-9]* to' bash -c \
   '"$0" copy leaning.vrt steady.tif dem=sea_level.tif reference=EPSG:32633 cellsize=1 > /dev/null && "$0" info steady.tif' "$vexa"
