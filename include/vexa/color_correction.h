@@ -201,7 +201,8 @@ struct IColorCorrectionFilter : IUnknown {
     static constexpr Guid iid{"BEB8D59C-DA5A-40F6-83A6-4F9F8AC53B79"};
     virtual HRESULT get_ColorCorrection(IRasterColorCorrection** correction) = 0;
     virtual HRESULT putref_ColorCorrection(IRasterColorCorrection* correction) = 0;
-    // The raster whose blocks are corrected; the filter keeps no reference. Null: blocks stay as they are.
+    // The raster whose blocks are corrected. The filter keeps no reference to it. Without a raster, or once it has been
+    // released, blocks stay as they are.
     virtual HRESULT put_Raster(IRaster* raster) = 0;
 };
 

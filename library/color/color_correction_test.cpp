@@ -249,6 +249,18 @@ TEST_F(ColorCorrectionTest, CorrectsRastersThatAreInNoCatalog) {
     }
 }
 
+TEST_F(ColorCorrectionTest, FilterStopsOnceItsRasterIsReleased) {
+    store();
+    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    Ref<ITable> table;
+    check(city->get_ColorCorrectionTable(table.out()));
+    check(correction->putref_ColorCorrectionTable(table.get()));
+    const auto filter = create<IColorCorrectionFilter>(classes::ColorCorrectionFilter);
+    check(filter->putref_ColorCorrection(correction.get()));
+    check(filter->put_Raster(full(open("i1.tif")).get()));
+    EXPECT_EQ(filter.query<IPixelFilter>()->Filter(newPixelBlock({1, side, side, PT_U8}).get()), S_OK);
+}
+
 TEST_F(ColorCorrectionTest, DrawsWithContrastAndSigmoid) {
     store();
     Ref<ITable> table;

@@ -4,6 +4,7 @@
 
 #include "filter/basic_filter.h"
 #include "platform/com/class_entry.h"
+#include "raster/basic_raster.h"
 
 namespace vexa {
 namespace {
@@ -20,6 +21,8 @@ public:
         return changed();
     }
     HRESULT put_Raster(IRaster* raster) override {
+        const auto own = queryAs<IRasterLifetime>(raster);
+        lifetime_ = own ? std::optional(own->GetLifetime()) : std::nullopt;
         raster_ = raster;
         return changed();
     }
@@ -36,13 +39,17 @@ public:
 protected:
     HRESULT filterBlock(IPixelBlock* block) override {
         if (!isOn()) return S_OK;
-        return correction_->CorrectNamedRasterBlock(raster_, newPnt(corner_.first, corner_.second).get(), block);
+        return correction_->CorrectNamedRasterBlock(Ref(raster_).get(), newPnt(corner_.first, corner_.second).get(),
+                                                    block);
     }
 
 private:
-    bool isOn() const { return raster_ && correction_; }
+    bool isOn() const { return raster_ && correction_ && !(lifetime_ && lifetime_->expired()); }
     Ref<IRasterColorCorrection> correction_;
-    IRaster* raster_ = nullptr;  // not counted: the caller removes the raster before releasing it
+    // Not counted, as the raster usually holds this filter. The filter notices when a raster of this library has ended;
+    // a host that passes a raster of a class of its own has to remove it first.
+    IRaster* raster_ = nullptr;
+    std::optional<std::weak_ptr<void>> lifetime_;
     std::pair<double, double> corner_;
 };
 REGISTER_CLASS(ColorCorrectionFilter);

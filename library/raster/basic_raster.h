@@ -31,6 +31,12 @@ class RasterSource;
 class RasterStatusHelper;
 struct RasterFormat;
 
+// Lets others refer to a raster without keeping it alive. Only for use within this library.
+struct IRasterLifetime : IUnknown {
+    static constexpr Guid iid{"30089DF2-E500-4C2D-A6FB-903D19FCED67"};
+    virtual std::weak_ptr<void> GetLifetime() = 0;  // expires with the raster
+};
+
 class BasicRaster : public BandCollection,
                     public IRaster,
                     public IRaster2,
@@ -44,11 +50,12 @@ class BasicRaster : public BandCollection,
                     public IRasterEdit,
                     public IRasterResamplingControl,
                     public IPixelSource,
-                    public IRasterSettings {
+                    public IRasterSettings,
+                    public IRasterLifetime {
 public:
     OBJECT_PART(IRaster, IRaster2, IRasterImpl, IGeoDataset2, BandCollection, IRasterProps, IRasterDefaultProps,
                 IRasterAnalysisProps, IRasterPrivate, IPixelOperation, IRasterEdit, IRasterResamplingControl,
-                IPixelSource, IRasterSettings);
+                IPixelSource, IRasterSettings, IRasterLifetime);
 
     // IRaster
     HRESULT Read(IPnt* topLeft, IPixelBlock* block) override;
@@ -181,6 +188,8 @@ public:
         return editSettings([&](RasterSettings& said) { said = settings; });
     }
     HRESULT GetGrid(const RasterSettings& settings, GridGeometry* grid) override;
+
+    std::weak_ptr<void> GetLifetime() override { return lifetime_; }
 
     // IRasterEdit
     HRESULT CanEdit(VARIANT_BOOL* can) override;
@@ -346,6 +355,7 @@ private:
     Ref<IRasterXformer> xformer_;
     bool isXformerOld_ = false;
     Ref<ITable> table_;
+    const std::shared_ptr<void> lifetime_ = std::make_shared<char>();
 };
 
 }  // namespace vexa
