@@ -567,3 +567,23 @@ TEST_F(FaithfulCopyTest, RefusesWhatWasCutOff) {
         }
     }
 }
+
+// GDAL doesn't read small parts of long rows, or short rows, as it reads whole rows: there, lost pixels become zeros.
+TEST_F(FaithfulCopyTest, RefusesRowsThatWereCutOff) {
+    setUpGdal();
+    for (const int columns : {20, 30000}) {
+        const std::string name = path("cut.bil");
+        {
+            const GdalErrors errors(name);
+            const DatasetHandle made(GetGDALDriverManager()->GetDriverByName("EHdr")->Create(
+                name.c_str(), columns, height, 1, GDT_Int16, nullptr));
+            ASSERT_TRUE(made && made->GetRasterBand(1)->Fill(7) == CE_None);
+        }
+        std::filesystem::resize_file(name, std::filesystem::file_size(name) / 2);
+        const auto half = RasterSource::open(name);
+        const OwnedPlane part(10, height / 2, PT_S16);
+        EXPECT_NO_THROW(half->read(1, {0, 0, 10, height / 2}, part.plane())) << columns;
+        EXPECT_THROW(half->read(1, {0, height / 2, 10, height / 2}, part.plane()), Failure) << columns;
+        removeRasterFiles(name);
+    }
+}

@@ -4,6 +4,7 @@
 
 #include <cpl_string.h>
 #include <cpl_vsi.h>
+#include <rawdataset.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -114,6 +115,30 @@ uint64_t endOfPcidsk(const std::string& path) {
     return end - std::min<uint64_t>(end, header.ends_with("FILE    ") ? 16 * 8192 : 0);
 }
 
+// The size of a file with plain pixels if it ends before the last of them. Not every driver tells the file's path, but
+// the bands have it open.
+std::optional<int64_t> sizeIfCut(GDALDataset& dataset, const GDALDataset::RawBinaryLayout& layout) {
+    int64_t size = 0;
+    if (VSIStatBufL facts; !layout.osRawFilename.empty()) {
+        if (VSIStatL(layout.osRawFilename.c_str(), &facts) != 0) return std::nullopt;
+        size = facts.st_size;
+    } else {
+        const auto fileOf = [&](int band) {
+            auto* const plain = dynamic_cast<RawRasterBand*>(dataset.GetRasterBand(band));
+            return plain ? plain->GetFPL() : nullptr;
+        };
+        VSILFILE* const file = fileOf(1);
+        if (!file || file != fileOf(dataset.GetRasterCount()) || VSIFSeekL(file, 0, SEEK_END) != 0) return std::nullopt;
+        size = static_cast<int64_t>(VSIFTellL(file));
+    }
+    const auto reach = [](int64_t step, int count) { return std::max<int64_t>(step * (count - 1), 0); };
+    const int64_t end =
+        static_cast<int64_t>(layout.nImageOffset) + reach(layout.nPixelOffset, dataset.GetRasterXSize()) +
+        reach(layout.nLineOffset, dataset.GetRasterYSize()) + reach(layout.nBandOffset, dataset.GetRasterCount()) +
+        GDALGetDataTypeSizeBytes(layout.eDataType);
+    return size < end ? std::optional(size) : std::nullopt;
+}
+
 // Tells whether a JPEG file lacks its end marker, which can't occur within the pixels. Cameras may append other data,
 // even videos, so the marker is searched backwards from the end of the file. The search stops at the pixels, because a
 // thumbnail before them has a marker of its own.
@@ -189,23 +214,21 @@ std::optional<CutFile> CutFile::find(GDALDataset& dataset) {
         product.areLost_ = bandsWithoutFile(dataset);
         return product.lacksFiles() ? std::optional(product) : std::nullopt;
     }
-    if (format != "ENVI" && format != "netCDF" && format != "PCIDSK" && format != "HFA" && format != "JPEG")
-        return std::nullopt;
-    const CPLStringList files(dataset.GetFileList());
     CutFile result;
+    // For TIFF files, and for pixels with less than a byte, GDAL raises errors itself.
+    if (format != "GTiff" && dataset.GetRasterCount() > 0 &&
+        !dataset.GetRasterBand(1)->GetMetadataItem("NBITS", "IMAGE_STRUCTURE") &&
+        dataset.GetRawBinaryLayout(result.layout_)) {
+        const std::optional<int64_t> size = sizeIfCut(dataset, result.layout_);
+        result.size_ = size.value_or(0);
+        return size ? std::optional(result) : std::nullopt;
+    }
+    if (format != "netCDF" && format != "PCIDSK" && format != "HFA" && format != "JPEG") return std::nullopt;
+    const CPLStringList files(dataset.GetFileList());
     if (format == "JPEG") return !files.empty() && endsTooEarly(files[0]) ? std::optional(result) : std::nullopt;
     uint64_t end = 0;
     std::string path = files.empty() ? "" : files[0];
-    if (format == "ENVI") {
-        if (!dataset.GetRawBinaryLayout(result.layout_)) return std::nullopt;  // it is compressed
-        path = result.layout_.osRawFilename;
-        const int64_t bytes = GDALGetDataTypeSizeBytes(result.layout_.eDataType);
-        const auto reach = [](int64_t step, int count) { return std::max<int64_t>(step * (count - 1), 0); };
-        end = result.layout_.nImageOffset +
-              static_cast<uint64_t>(reach(result.layout_.nPixelOffset, dataset.GetRasterXSize()) +
-                                    reach(result.layout_.nLineOffset, dataset.GetRasterYSize()) +
-                                    reach(result.layout_.nBandOffset, dataset.GetRasterCount()) + bytes);
-    } else if (format == "netCDF") {
+    if (format == "netCDF") {
         end = endOfNetCdf(path);
     } else if (format == "HFA") {
         const ImagineEnds ends = endsOfImagine(path);
@@ -227,7 +250,7 @@ std::optional<CutFile> CutFile::find(GDALDataset& dataset) {
 
 bool CutFile::holds(int64_t band, int64_t column, int64_t row) const {
     if (lacksFiles()) return !areLost_.at(static_cast<size_t>(band - 1));
-    if (layout_.nPixelOffset == 0) return false;
+    if (layout_.nPixelOffset <= 0 || layout_.nLineOffset <= 0) return false;
     return static_cast<int64_t>(layout_.nImageOffset) + (band - 1) * layout_.nBandOffset + row * layout_.nLineOffset +
                column * layout_.nPixelOffset + GDALGetDataTypeSizeBytes(layout_.eDataType) <=
            size_;
