@@ -221,8 +221,8 @@ void GdalErrors::keep(CPLErr kind, CPLErrorNum number, const char* text) {
     auto& state = *static_cast<State*>(CPLGetErrorHandlerUserData());
     // GDAL only warns about a truncated JPEG file, and returns grey for the rest. Here this warning counts as an error.
     const bool cut = kind == CE_Warning && strstr(text, "Premature end of JPEG file");
-    // From GDAL 3.10 on, the RST driver computes statistics when it closes a new file. Without any valid pixel there are
-    // none, but the file is complete.
+    // A few drivers, such as RST, compute statistics when they close a new file. Without any valid pixel there are none,
+    // but the file is complete.
     const bool isEmpty = strstr(text, "no valid pixels found in sampling");
     if ((kind < CE_Failure && !cut) || isEmpty || state.hasFailed) return;
     state.hasFailed = true;
