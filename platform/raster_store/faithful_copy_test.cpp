@@ -202,16 +202,16 @@ TEST_F(FaithfulCopyTest, TakesHeightsToOtherFormats) {
         std::array<double, 6> place{500000, 10, 0, 5300000, 0, -10};
         dataset.SetGeoTransform(place.data());
     }));
-    // GDAL 3.10 finds the map's code in IMAGINE files, and forgets the heights beside it.
-    const bool areForgotten = GDAL_VERSION_NUM >= GDAL_COMPUTE_VERSION(3, 10, 0);
-    for (const auto& [format, heights, kept] : {std::tuple("IMG", 7837, areForgotten ? 0 : 7837),
-                                                {"IMG", 6360, areForgotten ? 0 : 6360},
+    for (const auto& [format, heights, kept] : {std::tuple("IMG", 7837, 7837),
+                                                {"IMG", 6360, 6360},
                                                 {"netCDF", 7837, 7837},
                                                 {"netCDF", SpatialReference::ellipsoidalHeights, 0}}) {
         source->setReference(map.withVertical(heights));
         const auto copy = saveRaster(*source, path(std::string("b.") + format), formatNamed(format));
         EXPECT_EQ(copy->info()->reference.code(), 25833) << format << " " << heights;
         EXPECT_EQ(copy->info()->reference.verticalCode(), kept) << format << " " << heights;
+        copy->setReference(map);
+        EXPECT_EQ(copy->info()->reference.verticalCode(), 0) << format << " " << heights;
         removeRasterFiles(copy->path());
     }
 }

@@ -4,6 +4,7 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/gdal_gaps/imagine_file.h"
 #include "platform/raster_store/georeference/datum_shift.h"
 #include "platform/raster_store/georeference/file_place.h"
 #include "platform/raster_store/formats.h"
@@ -213,8 +214,14 @@ SpatialReference referenceOf(const OGRSpatialReference* reference) {
 SpatialReference ownReferenceOf(GDALDataset& dataset) {
     const OGRSpatialReference* const told =
         dataset.GetSpatialRef() ? dataset.GetSpatialRef() : dataset.GetGCPSpatialRef();
-    const bool hasShift = told && EQUAL(dataset.GetDriverName(), "HFA");
-    return hasShift ? withoutUsualShift(*told, geoTransformOf(dataset)) : referenceOf(told);
+    if (!told || !EQUAL(dataset.GetDriverName(), "HFA")) return referenceOf(told);
+    const SpatialReference reference = withoutUsualShift(*told, geoTransformOf(dataset));
+    if (GDAL_VERSION_NUM < GDAL_COMPUTE_VERSION(3, 10, 0) || told->IsCompound()) return reference;
+    OGRSpatialReference withHeights;
+    const std::string text = imagineReference(dataset.GetDescription());
+    const bool isRead = !text.empty() && withHeights.importFromWkt(text.c_str()) == OGRERR_NONE;
+    const int32_t heights = isRead ? referenceOf(&withHeights).verticalCode() : 0;
+    return heights > 0 ? reference.withVertical(heights) : reference;
 }
 
 OGRSpatialReference gdalReferenceOf(const SpatialReference& reference) {

@@ -322,6 +322,20 @@ std::string ownImagineFiles(const std::string& link) {
     return fs::is_symlink(link, error) && !findsAll ? path : link;
 }
 
+std::string imagineReference(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    std::string text;
+    forEachEntry(file, [&](const Entry& entry, uint32_t) {
+        if (!text.empty() || nameOf(entry) != "ProjectionX") return;
+        constexpr std::string_view type = "PE_COORDSYS,.";
+        constexpr size_t places = 4 * sizeof(uint32_t);  // the size and position of the object and of its text
+        const std::string data = dataOf(file, entry);
+        const size_t end = std::min(data.find(type), data.size()) + type.size() + 1 + places;
+        if (end < data.size()) text = data.c_str() + end;
+    });
+    return text;
+}
+
 bool dropImagineStatistics(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
     std::vector<std::pair<uint32_t, uint32_t>> changes;  // positions in the file, and the new numbers there

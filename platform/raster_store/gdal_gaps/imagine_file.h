@@ -12,6 +12,10 @@ namespace vexa {
 // not be open for changes.
 bool dropImagineStatistics(const std::string& path);
 
+// The WKT of the reference that other programs write beside the file's own description; empty if there is none. Only it
+// has the heights, and from release 3.10 on, GDAL doesn't read it for maps with a code.
+std::string imagineReference(const std::string& path);
+
 // Changes the names that an IMAGINE file contains. It names the file of its pyramids (itself or NAME.rrd), and for
 // large rasters the file of its pixels (NAME.ige). After a copy or move, these would still be the old raster's files,
 // which GDAL reads, changes and deletes. So the names must be changed when a file is copied or moved, and before GDAL
