@@ -54,10 +54,10 @@ constexpr Row rows[] = {
 constexpr std::string_view unsound[] = {"VRT",  "DERIVED", "XPM",  "ISIS2", "ISIS3",   "RMF",
                                         "FITS", "GS7BG",   "GSBG", "GTX",   "CTable2", "MBTiles"};
 // Drivers that need the whole raster before they begin to write; SAGA, to learn which value is free for NoData.
-constexpr std::string_view copyOnly[] = {"NITF", "MRF", "netCDF", "SAGA"};
+constexpr std::string_view copyOnly[] = {"COG", "NITF", "MRF", "netCDF", "SAGA"};
 // Drivers that write block by block can usually change a file as well, with two exceptions. Some can't change a closed
 // file, or lose the other bands of a block when one band gets new pixels. Others can change files, but not create them.
-constexpr std::string_view closedForGood[] = {"BAG", "HDF4Image", "ILWIS", "ISIS3", "MRF", "Zarr"};
+constexpr std::string_view closedForGood[] = {"BAG", "COG", "HDF4Image", "ILWIS", "ISIS3", "MRF", "Zarr"};
 constexpr std::string_view changeOnly[] = {"DTED", "SIGDEM", "SRTMHGT"};
 // Drivers that write a NoData value into the header. All others write pictures, or have masks.
 constexpr std::string_view withNoData[] = {"AAIGrid", "EHdr", "ENVI",   "ERS",     "GPKG", "GRIB", "GSAG",  "HDF4Image",
