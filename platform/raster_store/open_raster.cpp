@@ -83,7 +83,9 @@ DatasetHandle openWithFewListings(const std::string& path, unsigned flags) {
     const bool spares =
         asked ? EQUAL(asked, "EMPTY_DIR") && !isWholeName(path) : isCrowded(folder.empty() ? "." : folder);
     const ThreadOption option(listsNone, spares ? "TRUE" : nullptr);
-    const ThreadOption pictures("MRF_BYPASSCACHING", cachesImagesBeside(path) ? "NO" : nullptr);
+    const bool caches = cachesImagesBeside(path);
+    const ThreadOption pictures("MRF_BYPASSCACHING", caches ? "NO" : nullptr),  // from GDAL 3.13.2 on the other one
+        laterPictures("MRF_ENABLE_CACHING", caches ? "YES" : nullptr);
     DatasetHandle dataset = openByContent(files::gdalName(path), flags);
     if (!dataset || !showsCachedImages(*dataset)) return dataset;
     dataset.reset();

@@ -156,7 +156,7 @@ TEST_F(Strangers, ChangeNothingOutsideOfTheirFolder) {
              makeLabel(dem + ".msk");
              replaceFile(dem + ".msk.aux.xml", aboutMask);
          },
-         writePixel, false},
+         writePixel, GDAL_VERSION_NUM >= GDAL_COMPUTE_VERSION(3, 12, 0)},  // later versions don't open such a mask
         {"a link in place of a mask",
          [&] {
              fs::create_symlink(path("home/scan.tif"), dem + ".msk");
