@@ -84,7 +84,15 @@ int setLock(int handle, int command, struct flock& range) {
     const int ofdCommand = command == F_GETLK ? F_OFD_GETLK : command == F_SETLK ? F_OFD_SETLK : F_OFD_SETLKW;
     range.l_pid = 0;
     // The WAL index has only one handle in the process, so its locks need no common holder.
-    if (range.l_len != 0 && range.l_start < firstByte) return ::fcntl(handle, ofdCommand, &range);
+    if (range.l_len != 0 && range.l_start < firstByte) {
+        struct flock found = range;
+        const int result = ::fcntl(handle, ofdCommand, &found);
+        // A lock that this process took before this module was set up is in nobody's way here.
+        const bool isOwn = result == 0 && command == F_GETLK && found.l_type != F_UNLCK && found.l_pid == ::getpid();
+        if (isOwn) return ::fcntl(handle, command, &range);
+        range = found;
+        return result;
+    }
 
     struct stat facts;
     if (::fstat(handle, &facts) != 0) return -1;
