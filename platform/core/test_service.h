@@ -63,19 +63,22 @@ private:
         const std::string path = request.substr(from, request.find(' ', from) - from);
         const std::optional<std::string> found = answer_(path, request);
         std::string text = found.value_or(""), status = found ? "200 OK" : "404 Not Found";
-        if (text.starts_with("Location: ")) status = "302 Found\r\n" + std::exchange(text, "");
+        std::string more = headers;
+        if (text.starts_with("Location: ")) status = "302 Found", more += std::exchange(text, "") + "\r\n";
         const size_t range = request.find("\r\nRange: bytes=");
         if (range < request.find("\r\n\r\n") && !text.empty()) {
             size_t first = 0, last = 0;
             if (std::sscanf(request.c_str() + range, "\r\nRange: bytes=%zu-%zu", &first, &last) == 2) {
                 last = std::min(last, text.size() - 1);
-                status = "206 Partial Content\r\nContent-Range: bytes " + std::to_string(first) + "-" +
-                         std::to_string(last) + "/" + std::to_string(text.size());
+                status = "206 Partial Content";
+                more += "Content-Range: bytes " + std::to_string(first) + "-" + std::to_string(last) + "/" +
+                        std::to_string(text.size()) + "\r\n";
                 text = text.substr(std::min(first, text.size()), last + 1 - first);
             }
         }
-        std::string answer = "HTTP/1.1 " + status + "\r\n" + headers +
-                             "Connection: close\r\nContent-Length: " + std::to_string(text.size()) + "\r\n\r\n";
+        // GDAL 3.13 overlooks a range in the first line.
+        std::string answer = "HTTP/1.1 " + status + "\r\nConnection: close\r\n" + more +
+                             "Content-Length: " + std::to_string(text.size()) + "\r\n\r\n";
         if (!request.starts_with("HEAD ")) answer += text;
         ::send(connection, answer.data(), answer.size(), MSG_NOSIGNAL);
     }
