@@ -212,7 +212,8 @@ const Side& sideOf(const Means& m) {
 double SpeckleRefinedLee(const SpeckleWindow& w, const SpeckleSuppression&) {
     double mean = w.mean, variance = w.variance;
     if (w.isComplete) {
-        const Side& side = sideOf(SubwindowMeans(w));
+        const Means means = SubwindowMeans(w);
+        const Side& side = sideOf(means);
         double sum = 0, squares = 0;
         w.forEach([&](double cell, int32_t r, int32_t c) { sum += side[static_cast<size_t>(7 * r + c)] * cell; });
         mean = sum / 28;

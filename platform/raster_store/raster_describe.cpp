@@ -247,7 +247,7 @@ AttributeTable attributesOf(const GDALRasterAttributeTable* table) {
                 fill(std::vector<int64_t>(), [&](int row) { return int64_t{table->GetValueAsInt(row, c)}; });
                 break;
             case GFT_Real: fill(std::vector<double>(), [&](int row) { return table->GetValueAsDouble(row, c); }); break;
-            case GFT_String:
+            default:  // texts, and the types that later versions of GDAL add, such as dates
                 fill(std::vector<std::string>(), [&](int row) { return textOf(table->GetValueAsString(row, c)); });
                 break;
         }

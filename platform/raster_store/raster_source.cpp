@@ -524,7 +524,7 @@ void RasterSource::readInside(int32_t firstBand, const CellArea& area, std::span
                             (info->compression.empty() || state_->handles.readers() == 0);
     std::unique_lock turn(state_->unpacking, std::defer_lock);
     // The wait is limited, because the holder may be waiting for this thread.
-    if (isDecompressedOnce(*info)) turn.try_lock_for(std::chrono::seconds(5));
+    if (isDecompressedOnce(*info)) (void)turn.try_lock_for(std::chrono::seconds(5));
     // Read before the dataset is taken, so that newer revisions never get these pixels.
     const uint64_t revision = state_->revision;
     bool mayShare = true, shares = false;

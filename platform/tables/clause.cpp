@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace vexa {
 namespace {
@@ -145,8 +146,8 @@ Value Clause::evaluate(int index, const Columns& row) const {
         case Op::notIn: {
             Value found = truth(false);
             for (size_t i = 1; i < node.parts.size() && (isNull(found) || numberOf(found) == 0); ++i) {
-                const Value same = compare(Op::equal, node.parts[0], node.parts[i], row, true);
-                if (isNull(same) || numberOf(same) != 0) found = same;
+                Value same = compare(Op::equal, node.parts[0], node.parts[i], row, true);
+                if (isNull(same) || numberOf(same) != 0) found = std::move(same);
             }
             return node.op == Op::in ? found : inverted(found);
         }
