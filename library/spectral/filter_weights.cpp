@@ -41,7 +41,8 @@ FilterWeights filterWeights(std::span<const double> matrix, std::span<const doub
     const auto counts = [&](double value) {
         return std::isfinite(value) && (method == UnitVariancePositive ? value : std::abs(value)) > tolerance;
     };
-    const Matrix x = spectra(keptBands, Eigen::all).unaryExpr([&](double value) { return counts(value) ? value : 0; });
+    const auto allTargets = Eigen::seqN(Eigen::Index{0}, spectra.cols());
+    const Matrix x = spectra(keptBands, allTargets).unaryExpr([&](double value) { return counts(value) ? value : 0; });
     const Matrix y = pseudoInverse(fullMatrix(keptBands, keptBands)) * x;
 
     FilterWeights result{std::vector<double>(targets.size()), std::vector<int32_t>(targets.size())};
