@@ -193,6 +193,9 @@ TEST_F(FilteredRead, PansharpeningFollowsTheGridOfTheRead) {
     check(filter->put_SharpeningMethod(SharpenDifference));
     check(pan.query<IRasterProps>()->put_NoDataValue(Variant(-5).get()));
     EXPECT_GE(redOf(colours), 0);
+    // A raster that is to be sharpened with itself would wait for itself.
+    check(filter->putref_InfraredRaster(colours.get()));
+    EXPECT_EQ(colours->Read(newPnt(0, 0).get(), newPixelBlock({3, 2, 2, PT_S32}).get()), E_INVALIDARG);
 }
 
 // Statistics of one band read a raster that shows it alone.

@@ -112,10 +112,17 @@ public:
     }
     uint64_t GetRevision() override {
         const std::lock_guard lock(looking_);
+        // The other rasters ask for the revisions of their own filters in turn.
+        if (isLooking_) fail(E_INVALIDARG, "A raster can't be sharpened with itself.");
         for (size_t i = 0; i < 2; ++i) {
             const Ref<IRaster>& inner = i ? state.infrared : state.pan;
             if (!inner || !inner.query<IPixelSource>()) continue;
-            if (auto now = pixelsOf(inner.get()).source; now != lastSources_[i]) {
+            isLooking_ = true;
+            SourceBands pixels;
+            const HRESULT result = inner.query<IPixelSource>()->GetPixelSource(&pixels);
+            isLooking_ = false;
+            check(result);
+            if (auto now = pixels.source; now != lastSources_[i]) {
                 lastSources_[i] = std::move(now);
                 changed();
             }
@@ -264,7 +271,8 @@ private:
     int32_t columns_ = 0, rows_ = 0;
     rstPixelType type_ = PT_U8;
     OutputRange range_;
-    std::mutex looking_;
+    std::recursive_mutex looking_;
+    bool isLooking_ = false;
     std::shared_ptr<const PixelSource>
         lastSources_[2];  // the sources of the other rasters at the last call of GetRevision
 };
