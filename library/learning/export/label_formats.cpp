@@ -50,10 +50,11 @@ constexpr LabelFormat formats[] = {
 
 }  // namespace
 
-const LabelFormat& labelFormatNamed(const std::string& name) {
+const LabelFormat& labelFormatNamed(std::string_view name) {
     const auto found =
         std::ranges::find_if(formats, [&](const LabelFormat& one) { return equalNoCase(one.name, name); });
-    if (found == std::end(formats)) fail(E_INVALIDARG, "There are no labels of the format \"" + name + "\".");
+    if (found == std::end(formats))
+        fail(E_INVALIDARG, "There are no labels of the format \"" + std::string(name) + "\".");
     return *found;
 }
 

@@ -27,6 +27,6 @@ struct LabelFormat {
     WriteLabels write;      // null: the only labels are the names of folders
     WriteLabels writeEach;  // writes additional files for single features; may be null
 };
-const LabelFormat& labelFormatNamed(const std::string& name);  // raises E_INVALIDARG for unknown names
+const LabelFormat& labelFormatNamed(std::string_view name);  // raises E_INVALIDARG for unknown names
 
 }  // namespace vexa

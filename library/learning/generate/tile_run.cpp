@@ -107,7 +107,7 @@ std::vector<CellWindow> windowsIn(IEnvelope* area, ISpatialReference* reference,
         window = window.intersection({end, 0, cells.columns, cells.rows});
         if (!window.isEmpty()) end = window.column + window.columns;
     }
-    std::erase_if(windows, &CellWindow::isEmpty);
+    std::erase_if(windows, [](const CellWindow& window) { return window.isEmpty(); });
     return windows;
 }
 
