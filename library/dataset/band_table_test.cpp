@@ -171,7 +171,7 @@ TEST_F(BandTable, IsThatWhichAnotherProgramHasWritten) {
             written.SetValue(i, 0, i);
             written.SetValue(i, 1, 1);
         }
-        GDALDatasetUniquePtr(GDALDataset::Open(path("a.tif").c_str(), GDAL_OF_RASTER))
+        GDALDatasetUniquePtr(GDALDataset::Open(path("a.tif").c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE))
             ->GetRasterBand(1)
             ->SetDefaultRAT(&written);
         std::this_thread::sleep_for(std::chrono::milliseconds(150));

@@ -21,6 +21,7 @@
 #include "platform/raster_store/gdal_gaps/tiff_pyramids.h"
 
 #include <cpl_string.h>
+#include <gdal_pam.h>
 #include <gdal_rat.h>
 
 #include <algorithm>
@@ -234,7 +235,14 @@ void RasterSource::setTable(int32_t band, const AttributeTable& table) {
     const AttributeTable targetTable = attributesOf(made.get());
     change({.make =
                 [&](GDALDataset& dataset) {
-                    return bandOf(dataset, band).SetDefaultRAT(table.empty() ? nullptr : made.get());
+                    GDALRasterBand& target = bandOf(dataset, band);
+                    const auto* const newTable = table.empty() ? nullptr : made.get();
+                    // From GDAL 3.12 on, TIFF files hold tables. A file that is open for reading would lose the new one
+                    // without an error, so it goes into the companion, which comes first.
+                    auto* const companion = dynamic_cast<GDALPamRasterBand*>(&target);
+                    if (companion && dataset.GetAccess() == GA_ReadOnly && EQUAL(dataset.GetDriverName(), "GTiff"))
+                        return companion->GDALPamRasterBand::SetDefaultRAT(newTable);
+                    return target.SetDefaultRAT(newTable);
                 },
             .isThere =
                 [&](GDALDataset& dataset) {
