@@ -7,6 +7,7 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/core/file.h"
+#include "platform/core/path.h"
 #include "platform/raster_store/formats.h"
 #include "common/module.h"
 
@@ -93,7 +94,10 @@ public:
         return guarded([&] {
             std::string text;
             const bool isThere = readFileIfThere(libraryFolder() + "/RasterFormats.dat", text);
-            formats_.load(text);
+            std::string readable;  // GDAL has dropped some formats over time
+            for (const std::string& line : splitList(text, "\n"))
+                if (findFormat(parseFormat(line).name)) readable += line + '\n';
+            formats_.load(readable);
             if (!isThere) return E_FAIL;
             // The driver for this format is a separate plugin that needs a licence, so the format is listed only if the
             // plugin is there.
