@@ -166,6 +166,8 @@ TEST(ConvolutionFilter, TakesKernelsOfAnyShape) {
 
     const Ref<IPixelBlock> complexBlock = newBlock(PT_CF32, {complex(1, 2)});
     EXPECT_EQ(filter.query<IPixelFilter>()->Filter(complexBlock.get()), E_FAIL);
+    check(filter->SetSize(-3, -3));
+    EXPECT_EQ(reachOf(filter.query<IPixelFilter>().get()), FilterReach{});
 }
 
 TEST(ConvolutionFilter, HasAStockOfKernels) {

@@ -40,7 +40,7 @@ inline FilterReach reachOf(IPixelFilter* filter) {
         filter->GetCenterPosition(&column, &row);
         reach = {std::max(column, 0), std::max(row, 0), std::max(columns - 1 - column, 0), std::max(rows - 1 - row, 0)};
         if (queryAs<IRasterConvolutionFilter>(filter)) {  // convolution also uses the neighbours of NoData pixels
-            const int32_t more = fillReach(std::max(columns, rows));
+            const int32_t more = fillReach(std::max({columns, rows, 0}));
             reach = {reach.left + more, reach.top + more, reach.right + more, reach.bottom + more};
         }
     }
