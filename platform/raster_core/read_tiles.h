@@ -12,6 +12,8 @@
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_core/pixel_source.h"
 
+#include <algorithm>
+#include <mutex>
 #include <thread>
 
 namespace vexa {
@@ -48,6 +50,33 @@ inline int32_t sampledCells(int64_t cells, int32_t step) {
     return static_cast<int32_t>(cells / std::clamp<int64_t>(step, 1, std::max<int64_t>(cells, 1)));
 }
 
+// Planes of tiles that are done with, for the next ones of the same size. Fresh memory for each tile of many bands costs
+// more than reading it.
+class UsedPlanes {
+public:
+    template<class Make> OwnedPlanes takeOr(int32_t width, int32_t height, Make&& make) {
+        {
+            const std::lock_guard lock(mutex_);
+            if (!planes_.empty()) {
+                OwnedPlanes planes = std::move(planes_.back());
+                planes_.pop_back();
+                const bool fits = std::ranges::all_of(
+                    planes, [&](const Plane& plane) { return plane.width == width && plane.height == height; });
+                if (fits) return planes;
+            }
+        }
+        return make();
+    }
+    void add(OwnedPlanes planes) {
+        const std::lock_guard lock(mutex_);
+        planes_.push_back(std::move(planes));
+    }
+
+private:
+    std::mutex mutex_;
+    std::vector<OwnedPlanes> planes_;
+};
+
 template<class Work>
 void readTiles(const PixelSource& source, int32_t tileWidth, int32_t tileHeight, Work&& work,
                const TileReading& how = {}) {
@@ -63,11 +92,13 @@ void readTiles(const PixelSource& source, int32_t tileWidth, int32_t tileHeight,
                                           std::span(shape->bands).subspan(static_cast<size_t>(how.firstBand - 1)),
                                       bands =
                                           how.count ? laterBands.first(static_cast<size_t>(*how.count)) : laterBands;
+    UsedPlanes usedPlanes;
     const auto read = [&](size_t i) {
         const CellWindow& tile = tiles[i];
         const auto width = static_cast<int32_t>(tile.columns), height = static_cast<int32_t>(tile.rows);
-        OwnedPlanes planes =
-            how.type ? OwnedPlanes(width, height, bands.size(), *how.type) : OwnedPlanes(width, height, bands);
+        OwnedPlanes planes = usedPlanes.takeOr(width, height, [&] {
+            return how.type ? OwnedPlanes(width, height, bands.size(), *how.type) : OwnedPlanes(width, height, bands);
+        });
         source.read(how.firstBand,
                     {static_cast<double>(part.column) + static_cast<double>(tile.column) * stepX,
                      static_cast<double>(part.row) + static_cast<double>(tile.row) * stepY,
@@ -75,10 +106,13 @@ void readTiles(const PixelSource& source, int32_t tileWidth, int32_t tileHeight,
                     planes);
         return planes;
     };
-    const auto take = [&](size_t i, std::span<const Plane> planes) {
+    const auto take = [&](size_t i, OwnedPlanes planes) {
+        bool goesOn = true;
         if constexpr (std::is_void_v<std::invoke_result_t<Work&, const CellWindow&, std::span<const Plane>>>)
-            return work(tiles[i], planes), true;
-        else return static_cast<bool>(work(tiles[i], planes));
+            work(tiles[i], planes);
+        else goesOn = static_cast<bool>(work(tiles[i], planes));
+        usedPlanes.add(std::move(planes));
+        return goesOn;
     };
 
     size_t tileBytes = 0;
