@@ -297,6 +297,11 @@ void readBand(GDALRasterBand& whole, const BandInfo& info, const CellArea& area,
                 {x.pixel, y.pixel});
 }
 
+// True if pixels can only be read, or are only quickly found, by whole blocks.
+bool comesByBlocks(const RasterInfo& info) {
+    return !info.compression.empty() || info.bands[0].blockWidth < info.columns;
+}
+
 // True if a window takes most of the rows of an uncompressed TIFF, each of which has all bands. For a single band, GDAL
 // reads the whole rows as well.
 bool comesByRows(GDALDataset& dataset, const RasterInfo& info, const CellArea& area) {
@@ -304,16 +309,16 @@ bool comesByRows(GDALDataset& dataset, const RasterInfo& info, const CellArea& a
            2 * area.columns > info.columns;
 }
 
-// Reads all bands in one call, some rows at a time: whole blocks of a compressed file, as many as keep GDAL's threads
-// busy. Otherwise fewer rows are faster, because they stay in the processor's cache.
+// Reads all bands in one call, some rows at a time: whole blocks of compressed and tiled files, as many as keep GDAL's
+// threads busy. Otherwise fewer rows are faster, because they stay in the processor's cache.
 void transferTogether(GDALDataset& dataset, const RasterInfo& info, std::span<int> bands, const CellWindow& window,
                       std::span<const Plane> targets, const GdalErrors& errors) {
-    const bool isPacked = !info.compression.empty();
-    const size_t most = size_t{1} << (isPacked ? 24 : 20);
+    const bool isInBlocks = comesByBlocks(info);
+    const size_t most = size_t{1} << (isInBlocks ? 24 : 20);
     const rstPixelType type = targets[0].type;
     const auto width = static_cast<int>(window.columns), count = static_cast<int>(targets.size());
     const size_t rowBytes = static_cast<size_t>(width) * static_cast<size_t>(bytesPerPixel(type));
-    const int64_t block = isPacked ? std::max(info.bands[0].blockHeight, 1) : 1,
+    const int64_t block = isInBlocks ? std::max(info.bands[0].blockHeight, 1) : 1,
                   rows = std::max<int64_t>(static_cast<int64_t>(most / (rowBytes * targets.size())) / block, 1) * block;
     std::unique_ptr<uint8_t[]> pixels;
     for (int64_t row = window.row, end; row < window.row + window.rows; row = end) {
@@ -379,10 +384,9 @@ void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t firstBand,
     if (info.driver == "AAIGrid" || info.driver == "GRASSASCIIGrid" || info.driver == "ISG")
         readRowsBefore(*dataset.GetRasterBand(1),
                        static_cast<int>(cellForCell ? area.row : std::floor(area.row + area.rows)), errors);
-    // A file that is being written is read by whole blocks, whether it is compressed or not.
-    const bool comesByBlocks = !info.compression.empty() || isWrittenTiff(dataset);
-    if (targets.size() > 1 && cellForCell && (comesByBlocks || comesByRows(dataset, info, area)) &&
-        holdsBandsTogether(dataset))
+    // A file that is being written is read by whole blocks, whatever it is like.
+    const bool comesAtOnce = comesByBlocks(info) || isWrittenTiff(dataset) || comesByRows(dataset, info, area);
+    if (targets.size() > 1 && cellForCell && comesAtOnce && holdsBandsTogether(dataset))
         return readTogether(
             dataset, info, firstBand,
             {static_cast<int64_t>(area.column), static_cast<int64_t>(area.row), targets[0].width, targets[0].height},
