@@ -157,19 +157,29 @@ TEST_F(RasterSourceTest, BuildsTheSamePyramidsInWhateverOrderItsBandsLie) {
     EXPECT_EQ(found["INTERLEAVE=PIXEL"], found["INTERLEAVE=BAND"]);
 }
 
-// With so many bands, GDAL would decompress each block again for each band.
+// With so many bands, GDAL would read or decompress each block again for each band. The uncompressed ones are too many to
+// be read at once.
 TEST_F(RasterSourceTest, ReadsManyBandsTogether) {
-    for (const char* order : {"INTERLEAVE=PIXEL", "INTERLEAVE=BAND"}) {
-        SCOPED_TRACE(order);
-        const std::string name = path(std::string(order + 11) + ".tif");
-        makeFile(name, "GTiff", GDT_UInt16, 140,
-                 {order, "COMPRESS=LZW", "TILED=YES", "BLOCKXSIZE=32", "BLOCKYSIZE=16"});
+    struct Case {
+        std::vector<const char*> options;
+        GDALDataType type;
+        int bands;
+    };
+    for (const Case& c : {Case{{"INTERLEAVE=PIXEL", "COMPRESS=LZW", "BLOCKXSIZE=32", "BLOCKYSIZE=16"}, GDT_UInt16, 140},
+                          Case{{"INTERLEAVE=BAND", "COMPRESS=LZW", "BLOCKXSIZE=32", "BLOCKYSIZE=16"}, GDT_UInt16, 140},
+                          Case{{"INTERLEAVE=PIXEL", "BLOCKXSIZE=64", "BLOCKYSIZE=64"}, GDT_Float64, 600}}) {
+        SCOPED_TRACE(c.options[0] + std::string(", ") + c.options[1]);
+        const std::string name = path(std::to_string(c.bands) + (c.options[0] + 11) + ".tif");
+        std::vector<const char*> options = c.options;
+        options.push_back("TILED=YES");
+        makeFile(name, "GTiff", c.type, c.bands, options);
         std::vector<OwnedPlane> owned;
         std::vector<Plane> planes;
-        for (int band = 3; band <= 140; ++band) planes.push_back(owned.emplace_back(43, 37, PT_U16).plane());
+        for (int band = 3; band <= c.bands; ++band)
+            planes.push_back(owned.emplace_back(43, 37, c.type == GDT_UInt16 ? PT_U16 : PT_F64).plane());
         RasterSource::open(name)->read(3, {47, 33, 43, 37}, planes);  // up to the last column and row
         int wrong = 0;
-        for (int band = 3; band <= 140; ++band)
+        for (int band = 3; band <= c.bands; ++band)
             for (int y = 0; y < 37; ++y)
                 for (int x = 0; x < 43; ++x)
                     wrong += valueOf(planes[static_cast<size_t>(band - 3)], x, y) != valueAt(band, 47 + x, 33 + y);

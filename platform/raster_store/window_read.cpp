@@ -309,32 +309,53 @@ bool comesByRows(GDALDataset& dataset, const RasterInfo& info, const CellArea& a
            2 * area.columns > info.columns;
 }
 
-// Reads all bands in one call, some rows at a time: whole blocks of compressed and tiled files, as many as keep GDAL's
-// threads busy. Otherwise fewer rows are faster, because they stay in the processor's cache.
+// The parts in which a window is read: as many whole blocks of compressed and tiled files as keep GDAL's threads busy.
+// Otherwise few rows are faster, because they stay in the processor's cache.
+std::vector<CellWindow> partsToRead(const RasterInfo& info, const CellWindow& window, size_t cellBytes) {
+    const bool isInBlocks = comesByBlocks(info);
+    const int64_t cells = (int64_t{1} << (isInBlocks ? 24 : 20)) / static_cast<int64_t>(cellBytes);
+    const int64_t blockWidth = isInBlocks ? std::max(info.bands[0].blockWidth, 1) : 1;
+    const int64_t blockHeight = isInBlocks ? std::max(info.bands[0].blockHeight, 1) : 1;
+    const int64_t leastBlocks = info.compression.empty() ? 1 : 8;  // several are decompressed at the same time
+    const int64_t columns = std::max(cells / (blockWidth * blockHeight), leastBlocks) * blockWidth;
+    const int64_t rows = std::max<int64_t>(cells / (std::min(columns, window.columns) * blockHeight), 1) * blockHeight;
+    std::vector<CellWindow> parts;
+    const int64_t right = window.column + window.columns, bottom = window.row + window.rows;
+    for (int64_t row = window.row, nextRow; row < bottom; row = nextRow) {
+        nextRow = std::min(row / blockHeight * blockHeight + rows, bottom);
+        for (int64_t column = window.column, nextColumn; column < right; column = nextColumn) {
+            nextColumn = std::min(column / blockWidth * blockWidth + columns, right);
+            parts.push_back({column, row, nextColumn - column, nextRow - row});
+        }
+    }
+    return parts;
+}
+
+// Reads all bands in one call for each part.
 void transferTogether(GDALDataset& dataset, const RasterInfo& info, std::span<int> bands, const CellWindow& window,
                       std::span<const Plane> targets, const GdalErrors& errors) {
-    const bool isInBlocks = comesByBlocks(info);
-    const size_t most = size_t{1} << (isInBlocks ? 24 : 20);
     const rstPixelType type = targets[0].type;
-    const auto width = static_cast<int>(window.columns), count = static_cast<int>(targets.size());
-    const size_t rowBytes = static_cast<size_t>(width) * static_cast<size_t>(bytesPerPixel(type));
-    const int64_t block = isInBlocks ? std::max(info.bands[0].blockHeight, 1) : 1,
-                  rows = std::max<int64_t>(static_cast<int64_t>(most / (rowBytes * targets.size())) / block, 1) * block;
-    std::unique_ptr<uint8_t[]> pixels;
-    for (int64_t row = window.row, end; row < window.row + window.rows; row = end) {
+    const auto pixelBytes = static_cast<size_t>(bytesPerPixel(type));
+    const std::vector<CellWindow> parts = partsToRead(info, window, pixelBytes * targets.size());
+    int64_t mostCells = 0;
+    for (const CellWindow& part : parts) mostCells = std::max(mostCells, part.columns * part.rows);
+    const std::unique_ptr<uint8_t[]> pixels(new uint8_t[static_cast<size_t>(mostCells) * pixelBytes * targets.size()]);
+    for (const CellWindow& part : parts) {
         checkWanted();
-        end = std::min(row / block * block + rows, window.row + window.rows);
-        const size_t bytes = rowBytes * static_cast<size_t>(end - row);
-        if (!pixels)
-            pixels.reset(new uint8_t[rowBytes * static_cast<size_t>(std::min(rows, window.rows)) * targets.size()]);
-        const auto height = static_cast<int>(end - row);
-        if (dataset.RasterIO(GF_Read, static_cast<int>(window.column), static_cast<int>(row), width, height,
-                             pixels.get(), width, height, gdalTypeOf(type), count, bands.data(), 0, 0, 0,
-                             nullptr) != CE_None)
+        const auto width = static_cast<int>(part.columns), height = static_cast<int>(part.rows);
+        if (dataset.RasterIO(GF_Read, static_cast<int>(part.column), static_cast<int>(part.row), width, height,
+                             pixels.get(), width, height, gdalTypeOf(type), static_cast<int>(targets.size()),
+                             bands.data(), 0, 0, 0, nullptr) != CE_None)
             errors.raise("can't be read", STG_E_READFAULT);
-        for (size_t i = 0; i < targets.size(); ++i)
-            std::memcpy(static_cast<uint8_t*>(targets[i].pixels) + static_cast<size_t>(row - window.row) * rowBytes,
-                        pixels.get() + i * bytes, bytes);
+        const size_t rowBytes = static_cast<size_t>(width) * pixelBytes;
+        const uint8_t* from = pixels.get();
+        for (const Plane& target : targets) {
+            auto* to = static_cast<uint8_t*>(target.pixels) +
+                       static_cast<size_t>((part.row - window.row) * window.columns + part.column - window.column) *
+                           pixelBytes;
+            for (int64_t row = 0; row < height; ++row, from += rowBytes)
+                std::memcpy(to + static_cast<size_t>(row * window.columns) * pixelBytes, from, rowBytes);
+        }
     }
 }
 
