@@ -219,7 +219,8 @@ GdalErrors::~GdalErrors() {
 
 void GdalErrors::keep(CPLErr kind, CPLErrorNum number, const char* text) {
     auto& state = *static_cast<State*>(CPLGetErrorHandlerUserData());
-    // GDAL only warns about a truncated JPEG file, and returns grey for the rest. Here this warning counts as an error.
+    // GDAL 3.6 only warns about a truncated JPEG file, and returns grey for the rest. Here this warning counts as an
+    // error, as with later releases.
     const bool cut = kind == CE_Warning && strstr(text, "Premature end of JPEG file");
     // A few drivers, such as RST, compute statistics when they close a new file. Without any valid pixel there are none,
     // but the file is complete.

@@ -1,6 +1,7 @@
 // Finds files that end before their last pixel, and products without the file of a band, because a download was stopped
 // or a disk was full. Most formats raise an error when such a pixel is read. A few return zeros or grey, which can't be
-// told from data.
+// told from data: formats with plain pixels do so for ENVI files, for small parts of long rows, and from GDAL 3.7 on for
+// rows of up to 64 pixels.
 #pragma once
 
 #include "platform/raster_store/gdal.h"
