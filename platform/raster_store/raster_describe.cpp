@@ -99,9 +99,9 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
     info.isAlpha = info.colorRole == GCI_AlphaBand;
     // In an alpha band, the NoData value of the colours is an ordinary opacity.
     if (info.isAlpha) info.validity = BandInfo::Validity::all;
-    // GDAL finds no invalid pixels in two cases, so this library compares the pixels itself: GDAL reads signed bytes as
-    // unsigned, which never equal a NoData value below 0. And it ignores a lowest float that was rounded in a text,
-    // because that lies outside the range of floats.
+    // GDAL finds no invalid pixels in two cases, so this library compares the pixels itself: before release 3.7, GDAL
+    // reads signed bytes as unsigned, which never equal a NoData value below 0. And it ignores a lowest float that was
+    // rounded in a text, because that lies outside the range of floats.
     else if (info.noData && (info.type == PT_S8 || (info.type == PT_F32 && info.validity == BandInfo::Validity::all &&
                                                     std::isfinite(static_cast<float>(*info.noData)))))
         info.validity = BandInfo::Validity::byNoData;
