@@ -59,10 +59,13 @@ void unpack(const std::string& from, const std::string& to) {
     PackedFile packedFile(from, "rbe");
     std::ofstream plainFile(to, std::ios::binary);
     std::vector<char> block(1 << 16);
-    int count;
-    while ((count = gzread(packedFile.get(), block.data(), static_cast<unsigned>(block.size()))) > 0)
+    for (int count = 1; count > 0;) {
+        count = gzread(packedFile.get(), block.data(), static_cast<unsigned>(block.size()));
+        int error = Z_OK;  // of a truncated file; from zlib 1.3.2 on, the next read forgets it
+        gzerror(packedFile.get(), &error);
+        if (count < 0 || error != Z_OK) fail(E_FAIL, from + " is damaged.");
         plainFile.write(block.data(), count);
-    if (count < 0) fail(E_FAIL, from + " is damaged.");
+    }
     packedFile.close();
     plainFile.close();
     if (!plainFile) failWithErrno(to, "can't be written");
