@@ -27,6 +27,7 @@ TEST_F(AuxFileTest, OwnElementsAndStatisticsLiveTogether) {
         setAuxElement(name, "GeodataXform", element);
         source->setNoData(1, turn);
         source->setStatistics(1, {1, 2, 3, static_cast<double>(turn)});
+        RasterSource::open(name)->setTable(1, {{"Value", std::vector<int64_t>{turn}}});
         EXPECT_EQ(auxElement(name, "GeodataXform"), element);
     }
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "a.tif.aux.xml"}));

@@ -240,9 +240,10 @@ void RasterSource::setTable(int32_t band, const AttributeTable& table) {
                     // From GDAL 3.12 on, TIFF files hold tables. A file that is open for reading would lose the new one
                     // without an error, so it goes into the companion, which comes first.
                     auto* const companion = dynamic_cast<GDALPamRasterBand*>(&target);
-                    if (companion && dataset.GetAccess() == GA_ReadOnly && EQUAL(dataset.GetDriverName(), "GTiff"))
-                        return companion->GDALPamRasterBand::SetDefaultRAT(newTable);
-                    return target.SetDefaultRAT(newTable);
+                    if (!companion || dataset.GetAccess() != GA_ReadOnly || !EQUAL(dataset.GetDriverName(), "GTiff"))
+                        return target.SetDefaultRAT(newTable);
+                    target.GetDefaultRAT();  // reads the companion, which would be emptied otherwise
+                    return companion->GDALPamRasterBand::SetDefaultRAT(newTable);
                 },
             .isThere =
                 [&](GDALDataset& dataset) {
