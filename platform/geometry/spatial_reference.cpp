@@ -137,6 +137,22 @@ PjPtr eastingFirst(const PJ* object) {
     return PjPtr(proj_create_projected_crs(proj, proj_get_name(object), base.get(), projection.get(), plain.get()));
 }
 
+// PROJ 9.9 gives heights above the ellipsoid the unit of the map, and no function changes that of the heights alone. A
+// text can.
+PjPtr withHeightsInMetres(PjPtr object) {
+    PJ_CONTEXT* proj = context().handle;
+    const PjPtr axes(proj_crs_get_coordinate_system(proj, object.get()));
+    double factor = 1;
+    if (axes) proj_cs_get_axis_info(proj, axes.get(), 2, nullptr, nullptr, nullptr, &factor, nullptr, nullptr, nullptr);
+    if (factor == 1) return object;
+    std::string text = wktOf(object.get(), PJ_WKT2_2019);
+    const size_t unit = text.find("LENGTHUNIT[", text.find("AXIS[\"ellipsoidal height"));
+    if (unit == text.npos) fail(E_FAIL, "The coordinate system has no heights.");
+    size_t end = text.find('[', unit) + 1;
+    for (int open = 1; open > 0; ++end) open += text[end] == '[' ? 1 : text[end] == ']' ? -1 : 0;
+    return create(text.replace(unit, end - unit, "LENGTHUNIT[\"metre\",1]"));
+}
+
 PjPtr fromAuthority(int code) {
     // EPSG codes come first. The other registry's own codes don't overlap with them.
     for (const char* authority : {"EPSG", "ESRI"})
@@ -284,6 +300,7 @@ SpatialReference SpatialReference::withVertical(int verticalCode) const {
         PjPtr compound;
         if (verticalCode == ellipsoidalHeights) {
             compound.reset(proj_crs_promote_to_3D(proj, nullptr, flat.get()));
+            if (compound) compound = withHeightsInMetres(std::move(compound));
         } else {
             const PjPtr vertical = fromAuthority(verticalCode);
             const std::string name = std::string(proj_get_name(flat.get())) + " + " + proj_get_name(vertical.get());
