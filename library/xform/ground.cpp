@@ -425,10 +425,15 @@ std::optional<Search> ridgeBetween(const WKSPointZ& start, const WKSPointZ& end,
         return std::max(std::fabs(a.x - b.x) / grid.cellWidth, std::fabs(a.y - b.y) / grid.cellHeight);
     };
     const double stretches = std::ceil(cellsBetween(start, end) / straight);
+    // A longer way belongs to a damaged transform, and may have no end.
+    double cellsLeft = 1 << 17;
+    if (stretches * straight > cellsLeft) return std::nullopt;
     WKSPointZ stretchStart = start;
     for (double stretch = 1; stretch <= stretches; ++stretch) {
         const WKSPointZ stretchEnd = stretch < stretches ? rayAt(std::lerp(start.z, end.z, stretch / stretches)) : end;
         const double steps = std::ceil(cellsBetween(stretchStart, stretchEnd));
+        if (steps > cellsLeft) return std::nullopt;
+        if (steps > 0) cellsLeft -= steps;
         for (double step = 1, heightAbove = stretchStart.z; step <= steps; ++step) {
             const double part = step / steps;
             const WKSPointZ here{std::lerp(stretchStart.x, stretchEnd.x, part),

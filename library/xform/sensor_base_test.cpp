@@ -23,6 +23,7 @@ public:
     Box2 extent{0, 0, 1000, 1000};
     int32_t width = 1000, height = 1000;
     double lakeWest = 0, lakeEast = 0;  // there are no heights between
+    Ref<ISpatialReference> reference;
 
     static inline int copies = 0;  // one for each read of the ground
     static inline std::atomic<bool> isBusy = false;
@@ -37,6 +38,7 @@ public:
         height = same->height;
         lakeWest = same->lakeWest;
         lakeEast = same->lakeEast;
+        reference = same->reference;
     }
     HRESULT Read(IPnt*, IPixelBlock* block) override {
         return guarded([&] {
@@ -67,9 +69,7 @@ public:
         return give(size, newPnt(extent.width() / width, extent.height() / height));
     }
     HRESULT get_IsInteger(VARIANT_BOOL* integer) override { return give(integer, false); }
-    HRESULT get_SpatialReference(ISpatialReference** reference) override {
-        return give(reference, Ref<ISpatialReference>());
-    }
+    HRESULT get_SpatialReference(ISpatialReference** out) override { return give(out, reference); }
     HRESULT put_SpatialReference(ISpatialReference*) override { return S_OK; }
     HRESULT get_Extent(IEnvelope** box) override { return give(box, newEnvelope(extent)); }
     HRESULT put_Extent(IEnvelope* box) override { return extent = boxOf(box), S_OK; }
@@ -230,6 +230,18 @@ TEST(SensorXform, SeesTheHillInFrontAndTheSky) {
     EXPECT_NEAR(points[0].x, 350, 1);
     EXPECT_TRUE(std::isnan(points[1].x));
     EXPECT_NEAR(points[2].x, 10 / 0.3, 0.01);
+}
+
+// Following such a ray cell by cell would take for ever.
+TEST(SensorXform, GivesUpRaysThatADamagedTransformSendsFarAway) {
+    const Ref<LeaningXform> xform = make<LeaningXform>();
+    const Ref<Hillside> dem = make<Hillside>();
+    dem->reference = newReference(SpatialReference::fromCode(32633));
+    ASSERT_EQ(xform->putref_SpatialReference(dem->reference.get()), S_OK);
+    ASSERT_EQ(xform->putref_DEM(dem.get()), S_OK);
+    xform->leaning = 1e12;
+    WKSPointZ point{0, 50, noHeight};
+    EXPECT_EQ(xform->Transform3D(TransformForward, 1, &point), S_OK);
 }
 
 TEST(SensorXform, ReadsMoreGroundAtOnceForWhoGoesOn) {
