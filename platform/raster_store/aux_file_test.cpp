@@ -27,9 +27,12 @@ TEST_F(AuxFileTest, OwnElementsAndStatisticsLiveTogether) {
         setAuxElement(name, "GeodataXform", element);
         source->setNoData(1, turn);
         source->setStatistics(1, {1, 2, 3, static_cast<double>(turn)});
-        RasterSource::open(name)->setTable(1, {{"Value", std::vector<int64_t>{turn}}});
         EXPECT_EQ(auxElement(name, "GeodataXform"), element);
     }
+    const std::array<double, 6> tilted{100, 2, 1, 200, 1, -2};
+    source->setTransform(tilted);
+    source->setTable(1, {{"Value", std::vector<int64_t>{1}}});
+    EXPECT_EQ(RasterSource::open(name)->info()->transform, tilted);
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "a.tif.aux.xml"}));
     setAuxElement(name, "GeodataXform", std::nullopt);
     EXPECT_EQ(auxElement(name, "GeodataXform"), std::nullopt);
