@@ -172,14 +172,13 @@ TEST_P(ReportInAnyMap, TellsWhatTheTablesSay) {
 
     // Computes the same values again, point by point. The second image wasn't adjusted.
     std::map<int, int> perImage, folds;
-    double squares = 0, controlSquares = 0;
+    double squares = 0;
     int ties = 0, points = 0, seenTwice = 0, controls = 0;
     for (const TestBlock::Point& point : seenPoints()) {
         int rays = 0;
         for (const auto& seen : point.seenBy) {
             if (seen.image == 1) continue;
             const double dx = 0.01 * (point.id % 7), dy = 0.1 * (seen.image % 4), square = dx * dx + dy * dy;
-            if (point.id % 10 == 0) controlSquares += square;
             if (point.id % 5 == 0) continue;
             ++rays;
             ++ties;
