@@ -161,7 +161,15 @@ std::vector<std::vector<std::string>> rowsOf(const std::string& page) {
     return rows;
 }
 
-class ReportInAnyMap : public ReportTest, public testing::WithParamInterface<int> {};
+class ReportInAnyMap : public ReportTest, public testing::WithParamInterface<int> {
+protected:
+    void TearDown() override {
+        ReportTest::TearDown();
+        // The names of such tests have a slash. Another user couldn't write into the folder that it makes.
+        std::error_code none;
+        std::filesystem::remove(std::filesystem::path(path("")).parent_path().parent_path(), none);
+    }
+};
 INSTANTIATE_TEST_SUITE_P(Maps, ReportInAnyMap, testing::Values(32633, 3857, 4326));
 
 TEST_P(ReportInAnyMap, TellsWhatTheTablesSay) {
