@@ -330,12 +330,15 @@ std::shared_ptr<const Ground> Grounds::groundFor(const Box2& area, CellSize cell
     std::unique_lock lock(mutex_);
     for (;;) {
         if (auto ground = find(area, cell)) return ground;
-        if (std::ranges::none_of(underway_, [&](const Box2& wanted) { return wanted.holds(area); })) break;
+        // A thread that reads this ground and asks for it meanwhile would wait for itself.
+        if (std::ranges::count(underway_, std::this_thread::get_id(), &Reading::thread))
+            fail(E_INVALIDARG, "The elevation raster lies where its own heights place it.");
+        if (std::ranges::none_of(underway_, [&](const Reading& other) { return other.area.holds(area); })) break;
         changeSignal_.wait(lock);  // another thread is reading it
     }
     Box2 areaToRead = area;
     for (size_t i = 0; i < recent_.size() && areaToRead == area; ++i) areaToRead = recent_[i]->nextFor(area, cell);
-    const auto place = underway_.insert(underway_.end(), areaToRead);
+    const auto place = underway_.insert(underway_.end(), {areaToRead, std::this_thread::get_id()});
     lock.unlock();
     std::shared_ptr<const Ground> ground;
     std::exception_ptr failure;

@@ -12,6 +12,7 @@
 #include <list>
 #include <memory>
 #include <mutex>
+#include <thread>
 
 namespace vexa {
 
@@ -81,7 +82,11 @@ private:
     std::mutex mutex_;
     std::condition_variable changeSignal_;
     std::vector<std::shared_ptr<const Ground>> recent_;  // most recently used first
-    std::list<Box2> underway_;                           // the areas that threads are reading now
+    struct Reading {
+        Box2 area;
+        std::thread::id thread;
+    };
+    std::list<Reading> underway_;  // what threads are reading now
 };
 
 // Adds 360 to negative longitudes if the points span more than 180 degrees: otherwise a scene across the date line

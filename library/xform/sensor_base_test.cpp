@@ -232,6 +232,13 @@ TEST(SensorXform, SeesTheHillInFrontAndTheSky) {
     EXPECT_NEAR(points[2].x, 10 / 0.3, 0.01);
 }
 
+// So it is when a host sets the image that a camera places as the camera's elevation raster.
+TEST(SensorXform, GroundThatNeedsItselfFails) {
+    Grounds grounds;
+    const Grounds::Read readAgain = [&](const Box2& area) { return grounds.groundFor(area, {}, readAgain); };
+    EXPECT_THROW(grounds.groundFor({0, 0, 1, 1}, {}, readAgain), Failure);
+}
+
 // Following such a ray cell by cell would take for ever.
 TEST(SensorXform, GivesUpRaysThatADamagedTransformSendsFarAway) {
     const Ref<LeaningXform> xform = make<LeaningXform>();
