@@ -19,7 +19,7 @@ expect() { # WHAT STATUS PATTERN COMMAND...: the exit status, and a pattern that
 }
 stopped() { # FILE COMMAND...: interrupted once the file is there
   local sign=$1; shift
-  timeout 300 "$@" & local run=$!
+  (trap - INT; exec timeout 300 "$@") & local run=$!  # the shell lets commands in the background ignore interrupts
   until [ -e "$sign" ] || ! kill -0 $run 2>/dev/null; do sleep 0.05; done
   kill -INT $run; wait $run
 }
