@@ -145,6 +145,11 @@ TEST(TableObjects, KnowWhatFieldsOthersAddOrTakeBack) {
     }
     EXPECT_EQ(stone(table.get(), "a", 1)->Store(), S_OK);
     first.addField(later);
+    Ref<IEnvelope> extent;
+    Ref<ISpatialReference> reference;
+    check(table.query<IGeoDataset>()->get_Extent(extent.out()));
+    check(extent->get_SpatialReference(reference.out()));
+    EXPECT_EQ(systemOf(reference.get()).code(), 4326);
     EXPECT_GE(tableBehind(table.get()).schema().find("Later"), 0);
     EXPECT_THROW(second.addField(later), Failure);  // the field exists already, though another object has added it
     const Ref<IRow> row = stone(table.get(), "b", 1);

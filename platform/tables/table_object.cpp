@@ -124,7 +124,10 @@ public:
 
     HRESULT get_SpatialReference(ISpatialReference** reference) override { return give(reference, home_->reference); }
     HRESULT get_Extent(IEnvelope** extent) override {
-        return guarded([&] { return give(extent, newEnvelope(table().extent(), home_->reference.get())); });
+        return guarded([&] {
+            const std::shared_ptr<const RowHome> home = rowHome();
+            return give(extent, newEnvelope(home->table.extent(), home->reference.get()));
+        });
     }
 
     HRESULT get_RasterFieldName(BSTR* name) override {
