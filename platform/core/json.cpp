@@ -336,6 +336,8 @@ Json parseJson(std::string_view text) {
         return Json::parse(text, shallow);
     } catch (const Json::parse_error& wrong) {
         fail(E_FAIL, "The text is no JSON: it can't be read at byte " + std::to_string(wrong.byte) + ".");
+    } catch (const Json::out_of_range&) {
+        fail(E_FAIL, "The JSON text has a number that is too large.");
     }
 }
 

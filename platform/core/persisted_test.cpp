@@ -282,6 +282,7 @@ TEST(Persisted, KeepsItsStateWhenReadingFails) {
     EXPECT_THROW(fromXml("<a"), Failure);
     std::string deep(100000, '[');
     EXPECT_ANY_THROW(parseJson(deep));
+    EXPECT_THROW(parseJson("[1e999]"), Failure);
 }
 
 TEST(Persisted, CutsNoCount) {
