@@ -18,13 +18,19 @@ namespace {
 constexpr auto elementName = "KeyProperties";
 
 // The element in the companion holds a JSON array with entries like {"band": 1, "name": "Wavelength", "type": 5}.
-// Entries for values that aren't texts or numbers have a "value" instead of a type.
+// Entries for values that aren't texts or numbers have a "value" instead of a type. What is damaged counts as missing.
 Json storedIn(const std::string& path) {
     const std::optional<std::string> element = auxElement(path, elementName);
     pugi::xml_document document;
-    if (!element || !document.load_string(element->c_str())) return Json::array();
-    Json list = Json::parse(document.document_element().text().get(), nullptr, false);
-    return list.is_array() ? list : Json::array();
+    Json entries = Json::array();
+    if (!element || !document.load_string(element->c_str())) return entries;
+    try {
+        for (Json& entry : parseJson(document.document_element().text().get()))
+            if (entry.is_object() && entry.value("name", Json()).is_string() &&
+                entry.value("band", Json(0)).is_number())
+                entries.push_back(std::move(entry));
+    } catch (const Failure&) {}
+    return entries;
 }
 
 void store(const std::string& path, const Json& list) {

@@ -2,6 +2,7 @@
 
 #include "platform/core/json.h"
 #include "platform/geometry/objects.h"
+#include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 
@@ -41,4 +42,14 @@ TEST_F(KeyPropertiesTest, ComeBackAsTheyWere) {
     for (const char* name : {"LOG", "place", "sensorname", "wavelength", "blockcount", "gains", "float", "thematic"})
         setKeyProperty(*source, name, std::nullopt);
     EXPECT_FALSE(keyProperty(*source, "log") || keyProperty(*source, "Wavelength"));
+}
+
+// A companion may come from anywhere.
+TEST_F(KeyPropertiesTest, ThatAreDamagedCountAsMissing) {
+    const auto source = RasterWriter(path("a.tif"), formatNamed("TIFF"), {.columns = 4, .rows = 4}).finish();
+    const std::string deep = std::string(100000, '[') + std::string(100000, ']');
+    for (const std::string& list : {deep, R"([{"name":"a","value":)" + deep + "}]", std::string(R"([1,{"name":2}])")}) {
+        setAuxElement(source->path(), "KeyProperties", "<KeyProperties>" + list + "</KeyProperties>");
+        EXPECT_EQ(keyProperty(*source, "a"), std::nullopt);
+    }
 }
