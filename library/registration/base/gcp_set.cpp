@@ -21,7 +21,10 @@ bool isDefined(ISpatialReference* reference) { return reference && !queryAs<IUnk
 // own.
 void writeTag(Json& json, const std::string& tag) {
     if (tag.empty()) return;
-    const Json inner = Json::parse(tag, nullptr, false);
+    Json inner;
+    try {
+        inner = parseJson(tag);
+    } catch (const Failure&) {}  // most tags are plain texts
     const Json& photos = listIn(inner, "photos");
     if (inner.is_object() && inner.contains("photos") && inner["photos"].is_array()) {
         json["tag"] = textIn(inner, "label");

@@ -3,11 +3,14 @@
 #include "matching/feature_set.h"
 #include "platform/core/containers.h"
 #include "platform/core/in_order.h"
+#include "platform/core/json.h"
 #include "platform/core/scratch.h"
 #include "platform/core/test_persisted.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "registration/base/test_photos.h"
+
+#include <nlohmann/json.hpp>
 
 #include <cfloat>
 
@@ -122,6 +125,9 @@ TEST(GroundPoints, TellInJsonWhatTheyWereGiven) {
     EXPECT_EQ(text, R"({"type":"GCPSet","pointID":0,"tag":"church","photos":[1,2]})");
     EXPECT_EQ(jsonAgain(text), text);
     EXPECT_EQ(toJson(copyOf(tagged).get()), text);
+    const std::string deep = R"({"photos":)" + std::string(400000, '[') + std::string(400000, ']') + "}";
+    check(tagged->put_Tag(Bstr(deep)));
+    EXPECT_EQ(textIn(parseJson(toJson(tagged.get())), "tag"), deep) << "it isn't taken apart";
 
     // Places in images may be given in the image's own space alone, or in both spaces.
     const char* seen =
