@@ -187,6 +187,23 @@ TEST_F(RasterSourceTest, ReadsManyBandsTogether) {
     }
 }
 
+// The raster says that its bands lie together, as the file below it does.
+TEST_F(RasterSourceTest, ReadsBandsOfSeveralTypesOfVirtualRasters) {
+    makeFile(path("a.tif"), "GTiff", GDT_Byte, 2);
+    std::ofstream text(path("b.vrt"));
+    text << "<VRTDataset rasterXSize=\"90\" rasterYSize=\"70\"><Metadata domain=\"IMAGE_STRUCTURE\">"
+            "<MDI key=\"INTERLEAVE\">PIXEL</MDI></Metadata>";
+    for (const char* band : {"dataType=\"Byte\" band=\"1\"", "dataType=\"Float64\" band=\"2\""})
+        text << "<VRTRasterBand blockXSize=\"32\" blockYSize=\"32\" " << band
+             << "><SimpleSource><SourceFilename relativeToVRT=\"1\">a.tif</SourceFilename><SourceBand>2</SourceBand>"
+                "</SimpleSource></VRTRasterBand>";
+    text << "</VRTDataset>";
+    text.close();
+    const OwnedPlane bytes(40, 30, PT_U8), doubles(40, 30, PT_F64);
+    RasterSource::open(path("b.vrt"))->read(1, {20, 10, 40, 30}, std::array{bytes.plane(), doubles.plane()});
+    for (const OwnedPlane* read : {&bytes, &doubles}) EXPECT_EQ(valueOf(read->plane(), 39, 29), valueAt(2, 59, 39));
+}
+
 // Cells of several sizes and positions. Nearest neighbour follows a formula, and interpolation keeps a linear ramp.
 TEST_F(RasterSourceTest, ReadsAtAnySize) {
     for (const bool pyramids : {false, true}) {

@@ -407,7 +407,10 @@ void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t firstBand,
                        static_cast<int>(cellForCell ? area.row : std::floor(area.row + area.rows)), errors);
     // A file that is being written is read by whole blocks, whatever it is like.
     const bool comesAtOnce = comesByBlocks(info) || isWrittenTiff(dataset) || comesByRows(dataset, info, area);
-    if (targets.size() > 1 && cellForCell && comesAtOnce && holdsBandsTogether(dataset))
+    // Virtual rasters may keep the order of a file's bands, and have others of another type.
+    const bool haveOneType =
+        std::ranges::all_of(targets, [&](const Plane& target) { return target.type == targets[0].type; });
+    if (targets.size() > 1 && cellForCell && comesAtOnce && haveOneType && holdsBandsTogether(dataset))
         return readTogether(
             dataset, info, firstBand,
             {static_cast<int64_t>(area.column), static_cast<int64_t>(area.row), targets[0].width, targets[0].height},
