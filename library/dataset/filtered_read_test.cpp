@@ -196,6 +196,7 @@ TEST_F(FilteredRead, PansharpeningFollowsTheGridOfTheRead) {
     // A raster that is to be sharpened with itself would wait for itself.
     check(filter->putref_InfraredRaster(colours.get()));
     EXPECT_EQ(colours->Read(newPnt(0, 0).get(), newPixelBlock({3, 2, 2, PT_S32}).get()), E_INVALIDARG);
+    check(filter->putref_InfraredRaster(nullptr));  // otherwise they keep each other alive
 }
 
 // Statistics of one band read a raster that shows it alone.
