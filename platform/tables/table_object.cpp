@@ -58,20 +58,24 @@ public:
             [&] { return give(cursor, newCursor(rowHome(), table().rows(Variant(ids).list<int64_t>()), false)); });
     }
     HRESULT RowCount(IQueryFilter* filter, int64_t* count) override {
-        return guarded([&] { return give(count, table().count(queryOf(filter, table().schema()))); });
+        return guarded([&] {
+            const std::shared_ptr<const RowHome> home = rowHome();
+            return give(count, home->table.count(queryOf(filter, home->table.schema())));
+        });
     }
     HRESULT Search(IQueryFilter* filter, ICursor** cursor) override {
         return guarded([&] {
             std::shared_ptr<const RowHome> home = rowHome();
             Ref<ISpatialReference> output;
-            if (filter) check(filter->get_OutputSpatialReference(Bstr(table().schema().shapeName), output.out()));
-            if (output) home = std::make_shared<RowHome>(table(), home_->workspace, output);
-            return give(cursor, newCursor(home, table().search(queryOf(filter, table().schema())), false));
+            if (filter) check(filter->get_OutputSpatialReference(Bstr(home->table.schema().shapeName), output.out()));
+            if (output) home = std::make_shared<RowHome>(home->table, home->workspace, output);
+            return give(cursor, newCursor(home, home->table.search(queryOf(filter, home->table.schema())), false));
         });
     }
     HRESULT Update(IQueryFilter* filter, ICursor** cursor) override {
         return guarded([&] {
-            return give(cursor, newCursor(rowHome(), table().search(queryOf(filter, table().schema())), true));
+            const std::shared_ptr<const RowHome> home = rowHome();
+            return give(cursor, newCursor(home, home->table.search(queryOf(filter, home->table.schema())), true));
         });
     }
     HRESULT Insert(ICursor** cursor) override {
