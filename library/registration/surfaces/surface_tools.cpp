@@ -110,6 +110,23 @@ public:
             for (const std::string& argument : arguments) line += " \"" + argument + "\"";
             writeTrace(tool_.name, line);
         }
+        const bool wasFolder = std::filesystem::is_directory(localOutput_);
+        const FileStamp start = stampOf(arguments[0]);
+        try {
+            execute(arguments, start);
+        } catch (...) {
+            // Later stages would take a half-finished product for a whole one, and remove what it was made of.
+            if (!wasFolder && isSince(start, localOutput_)) ScratchFileHelper(localOutput_).Clear();
+            throw;
+        }
+        if (isStaged_)
+            for (const std::string& name : companionsOf(localOutput_))
+                transferFile(joinPath(staging_, name), joinedTo(folderOf(output_), name), true, goOn());
+        return S_OK;
+    }
+
+private:
+    void execute(const std::vector<std::string>& arguments, const FileStamp& start) {
         const std::string failure = "Failed to execute " + std::string(tool_.name) + ".";
         std::optional<int> code;
         try {
@@ -119,27 +136,22 @@ public:
             fail(cause.code(), failure + " " + cause.text());
         }
         if (code.value_or(0) != 0) fail(E_FAIL, failure + " It ended with " + numberText(*code) + ".");
-        if (!code && !hasNewProduct(stampOf(arguments[0]))) fail(E_FAIL, failure + " It made nothing.");
-        if (isStaged_)
-            for (const std::string& name : companionsOf(localOutput_))
-                transferFile(joinPath(staging_, name), joinedTo(folderOf(output_), name), true, goOn());
-        return S_OK;
+        if (!code && !hasNewProduct(start)) fail(E_FAIL, failure + " It made nothing.");
     }
-
-private:
     const std::string& stagingFolder() {
         if (staging_.empty()) staging_ = scratch_.makeFolder(tool_.name);
         return staging_;
     }
     // Whether the program has written its product: an older one may lie there.
     bool hasNewProduct(const FileStamp& start) const {
-        const auto isNew = [&](const std::string& path) {
-            const FileStamp file = stampOf(path);
-            return std::pair(file.seconds, file.nanoseconds) >= std::pair(start.seconds, start.nanoseconds);
-        };
-        return isNew(localOutput_) || std::ranges::any_of(companionsOf(localOutput_), [&](const std::string& name) {
-                   return isNew(joinedTo(folderOf(localOutput_), name));
+        return isSince(start, localOutput_) ||
+               std::ranges::any_of(companionsOf(localOutput_), [&](const std::string& name) {
+                   return isSince(start, joinedTo(folderOf(localOutput_), name));
                });
+    }
+    static bool isSince(const FileStamp& start, const std::string& path) {
+        const FileStamp file = stampOf(path);
+        return std::pair(file.seconds, file.nanoseconds) >= std::pair(start.seconds, start.nanoseconds);
     }
     std::function<bool()> goOn() {
         return [&] { return !status_.IsCancelled(); };

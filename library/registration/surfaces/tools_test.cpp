@@ -271,7 +271,7 @@ TEST_F(ToolsTest, CloudsComeFromStoresAndGoBack) {
 
 // All stages run, from pairs to scenes, with programs that only make what they are asked for.
 TEST_F(ToolsTest, EachStageFindsWhatTheLastOneMade) {
-    const Job job({}, newPropertySet(), nullptr);
+    Job job({}, newPropertySet(), nullptr);
     computeStereoPairs(job, city_.get(), nullptr, {.minimumAngle = 5});
     const std::string products = path("products");
     for (const char* name : {"GenerateDSM", "FuseDSM", "FilterDSM", "TextureDSM", "GenerateMesh"})
@@ -307,6 +307,15 @@ TEST_F(ToolsTest, EachStageFindsWhatTheLastOneMade) {
     EXPECT_EQ(run("GenerateDSM", "MVM"), S_FALSE);  // by tiles, the same as those of later stages
     const int first = count("City_*_f.las");
     EXPECT_GE(first, 2);
+    // Programs that fail amid their work leave no half tiles, and the points that they were given stay.
+    const std::string filter = readFile(path("bin/FilterDSM"));
+    replaceFile(path("bin/FilterDSM"), filter + "sleep 0.3\nexit 1\n", 0755);
+    job.threads = 12;  // all tiles at once
+    EXPECT_THROW(run("FilterDSM"), Failure);
+    EXPECT_EQ(count("City_*_f.las"), first);
+    EXPECT_EQ(count("City_*.las"), first);
+    replaceFile(path("bin/FilterDSM"), filter, 0755);
+    job.threads = 0;
     run("FilterDSM");
     EXPECT_EQ(told(), "");
     EXPECT_EQ(count("City_*_f.las"), 0);
