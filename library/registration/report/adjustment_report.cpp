@@ -79,13 +79,14 @@ private:
         }
     }
 
-    // Another program converts the HTML page to a PDF file. The page is a temporary file beside it.
+    // Another program converts the HTML page to a PDF file. Many programs tell by the endings what they get and make.
     static void writePdf(const AdjustmentReportData& data, const std::string& path) {
-        const Draft page = Draft::fileFor(path), pdfFile = Draft::fileFor(path);
-        replaceFile(page.path(), pageReport(data));
+        const Draft folder = Draft::folderFor(path);
+        const std::string page = folder.path() + "/report.html", pdfFile = folder.path() + "/report.pdf";
+        replaceFile(page, pageReport(data));
         const auto ownProgram = setting(RasterRegistry::path, "PdfProgram");
         const std::string program = ownProgram.value_or("weasyprint");
-        std::vector<std::string> arguments{page.path(), pdfFile.path()};
+        std::vector<std::string> arguments{page, pdfFile};
         if (!ownProgram) arguments.insert(arguments.begin(), "--quiet");
         RasterStatusHelper status;
         std::optional<int> code;
@@ -96,9 +97,10 @@ private:
             fail(E_FAIL, "Reports become PDF files by the program \"" + program + "\", which can't be started." +
                              (ownProgram ? "" : " Debian's package weasyprint has it."));
         }
-        if (code.value_or(0) != 0 || !readFile(pdfFile.path()).starts_with("%PDF"))
+        std::string written;
+        if (code.value_or(0) != 0 || !readFileIfThere(pdfFile, written) || !written.starts_with("%PDF"))
             fail(E_FAIL, "The program \"" + program + "\" made no PDF file of the report.");
-        renameFile(pdfFile.path(), path);
+        renameFile(pdfFile, path);
     }
 
     static AdjustmentReportData gather(const ReportSources& sources) {

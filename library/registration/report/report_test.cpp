@@ -335,7 +335,9 @@ TEST_F(ReportTest, BearsWhatIsMissing) {
     EXPECT_TRUE(plain["ID_AdjustedImagePositionsSR"]["sr"].is_null());
     rowsOf(written("plain.html"));
 
-    replaceFile(path("program"), "#!/bin/sh\necho '%PDF' | cat - \"$1\" > \"$2\"\n", 0755);
+    // Some programs go by the endings of the files.
+    replaceFile(path("program"),
+                "#!/bin/sh\n[ \"${1##*.} ${2##*.}\" = \"html pdf\" ] && echo '%PDF' | cat - \"$1\" > \"$2\"\n", 0755);
     ::setenv("VEXA_Raster_PdfProgram", path("program").c_str(), 1);
     EXPECT_NE(written("a.pdf", "nowhere").find("</html>"), std::string::npos);
     ::setenv("VEXA_Raster_PdfProgram", "false", 1);
