@@ -5,8 +5,10 @@
 #include "registration/base/turn.h"
 
 #include "platform/com/attach.h"
+#include "platform/core/compress.h"
 #include "platform/core/file.h"
 #include "platform/core/pack.h"
+#include "platform/core/test_service.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/tables/objects.h"
 #include "registration/base/apply_adjustment.h"
@@ -586,6 +588,38 @@ TEST_F(AdjustmentTest, BearsBadEngines) {
     EXPECT_EQ(engines_->Execute(Bstr("frame"), Bstr(path("truth.bao")), Bstr(path("new.bao")), nullptr, cancel.get()),
               E_ABORT);
     EXPECT_EQ(engines_->Execute(Bstr("Frames"), Bstr("a"), Bstr("b"), nullptr, nullptr), E_FAIL);
+}
+
+// A service gives a single file, so the points have to be in the solution itself.
+TEST_F(AdjustmentTest, ServicesSolveBlocksOfPhotos) {
+    const auto city = writeTestCatalog(path(""), 2);
+    writeTestPoints(tiePoints_.get());
+    writeTruth(2);
+    Json truth = parseJson(readFile(path("truth.bao")));
+    for (const TestBlock::Point& point : TestBlock::points()) {
+        truth["gps"].push_back({{"pointId", point.id}, {"type", 1}, {"x", point.ground[0]}, {"y", point.ground[1]}});
+        for (const auto& seen : point.seenBy)
+            if (seen.image < 2)
+                truth["adjustments"][static_cast<size_t>(seen.image)]["residuals"].push_back(
+                    {{"pointId", point.id}, {"dx", 0.3}, {"dy", -0.4}});
+    }
+    const std::string text = truth.dump();
+    const auto packed = compressed({reinterpret_cast<const uint8_t*>(text.data()), text.size()}, Packing::gzip);
+    std::string self;
+    const TestService service([&](const std::string& asked, const std::string&) -> std::string {
+        if (asked.ends_with("/upload")) return R"({"item": {"itemID": "1"}})";
+        if (asked.ends_with("/submitJob")) return R"({"jobId": "1"})";
+        if (asked.ends_with("/jobs/1"))
+            return R"({"jobStatus": "vexaJobSucceeded", "results": {"bao": {"paramUrl": "bao"}}})";
+        if (asked.ends_with("/bao")) return R"({"value": {"url": ")" + self + "/solution\"}}";
+        return {packed.begin(), packed.end()};
+    });
+    self = service.url;
+    engines_ = newEngineManager({{"Frame", self + "/rest/services/Adjust/GPServer/Adjust", ""}});
+    compute(city, ("_bai=" + path("seen.bai")).c_str());
+    EXPECT_EQ(parseJson(readFile(path("seen.bai")))["options"]["verbose"], "false");
+    const Table points = tableBehind(solutionPoints_.get());
+    EXPECT_GT(points.count({.where = "ImageID = 0 AND Status = 1 AND Residual = 0.5"}), 10);
 }
 
 TEST_F(AdjustmentTest, PacksWhatEnginesReadAndWrite) {

@@ -134,9 +134,8 @@ SpatialReference computeBlockAdjustment(const Job& job, IBlockAdjustmentEngineMa
     const auto turn = turnFor(tableBehind(solution.images));
 
     AdjustmentOptions options = asked;
-    // A service gets a single file, with all measurements in it.
-    if (options.has("bpf") && isService(engines, block.type))
-        options = AdjustmentOptions("bpf=false;" + options.text());
+    // A service gets a single file, with all measurements in it, and gives a single one with all points.
+    if (isService(engines, block.type)) options = AdjustmentOptions("bpf=false;verbose=false;" + options.text());
     if (!options.has("verbose")) options.add("verbose", solution.points ? "true" : "false");
     if (const Variant most = property(job.parameters.get(), "MaximumResidual");
         !options.has("maxResidual") && !most.empty())

@@ -1,5 +1,5 @@
 // Loads the solution of an engine into tables. It is a JSON document (".bao"), which is read member by member. Blocks
-// with sensors have all points and their observations in a binary file beside it (".brf").
+// with sensors have all points and their observations in a binary file beside it (".brf"), unless a service solved them.
 #include <vexa/camera.h>
 #include <vexa/json_stream.h>
 
@@ -138,8 +138,10 @@ public:
         if (isAdjustmentKind(type_, names::rational))
             addFields(images_, solutionTables_.images, SolutionRow::levelFields);
         std::optional<Numbers> cloud;
-        if (points_ && !isFlat_) {
-            cloud.emplace(withExtension(path, ".brf"));
+        const std::string cloudPath = withExtension(path, ".brf");
+        const bool needsCloud = points_ && !isFlat_;
+        if (needsCloud && fileExists(cloudPath)) {
+            cloud.emplace(cloudPath);
             const auto tag = cloud->nextNumber<int32_t>();
             hasDeviations_ = tag == names::exactPointsTag;
             if (tag != names::pointsTag && !hasDeviations_)
@@ -152,9 +154,12 @@ public:
         if (pairs_) changes.add(pairs_->table());
         check(reader_->Advance());
         for (Bstr name; check(reader_->NextMember(name.out())) == S_OK;) readMember(name.str());
+        // A service gives a single file, with all points in it. Without any points the missing file is an error.
+        if (needsCloud && !cloud && supports_.empty()) cloud.emplace(cloudPath);
         if (points_) {
             for (const GroundPoint& point : ground_) insertGround(point);
             if (cloud) readPoints(*cloud);
+            if (needsCloud) insertControlPoints();
         }
         insertImages();
         changes.commit();
@@ -478,6 +483,9 @@ private:
             if (row.status > 0) row.residual = point.support.largestResidual;
             points_->insert(row);
         }
+    }
+
+    void insertControlPoints() {
         for (const auto& [id, place] : controlPoints_) {
             ResultRow row;
             row.image = -1;
