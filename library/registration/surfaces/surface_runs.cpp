@@ -3,6 +3,7 @@
 #include <vexa/image_registration.h>
 
 #include "platform/com/activation.h"
+#include "platform/core/file.h"
 #include "platform/core/messages.h"
 #include "platform/core/path.h"
 #include "platform/core/trace.h"
@@ -10,6 +11,7 @@
 #include "registration/surfaces/operations.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace vexa {
 namespace {
@@ -92,6 +94,11 @@ HRESULT runSurfaceStage(const Job& job, const char* name, const SurfaceOptions& 
     } catch (const Failure& failure) {
         fail(noOutputFolder, failure.text());
     }
+    // Two runs at once would write the same tiles, and the first to end would take away what the other one needs.
+    std::optional<FileLock> turn;
+    if (const std::string path = joinPath(terms.folder, terms.name); !stage.fromImages && !isWholeName(path))
+        if (!turn.emplace(path + ".working", FileLock::claimed))
+            fail(E_FAIL, "Another run is working on the tiles of " + path + ".");
 
     const Ref<IRasterCommands> commands = commandsOf(stage, job, terms, catalog, pairs);
     bool hasWorked = false;

@@ -316,6 +316,10 @@ TEST_F(ToolsTest, EachStageFindsWhatTheLastOneMade) {
     EXPECT_EQ(count("City_*.las"), first);
     replaceFile(path("bin/FilterDSM"), filter, 0755);
     job.threads = 0;
+    {
+        const FileLock other(products + "/City.working", FileLock::claimed);
+        EXPECT_THROW(run("FilterDSM"), Failure) << "two runs at once";
+    }
     run("FilterDSM");
     EXPECT_EQ(told(), "");
     EXPECT_EQ(count("City_*_f.las"), 0);
