@@ -43,6 +43,7 @@ constexpr Row rows[] = {
     {"DTED", "DTED", "dt2", "|DT0|DT1|DT2|", ""},
     {"HDF", "HDF4Image", "hdf", "", ""},
     {"RST", "RST", "rst", "", ""},
+    {"GPKG", "GPKG", "gpkg", "", "TILE_FORMAT=PNG"},
     {"MRF", "MRF", "mrf", "", "COMPRESS=DEFLATE"},
     {"GRIB", "GRIB", "grb2", "|GRB|GRIB2|", "DATA_ENCODING=COMPLEX_PACKING NBITS=8"},
     {"MEM", "MEM", "", "", ""},

@@ -13,6 +13,8 @@
 #include "platform/raster_store/window_read.h"
 #include "platform/raster_store/written_file.h"
 
+#include <gdal_utils.h>
+
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
@@ -166,6 +168,25 @@ void describeDimension(GDALDataset& dataset) {
     dataset.SetMetadataItem("NETCDF_DIM_band_VALUES", ("{" + numbers + "}").c_str());
 }
 
+// A view of the raster whose last band is its mask.
+DatasetHandle withOpacity(GDALDataset& dataset, const GdalErrors& errors) {
+    CPLStringList arguments;
+    const auto add = [&](const std::string& word) { arguments.AddString(word.c_str()); };
+    const int bands = dataset.GetRasterCount();
+    for (int i = 1; i <= bands; ++i) {
+        add("-b");
+        add(std::to_string(i));
+    }
+    for (const char* word : {"-b", "mask", "-mask", "none", "-of", "VRT"}) add(word);
+    add("-colorinterp_" + std::to_string(bands + 1));
+    add("alpha");
+    const std::unique_ptr<GDALTranslateOptions, void (*)(GDALTranslateOptions*)> how(
+        GDALTranslateOptionsNew(arguments.List(), nullptr), GDALTranslateOptionsFree);
+    DatasetHandle view(GDALDataset::FromHandle(GDALTranslate("", GDALDataset::ToHandle(&dataset), how.get(), nullptr)));
+    if (!view) errors.raise("can't be written");
+    return view;
+}
+
 }  // namespace
 
 void RasterWriter::State::begin() {
@@ -300,13 +321,21 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
     const GdalErrors errors(s.save.target());
     s.close(errors);
     if ((s.holes.needsValues() || s.holes.wantsValues()) && s.writeAgain()) s.close(errors);
+    bool hasOpacity = false;
     if (!s.format.canCreate) {
         const auto draft = RasterSource::open(s.draft());
         draft->use([&](GDALDataset& dataset) {
+            // The pictures in a GeoPackage have no mask beside them.
+            const DatasetHandle view =
+                s.format.driver == "GPKG" && dataset.GetRasterBand(1)->GetMaskFlags() == GMF_PER_DATASET
+                    ? withOpacity(dataset, errors)
+                    : nullptr;
+            if (view) s.expectedFile.hasPlainBands = false;
+            hasOpacity = view != nullptr;
             const CPLStringList options = s.optionsOf(s.format, s.shape.options);
             GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(s.format.driver.c_str());
             const PackingThreads threads;
-            DatasetHandle copy(driver.CreateCopy(s.save.path().c_str(), &dataset, FALSE,
+            DatasetHandle copy(driver.CreateCopy(s.save.path().c_str(), view ? view.get() : &dataset, FALSE,
                                                  const_cast<char**>(options.List()), nullptr, nullptr));
             if (!copy) errors.raise("can't be written");
             closeChecked(std::move(copy), errors);
@@ -314,6 +343,7 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
         for (const std::string& file : datasetFiles(s.draft())) removeFile(file);
     }
     s.expectedFile.noData = s.holes.noData();
+    if (hasOpacity) s.expectedFile.noData.emplace_back();
     checkWritten(s.save.target(), s.save.path(), s.expectedFile, [&](size_t band) { return s.holes.isIn(band); });
     if (complete) complete(*RasterSource::open(s.save.path()));
     s.save.publish(s.replace);

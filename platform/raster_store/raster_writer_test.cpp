@@ -734,6 +734,29 @@ TEST_F(RasterWriterTest, KeepsCodesOfLongPalettes) {
         }
 }
 
+// A GeoPackage has no mask beside its pictures. Holes are marked by a free value, or else by opacity.
+TEST_F(RasterWriterTest, KeepsPicturesAndTheirHolesInGeoPackages) {
+    for (const int32_t bands : {1, 3})
+        for (const int values : {100, 256}) {
+            std::vector<OwnedPlane> owned;
+            std::vector<Plane> planes;
+            for (int32_t band = 0; band < bands; ++band) {
+                planes.push_back(owned.emplace_back(pattern(PT_U8, band)).plane());
+                for (size_t i = 0; i < planes.back().size(); ++i)
+                    static_cast<uint8_t*>(planes.back().pixels)[i] =
+                        static_cast<uint8_t>((static_cast<int>(i) * 7 + band) % values);
+            }
+            NewRaster shape = plain;
+            shape.bands = bands;
+            RasterWriter writer(path("a.gpkg"), formatNamed("GPKG"), shape, true);
+            writer.write(0, 0, planes);
+            const auto made = writer.finish();
+            for (int32_t band = 0; band < bands; ++band)
+                EXPECT_EQ(differences(planes[static_cast<size_t>(band)], readAll(*made, band + 1).plane()), 0)
+                    << bands << " bands, " << values << " values";
+        }
+}
+
 TEST_F(RasterWriterTest, TakesNothingFromAnEarlierRasterOfItsName) {
     for (const char* file : {"a.tif.aux.xml", "a.tif.ovr", "a.tif.msk", "a.tiff"}) std::ofstream(path(file)) << "old";
     write("a.tif", "TIFF", plain);

@@ -169,6 +169,7 @@ CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, con
         options.SetNameValue("DATA_ENCODING", "IEEE_FLOATING_POINT");
         options.SetNameValue("NBITS", nullptr);
     }
+    if (format.driver == "GPKG" && type > PT_U8) options.SetNameValue("TILE_FORMAT", nullptr);  // rounds heights
     for (const std::string& option : more) add(option);
     // If the caller asks for tiles where strips are the default, the height of strips doesn't apply.
     const bool saysHeight = std::ranges::any_of(
