@@ -76,7 +76,7 @@ public:
     void readAll(int32_t tileSize, const TakeTile& take) const override {
         if (source_->isSerial()) return OpenSource::readAll(tileSize, take);
         const auto shape = this->shape();
-        const std::vector<CellWindow> tiles = tilesOf(shape->grid, tileSize, tileSize);
+        const Tiles tiles(shape->grid, tileSize, tileSize);
         const rstPixelType type = shape->bands.at(0).type;
         const size_t tileBytes = static_cast<size_t>(tileSize) * static_cast<size_t>(tileSize) * shape->bands.size() *
                                  static_cast<size_t>(bytesPerPixel(type)),

@@ -18,6 +18,9 @@
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/computed_raster.h"
 
+#include "statistics/raster_tiles.h"
+#include "statistics/scan_statistics.h"
+
 #include <gdal_utils.h>
 
 #include <atomic>
@@ -26,6 +29,23 @@
 #include <thread>
 
 namespace vexa {
+// Between the images lie tens of thousands of tiles without any. In degrees, the images are projected together.
+TEST_F(MosaicRaster, PassesOverAllPixelsLeaveOutTheGroundBetweenImages) {
+    for (const char* reference : {"EPSG:3857", "EPSG:4326"}) {
+        SCOPED_TRACE(reference);
+        renew();
+        check(members->Append(image("europe.tif", 0, 0, 30, 20, 5, GDT_Byte, "EPSG:3857").get()));
+        check(members->Append(image("america.tif", -900'000, 100'000, 30, 20, 9, GDT_Byte, "EPSG:3857").get()));
+        check(properties->put_SpatialReference(newReference(SpatialReference::fromText(reference)).get()));
+        const SourceBands pixels = pixelsOf(mosaic.get());
+        ASSERT_LE(tileCountOf(pixels), 8);
+        const BandStatistics statistics = scanStatistics(pixels).at(0);
+        EXPECT_EQ(statistics.running.minimum, 5);
+        EXPECT_EQ(statistics.running.maximum, 9);
+        EXPECT_TRUE(hasHoles(*pixels.source, 1));
+    }
+}
+
 // Errors of shared base classes must name the class that was called.
 TEST_F(MosaicRaster, ErrorsNameTheRasterThatFailed) {
     for (const auto& [name, id] : {std::pair("Raster", classes::Raster),

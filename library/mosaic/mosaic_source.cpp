@@ -145,6 +145,19 @@ uint64_t MosaicSource::revision() const {
     return last;
 }
 
+std::optional<std::vector<CellWindow>> MosaicSource::filledWindows() const {
+    std::vector<CellWindow> windows;
+    for (const Image& image : images_) {
+        const auto ofImage = filledWindowsOf(*image.pixels.source);  // known if the image is a mosaic itself
+        if (!ofImage) windows.push_back(image.place);
+        else
+            for (const CellWindow& window : *ofImage)
+                windows.push_back(
+                    {image.place.column + window.column, image.place.row + window.row, window.columns, window.rows});
+    }
+    return windows;
+}
+
 std::vector<MosaicSource::Part> MosaicSource::partsIn(const CellArea& area, int32_t width, int32_t height) const {
     const auto across = [](double from, double length, int32_t cells, int64_t start, int64_t size) {
         const double step = length / cells, first = (static_cast<double>(start) - from) / step,

@@ -12,6 +12,7 @@
 
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/filled_windows.h"
 
 #include <mutex>
 #include <vector>
@@ -51,7 +52,7 @@ std::vector<SourceBand> bandsOfAll(std::span<const SourceBands> images);
 // them.
 bool isPicture(const SourceShape& mosaic, std::span<const int32_t> colorRoles);
 
-class MosaicSource final : public ColoredSource {
+class MosaicSource final : public ColoredSource, public PartlyFilled {
 public:
     // Images without a source are skipped. Raises E_INVALIDARG for an image whose cells or number of bands differ from
     // the shape.
@@ -63,6 +64,7 @@ public:
         return images_.size() > 1 || (images_.size() == 1 && images_[0].pixels.source->isCostly());
     }
     uint64_t revision() const override;
+    std::optional<std::vector<CellWindow>> filledWindows() const override;
     Colors colors(int32_t) const override { return colors_; }
     int32_t colorRole(int32_t band) const override {
         const auto place = static_cast<size_t>(band) - 1;

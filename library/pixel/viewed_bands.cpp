@@ -4,6 +4,7 @@
 #include "pixel/resample.h"
 #include "platform/raster_core/gaussian_blur.h"
 #include "platform/raster_core/owned_planes.h"
+#include "platform/raster_store/filled_windows.h"
 
 #include <cmath>
 #include <limits>
@@ -119,6 +120,29 @@ void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plan
     forEachTile(width, height, tile, tile, [&](int32_t x, int32_t y, int32_t columns, int32_t rows) {
         warp(first, grid, {window.column + x, window.row + y, columns, rows}, steps, planes, x, y);
     });
+}
+
+std::optional<std::vector<CellWindow>> ViewedBands::filledWindows() const {
+    auto windows = view_.xform ? std::nullopt : filledWindowsOf(*bands_.source);
+    if (!windows) return {};
+    // Pixels may be mixed from cells around them, and the edges of projected windows are only known roughly.
+    const auto widened = [](CellWindow window) {
+        const int64_t x = 4 + window.columns / 64, y = 4 + window.rows / 64;
+        return CellWindow{window.column - x, window.row - y, window.columns + 2 * x, window.rows + 2 * y};
+    };
+    const SpatialReference& reference = view_.reference.isKnown() ? view_.reference : shape_->reference;
+    const double turn = reference.isGeographic() ? 360 / reference.degreesPerUnit() : 0;
+    std::vector<CellWindow> viewWindows;
+    for (const CellWindow& window : *windows) {
+        const Box2 extent = way_.toMap(shape_->grid.extentOf(window));
+        if (extent.isEmpty()) return {};
+        for (const double shift : {0.0, -turn, turn}) {
+            const Box2 shifted{extent.xMin + shift, extent.yMin, extent.xMax + shift, extent.yMax};
+            viewWindows.push_back(widened(view_.grid.window(shifted)));
+            if (turn == 0) break;
+        }
+    }
+    return viewWindows;
 }
 
 void ViewedBands::readStraight(int32_t first, const CellArea& area, std::span<const Plane> planes,

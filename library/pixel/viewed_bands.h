@@ -44,6 +44,9 @@ public:
     void read(int32_t first, const CellArea& area, std::span<const Plane> planes,
               Resampling wanted = Resampling::nearest) const;
 
+    // See PartlyFilled. Unknown where a transform moves the bands.
+    std::optional<std::vector<CellWindow>> filledWindows() const;
+
 private:
     struct Steps {
         Coord step;    // how many cells of the bands are read as one

@@ -10,6 +10,7 @@
 #include "platform/core/progress.h"
 #include "platform/core/trace.h"
 #include "platform/raster_core/read_tiles.h"
+#include "platform/raster_store/filled_windows.h"
 #include "platform/tables/patience.h"
 #include "raster/raster_band.h"
 #include "statistics/band_histogram.h"
@@ -84,7 +85,9 @@ public:
             collect(planes);
             status.FireSteps(0);
         };
-        readTiles(*bands.source, 4096, 256, take, {.firstBand = bands.firstBand, .count = bands.count});
+        readTiles(
+            *bands.source, 4096, 256, take,
+            {.firstBand = bands.firstBand, .count = bands.count, .filledWindows = filledWindowsOf(*bands.source)});
         for (Median& median : medians_) median.finish();
     }
     std::optional<double> of(size_t band) const { return medians_.at(band).value; }

@@ -333,7 +333,7 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
         shape.classNames = shape.descriptions[1].classNames;
 
     RasterWriter writer(path, format, shape);
-    status.FireStart(static_cast<int64_t>(tilesOf(target, tileSize, tileSize).size()), "Saving the raster...");
+    status.FireStart(static_cast<int64_t>(Tiles(target, tileSize, tileSize).size()), "Saving the raster...");
     pixels->readAll(tileSize, [&](const CellWindow& tile, std::span<const Plane> planes) {
         writer.write(static_cast<int32_t>(tile.column), static_cast<int32_t>(tile.row), planes);
         status.FireSteps();

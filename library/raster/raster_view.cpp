@@ -73,6 +73,16 @@ uint64_t RasterView::revision() const {
     return last;
 }
 
+std::optional<std::vector<CellWindow>> RasterView::filledWindows() const {
+    std::vector<CellWindow> windows;
+    for (const auto& part : parts_) {
+        const auto ofPart = part->filledWindows();
+        if (!ofPart) return {};
+        windows.insert(windows.end(), ofPart->begin(), ofPart->end());
+    }
+    return windows;
+}
+
 void RasterView::readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                             Resampling resampling) const {
     int32_t partStart = 1;  // the first band of the part

@@ -7,6 +7,7 @@
 #include "pixel/viewed_bands.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/filled_windows.h"
 
 namespace vexa {
 
@@ -26,7 +27,7 @@ struct BandOfRaster {
     }
 };
 
-class RasterView final : public OpenSource {
+class RasterView final : public OpenSource, public PartlyFilled {
 public:
     RasterView(const View& view, std::vector<BandOfRaster> bands, rstPixelType type);
 
@@ -34,6 +35,7 @@ public:
     bool isSerial() const override;
     bool isCostly() const override;
     uint64_t revision() const override;
+    std::optional<std::vector<CellWindow>> filledWindows() const override;
     Origin originOf(int32_t band) const override {
         const SourceBands& shown = shownBands_.at(static_cast<size_t>(band - 1));
         return {shown.source, shown.firstBand};

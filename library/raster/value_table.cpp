@@ -8,11 +8,11 @@
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/core/trace.h"
-#include "platform/raster_core/as_area.h"
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/slices/band_slices.h"
 #include "platform/raster_store/derived_data.h"
+#include "platform/raster_store/filled_windows.h"
 #include "platform/raster_store/turns.h"
 #include "platform/raster_store/write_claim.h"
 #include "platform/tables/dbf.h"
@@ -148,20 +148,20 @@ const AttributeColumn* columnNamed(const AttributeTable& table, std::string_view
 AttributeTable countValues(const SourceBands& band) {
     constexpr int32_t tileWidth = 4096, tileHeight = 256;
     const size_t maxValues = mostTableValues();
-    const std::shared_ptr<const SourceShape> shape = band.source->shape();
-    const rstPixelType type = shape->bands.at(static_cast<size_t>(band.firstBand - 1)).type;
+    const TileReading how{.firstBand = band.firstBand, .count = 1, .filledWindows = filledWindowsOf(*band.source)};
     RasterStatusHelper status;
-    status.FireStart(int64_t{shape->grid.columns} * shape->grid.rows, messageText(message::calculatingUniqueValues));
+    status.FireStart(static_cast<int64_t>(tilesToRead(*band.source, tileWidth, tileHeight, how).size()),
+                     messageText(message::calculatingUniqueValues));
     ValueCounts valueCounts;
     PixelCounts pixels(valueCounts, 0, maxValues);
-    forEachTile(shape->grid.columns, shape->grid.rows, tileWidth, tileHeight,
-                [&](int32_t x, int32_t y, int32_t width, int32_t height) {
-                    if (pixels.isFull()) return;
-                    const OwnedPlane tile(width, height, type);
-                    band.read(asArea({x, y, width, height}), {&tile.plane(), 1});
-                    pixels.add(tile.plane());
-                    status.FireSteps(int64_t{width} * height);
-                });
+    readTiles(
+        *band.source, tileWidth, tileHeight,
+        [&](const CellWindow&, std::span<const Plane> planes) {
+            pixels.add(planes[0]);
+            status.FireSteps();
+            return !pixels.isFull();
+        },
+        how);
     pixels.finish();
     if (valueCounts.size() > maxValues) fail(E_TOO_MANY_VALUES, errorMessage(E_TOO_MANY_VALUES));
 

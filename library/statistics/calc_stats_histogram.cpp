@@ -270,7 +270,8 @@ void RasterCalcStatsHistogram::addSlices(const std::vector<Ref<IRaster>>& slices
                         addBlock(planes.subspan(band, 1), {bands[static_cast<size_t>(first) + band]}, noData, job);
                 status.FireSteps();
             };
-            TileReading how{.firstBand = first + only.value_or(0) + 1};
+            TileReading how{.firstBand = first + only.value_or(0) + 1,
+                            .filledWindows = filledWindowsOf(*sources[i].source)};
             if (isInGroups || only) how.count = std::min(groupSize, count - first);
             readTiles(*sources[i].source, statisticsTileWidth, statisticsTileHeight, add, how);
         }

@@ -1,6 +1,5 @@
 // RasterCalcUniqueValues: counts the distinct values of a band, a block or a table's column. A raster of floats may
 // have as many values as pixels, so there is a limit. A scan that exceeds it fails, and its values are then incomplete.
-#include <vexa/pixel_access.h>
 #include <vexa/statistics.h>
 #include <vexa/table.h>
 
@@ -11,6 +10,9 @@
 #include "platform/core/progress.h"
 #include "platform/core/settings.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_core/read_tiles.h"
+#include "platform/raster_store/filled_windows.h"
 #include "statistics/pixel_counts.h"
 #include "statistics/unique_values.h"
 
@@ -78,19 +80,30 @@ private:
         Ref<IRaster> source(raster);
         if (bands > 1) check(properties->GetRaster(band, source.out()));
 
+        // Blocks are whole rows, in which values without an order have always been listed. Only very long rows are cut.
+        constexpr int32_t maxWidth = 65536, usualHeight = 256;
+        int32_t blockWidth = std::clamp(width, 1, maxWidth), blockHeight = std::clamp(height, 1, usualHeight);
+        if (blockSize_) {
+            const auto [across, down] = coordsOf(blockSize_.get());
+            if (!(across >= 0.5 && down >= 0.5)) fail(E_INVALIDARG, "The block has no pixels.");
+            blockWidth = static_cast<int32_t>(std::lround(std::min<double>(across, width)));
+            blockHeight = static_cast<int32_t>(std::lround(std::min<double>(down, height)));
+        }
+        const SourceBands shown = pixelsOf(source.get());
+        const TileReading how{
+            .firstBand = shown.firstBand, .count = 1, .filledWindows = filledWindowsOf(*shown.source)};
         RasterStatusHelper status;
-        status.FireStart(int64_t{width} * height, messageText(calculating));
-        const auto cursor = create<IRasterCursor>(classes::RasterCursor);
-        const Ref<IPnt> size = blockSize_ ? blockSize_ : newPnt(width, std::min(height, 256));
-        check(cursor.query<IRasterCursorImpl>()->Init(source.get(), size.get()));
+        status.FireStart(static_cast<int64_t>(tilesToRead(*shown.source, blockWidth, blockHeight, how).size()),
+                         messageText(calculating));
         PixelCounts pixels(counts, interval, limit());
-        do {
-            Ref<IPixelBlock> block;
-            check(cursor->get_PixelBlock(block.out()));
-            const Plane plane = planeOf(block.get(), 0);
-            pixels.add(plane);
-            status.FireSteps(static_cast<int64_t>(plane.size()));
-        } while (!pixels.isFull() && check(cursor->Next(nullptr)) == S_OK);
+        readTiles(
+            *shown.source, blockWidth, blockHeight,
+            [&](const CellWindow&, std::span<const Plane> planes) {
+                pixels.add(planes[0]);
+                status.FireSteps();
+                return !pixels.isFull();
+            },
+            how);
         pixels.finish();
         checkLimit(counts.size());
     }

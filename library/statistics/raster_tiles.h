@@ -8,6 +8,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/read_tiles.h"
+#include "platform/raster_store/filled_windows.h"
 
 namespace vexa {
 
@@ -18,13 +19,15 @@ inline SourceBands bandsToRead(IRaster* raster) {
     return pixelsOf(raster);
 }
 inline int64_t tileCountOf(const SourceBands& bands) {
-    return std::ssize(tilesOf(bands.source->shape()->grid, statisticsTileWidth, statisticsTileHeight));
+    return static_cast<int64_t>(tilesToRead(*bands.source, statisticsTileWidth, statisticsTileHeight,
+                                            {.filledWindows = filledWindowsOf(*bands.source)})
+                                    .size());
 }
 inline void startStatistics(RasterStatusHelper& status, int64_t tiles) {
     status.FireStart(tiles, tiles > 4 ? messageText(message::computingStatistics) : "");
 }
 
-// Calls work(planes) for each tile, row by row, until it returns false.
+// Calls work(planes) for each tile that may have valid pixels, row by row, until it returns false.
 template<class Work> void readTiles(IRaster* raster, Work&& work) {
     const SourceBands bands = bandsToRead(raster);
     RasterStatusHelper status;
@@ -35,7 +38,8 @@ template<class Work> void readTiles(IRaster* raster, Work&& work) {
                   const bool goesOn = work(planes);
                   status.FireSteps();
                   return goesOn;
-              });
+              },
+              {.filledWindows = filledWindowsOf(*bands.source)});
 }
 
 }  // namespace vexa

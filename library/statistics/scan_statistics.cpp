@@ -1,6 +1,7 @@
 #include "statistics/scan_statistics.h"
 
 #include "platform/raster_core/nodata.h"
+#include "platform/raster_store/filled_windows.h"
 #include "statistics/accumulate.h"
 #include "statistics/raster_tiles.h"
 #include "statistics/real_planes.h"
@@ -14,10 +15,13 @@ std::vector<BandStatistics> scanStatistics(const SourceBands& bands, const ScanO
     // If a source's blocks are whole rows, tiles are as wide. Narrower tiles would decompress each block several times.
     constexpr int32_t cells = statisticsTileWidth * statisticsTileHeight;
     const int32_t tileWidth = std::clamp(shape->blockWidth, statisticsTileWidth, cells), tileHeight = cells / tileWidth;
-    const GridGeometry samples{.columns = sampledCells(shape->grid.columns, options.stepX),
-                               .rows = sampledCells(shape->grid.rows, options.stepY)};
+    const TileReading how{.firstBand = bands.firstBand,
+                          .count = bands.count,
+                          .stepX = options.stepX,
+                          .stepY = options.stepY,
+                          .filledWindows = filledWindowsOf(*bands.source)};
     RasterStatusHelper status;
-    startStatistics(status, std::ssize(tilesOf(samples, tileWidth, tileHeight)));
+    startStatistics(status, static_cast<int64_t>(tilesToRead(*bands.source, tileWidth, tileHeight, how).size()));
     status.FirePosition(0);
 
     std::vector<BandStatistics> statistics(static_cast<size_t>(bands.count));
@@ -30,8 +34,7 @@ std::vector<BandStatistics> scanStatistics(const SourceBands& bands, const ScanO
         }
         status.FireSteps();
     };
-    readTiles(*bands.source, tileWidth, tileHeight, add,
-              {.firstBand = bands.firstBand, .count = bands.count, .stepX = options.stepX, .stepY = options.stepY});
+    readTiles(*bands.source, tileWidth, tileHeight, add, how);
     for (BandStatistics& band : statistics) band.finish();
     return statistics;
 }

@@ -3,17 +3,25 @@
 #include "platform/raster_core/owned_mask.h"
 #include "platform/raster_core/polygon_rasterizer.h"
 #include "platform/raster_core/seen_cells.h"
+#include "platform/raster_store/filled_windows.h"
 
 namespace vexa {
 namespace {
 
-class ClippedSource final : public DerivedSource {
+class ClippedSource final : public DerivedSource, public PartlyFilled {
 public:
     ClippedSource(SourceShape shape, const Pixels& source, Shape area, bool keepsInside)
         : DerivedSource(std::move(shape), {source}),
           source_(source, *shape_),
           area_(std::move(area)),
           keepsInside_(keepsInside) {}
+    std::optional<std::vector<CellWindow>> filledWindows() const override {
+        auto windows = filledWindowsOf(*inputs_[0]);
+        const GridGeometry sourceGrid = inputs_[0]->shape()->grid;
+        if (windows)
+            for (CellWindow& window : *windows) window = shape_->grid.window(sourceGrid.extentOf(window));
+        return windows;
+    }
 
 private:
     SourceBands keptBand(int32_t band) const override { return {inputs_[0], band, 1}; }

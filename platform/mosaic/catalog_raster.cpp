@@ -17,6 +17,7 @@
 #include "platform/mosaic/mosaic_definition.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/filled_windows.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/tables/connection.h"
 #include "platform/tables/objects.h"
@@ -144,7 +145,7 @@ struct Survey {
     std::vector<Kind> kinds;
 };
 
-class ColoredWhole final : public ColoredSource {
+class ColoredWhole final : public ColoredSource, public PartlyFilled {
 public:
     ColoredWhole(std::shared_ptr<const PixelSource> pixels, Colors colors, std::vector<int32_t> roles,
                  std::vector<Description> descriptions)
@@ -156,6 +157,7 @@ public:
     uint64_t revision() const override { return pixels_->revision(); }
     bool isSerial() const override { return pixels_->isSerial(); }
     bool isCostly() const override { return pixels_->isCostly(); }
+    std::optional<std::vector<CellWindow>> filledWindows() const override { return filledWindowsOf(*pixels_); }
     Colors colors(int32_t) const override { return colors_; }
     int32_t colorRole(int32_t band) const override { return roles_.at(static_cast<size_t>(band) - 1); }
     std::vector<Description> descriptions() const override { return descriptions_; }

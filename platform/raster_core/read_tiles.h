@@ -5,7 +5,8 @@
 // The callback gets the tiles in order, row by row, on the caller's thread. It can stop the reading by returning false.
 // Sources that only fetch stored pixels are read on the caller's thread, too; set `ahead` when the callback is slow
 // enough to make reading in parallel worthwhile. Tiles start at the corner of `part` if there is one, and `type`
-// converts all bands to one type.
+// converts all bands to one type. Passes that only look at valid pixels set `filledWindows`, by `filledWindowsOf`
+// (platform/raster_store/filled_windows.h).
 #pragma once
 
 #include "platform/core/in_order.h"
@@ -18,14 +19,36 @@
 
 namespace vexa {
 
-inline std::vector<CellWindow> tilesOf(const GridGeometry& grid, int32_t tileWidth, int32_t tileHeight) {
-    std::vector<CellWindow> tiles;
-    forEachTile(grid.columns, grid.rows, tileWidth, tileHeight,
-                [&](int32_t x, int32_t y, int32_t width, int32_t height) {
-                    tiles.push_back({x, y, width, height});
-                });
-    return tiles;
-}
+// The tiles of a raster, row by row. There is no list of them unless some are left out.
+class Tiles {
+public:
+    Tiles(const GridGeometry& grid, int32_t tileWidth, int32_t tileHeight)
+        : grid_(grid),
+          tileWidth_(tileWidth),
+          tileHeight_(tileHeight),
+          across_(countIn(grid.columns, tileWidth)),
+          down_(countIn(grid.rows, tileHeight)) {}
+
+    size_t size() const { return touchedTiles_ ? touchedTiles_->size() : static_cast<size_t>(across_ * down_); }
+    CellWindow operator[](size_t index) const {
+        const int64_t tile = touchedTiles_ ? (*touchedTiles_)[index] : static_cast<int64_t>(index);
+        const int64_t column = tile % across_ * tileWidth_, row = tile / across_ * tileHeight_;
+        return {column, row, std::min<int64_t>(tileWidth_, grid_.columns - column),
+                std::min<int64_t>(tileHeight_, grid_.rows - row)};
+    }
+    // Leaves out the tiles that none of the windows touches.
+    void retain(std::span<const CellWindow> windows);
+
+private:
+    static int64_t countIn(int32_t cells, int32_t tileSize) {
+        return cells < 1 ? 0 : (int64_t{cells} - 1) / tileSize + 1;
+    }
+
+    GridGeometry grid_;
+    int32_t tileWidth_, tileHeight_;
+    int64_t across_, down_;
+    std::optional<std::vector<int64_t>> touchedTiles_;  // their numbers in ascending order
+};
 
 // The number of threads to read parts of so many bytes, each one part ahead. 0 means that the caller's thread reads
 // them.
@@ -43,12 +66,36 @@ struct TileReading {
     int32_t firstBand = 1;         // the first band
     std::optional<int32_t> count;  // number of bands; all from `firstBand` on when empty
     int32_t stepX = 1, stepY = 1;  // one of so many columns and rows is read; tiles consist of these
+    std::optional<std::vector<CellWindow>> filledWindows;  // tiles that touch none of them are left out
 };
 
 // How many columns or rows are read: at least one, unless there is none.
 inline int32_t sampledCells(int64_t cells, int32_t step) {
     return static_cast<int32_t>(cells / std::clamp<int64_t>(step, 1, std::max<int64_t>(cells, 1)));
 }
+
+// The cells that are read of a raster, as a grid of their own, and how many cells of the raster each stands for.
+struct SampledCells {
+    SampledCells(const GridGeometry& whole, const TileReading& how)
+        : part(how.part.value_or(CellWindow{0, 0, whole.columns, whole.rows})), grid(whole) {
+        grid.columns = sampledCells(part.columns, how.stepX);
+        grid.rows = sampledCells(part.rows, how.stepY);
+        stepX = static_cast<double>(part.columns) / grid.columns;
+        stepY = static_cast<double>(part.rows) / grid.rows;
+    }
+    CellArea areaOf(const CellWindow& cells) const {
+        return {static_cast<double>(part.column) + static_cast<double>(cells.column) * stepX,
+                static_cast<double>(part.row) + static_cast<double>(cells.row) * stepY,
+                static_cast<double>(cells.columns) * stepX, static_cast<double>(cells.rows) * stepY};
+    }
+
+    CellWindow part;
+    GridGeometry grid;
+    double stepX, stepY;
+};
+
+// The tiles that `readTiles` reads, so that callers can tell the progress.
+Tiles tilesToRead(const PixelSource& source, int32_t tileWidth, int32_t tileHeight, const TileReading& how);
 
 // Planes of tiles that are done with, for the next ones of the same size. Fresh memory for each tile of many bands costs
 // more than reading it.
@@ -81,29 +128,20 @@ template<class Work>
 void readTiles(const PixelSource& source, int32_t tileWidth, int32_t tileHeight, Work&& work,
                const TileReading& how = {}) {
     const std::shared_ptr<const SourceShape> shape = source.shape();
-    GridGeometry grid = shape->grid;
-    const CellWindow part = how.part.value_or(CellWindow{0, 0, grid.columns, grid.rows});
-    grid.columns = sampledCells(part.columns, how.stepX);
-    grid.rows = sampledCells(part.rows, how.stepY);
-    const double stepX = static_cast<double>(part.columns) / grid.columns,
-                 stepY = static_cast<double>(part.rows) / grid.rows;
-    const std::vector<CellWindow> tiles = tilesOf(grid, tileWidth, tileHeight);
+    const SampledCells cells(shape->grid, how);
+    const Tiles tiles = tilesToRead(source, tileWidth, tileHeight, how);
     const std::span<const SourceBand> laterBands =
                                           std::span(shape->bands).subspan(static_cast<size_t>(how.firstBand - 1)),
                                       bands =
                                           how.count ? laterBands.first(static_cast<size_t>(*how.count)) : laterBands;
     UsedPlanes usedPlanes;
     const auto read = [&](size_t i) {
-        const CellWindow& tile = tiles[i];
+        const CellWindow tile = tiles[i];
         const auto width = static_cast<int32_t>(tile.columns), height = static_cast<int32_t>(tile.rows);
         OwnedPlanes planes = usedPlanes.takeOr(width, height, [&] {
             return how.type ? OwnedPlanes(width, height, bands.size(), *how.type) : OwnedPlanes(width, height, bands);
         });
-        source.read(how.firstBand,
-                    {static_cast<double>(part.column) + static_cast<double>(tile.column) * stepX,
-                     static_cast<double>(part.row) + static_cast<double>(tile.row) * stepY,
-                     static_cast<double>(tile.columns) * stepX, static_cast<double>(tile.rows) * stepY},
-                    planes);
+        source.read(how.firstBand, cells.areaOf(tile), planes);
         return planes;
     };
     const auto take = [&](size_t i, OwnedPlanes planes) {

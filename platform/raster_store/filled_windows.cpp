@@ -1,0 +1,17 @@
+#include "platform/raster_store/filled_windows.h"
+
+#include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/raster_source.h"
+
+namespace vexa {
+
+std::optional<std::vector<CellWindow>> filledWindowsOf(const PixelSource& source) {
+    if (const auto* known = dynamic_cast<const PartlyFilled*>(&source)) return known->filledWindows();
+    const auto* file = dynamic_cast<const RasterSource*>(&source);
+    if (!file || file->info()->driver != computedRasterDriver) return {};
+    std::shared_ptr<const PixelSource> computed;
+    file->use([&](GDALDataset& dataset) { computed = sourceBehind(dataset); });
+    return computed ? filledWindowsOf(*computed) : std::nullopt;
+}
+
+}  // namespace vexa
