@@ -197,7 +197,17 @@ void MosaicSource::readInside(int32_t firstBand, const CellArea& area, std::span
     const bool mixesTwice = !isOneGrid_ && step < 4;  // resampling twice would blur more than the edges show
     if (picks || mixesTwice || images_.size() < 2 || isPicture(*shape_, colorRoles_))
         return readCells(firstBand, area, planes, resampling);
-    const bool readsAll = step < 4 || (!servesCoarser_ && (step < 64 || resampling == Resampling::majority));
+    // Ground without images may be nearly all of a mosaic. Pixels mix cells up to two pixels away.
+    const CellArea mixedArea{area.column - 4 * stepX, area.row - 4 * stepY, area.columns + 8 * stepX,
+                             area.rows + 8 * stepY};
+    if (partsIn(mixedArea, 1, 1).empty()) {
+        for (const Plane& plane : planes) clearPlane(plane);
+        return;
+    }
+    // A majority is that of all cells, as long as those of a single pixel fit into memory.
+    constexpr double maxSide = 16384;
+    const bool countsAll = resampling == Resampling::majority && std::max(stepX, stepY) <= maxSide;
+    const bool readsAll = step < 4 || (!servesCoarser_ && (step < 64 || countsAll));
     double unit = readsAll ? 1 : std::exp2(std::floor(std::log2(step / 2 + 1e-6)));
     for (double level = 2; level <= std::min(step * 1.001, 0x1p30); level *= 2)
         if (commonLevels_ & static_cast<uint32_t>(level)) unit = std::max(unit, level);
