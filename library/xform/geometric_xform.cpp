@@ -16,12 +16,15 @@ struct GeometricState : XformState {
         a("Domains", domains, {.forms = inStream});
         auto affine = transformation.template query<IPlanarAffine>();
         auto projective = transformation.template query<IPlanarProjective>();
-        bool whole = a.json ? !affine && !projective : !!transformation.template query<IPersistStream>();
+        bool whole = a.json ? !affine : !!transformation.template query<IPersistStream>();
         a("", whole, {.forms = inStream});
         if (whole || a.text || !(a.stream || a.text)) {
             if (a.reading || (transformation && whole)) a("Transformation", transformation);
         }
-        if (a.reading || !whole) numbers(a, affine, projective, whole);
+        // Other readers of JSON know a projective transformation by its parameters. These don't tell which side of the
+        // horizon is the ground, so the whole transformation takes precedence here.
+        if (a.reading ? !(a.json && transformation) : !whole || (a.json && projective))
+            numbers(a, affine, projective, whole);
         a("CellsizeRatio", cellsizeRatio, {.since = 2});
         a("Name", name, {.since = 3, .forms = inStream});
     }

@@ -68,7 +68,7 @@ TEST(ProjectiveXform, MeetsAnExactMapping) {
 
 // The horizon of the transform passes between the image and the map's origin, on either side. The stored form must keep
 // the side on which the image lies.
-TEST(ProjectiveXform, IsStoredWithWhatLiesInFrontOfItsHorizon) {
+TEST(ProjectiveXform, IsStoredWithWhatLiesInFrontOfItsHorizonAsIsAWrappedOne) {
     for (const double tilt : {1e-4, -1e-4}) {
         const auto there = [&](Coord p) {
             const double x = p.x - 5e5, y = p.y - 4e6, w = 1 + tilt * x;
@@ -80,7 +80,14 @@ TEST(ProjectiveXform, IsStoredWithWhatLiesInFrontOfItsHorizon) {
         const auto xform = create<IProjectiveXform>(classes::ProjectiveXform);
         ASSERT_EQ(xform->DefineFromControlPoints(newPoints(from).get(), newPoints(to).get()), S_OK);
         const Coord middle{500400, 4000300}, map = there(middle), beyond{5e5 - 2 / tilt, 4e6};
-        for (const Ref<IUnknown>& stored : {fromRecord(recordOf(xform.get())), fromJson(toJson(xform.get()))}) {
+        const auto wrapping = create<IGeometricXform>(classes::GeometricXform);
+        const auto wrapped = create<IPlanarProjective>(classes::PlanarProjective);
+        check(wrapped->DefineFromControlPoints(4, reinterpret_cast<const WKSPoint*>(from.data()),
+                                               reinterpret_cast<const WKSPoint*>(to.data())));
+        check(wrapping->putref_Transformation(wrapped.get()));
+        for (const Ref<IUnknown>& stored :
+             {fromRecord(recordOf(xform.get())), fromJson(toJson(xform.get())), fromRecord(recordOf(wrapping.get())),
+              fromXml(toXml(wrapping.get())), fromJson(toJson(wrapping.get()))}) {
             const auto loaded = stored.query<IGeodataXform>();
             EXPECT_NEAR(moved(*loaded, TransformForward, middle).x, map.x, 1e-3);
             EXPECT_NEAR(moved(*loaded, TransformReverse, map).y, middle.y, 1e-3);

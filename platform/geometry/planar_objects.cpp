@@ -82,7 +82,7 @@ class PlanarProjective final
 public:
     static constexpr Guid clsid = classes::PlanarProjective;
     static constexpr auto className = "PlanarProjective";
-    static constexpr Versions versions{1};
+    static constexpr Versions versions = Versions::since({{0, 1}, {currentDocumentVersion, 2}});
     struct State {
         Projective forward;
         std::vector<double> residuals, reverseResiduals;  // at the control points of the fit
@@ -90,9 +90,12 @@ public:
             a("Parameters", forward.p);
             a("Residuals", residuals);
             a("ReverseResiduals", reverseResiduals);
+            // The parameters alone don't tell it, and what lies behind the horizon would be seen in front of it.
+            a("Side", forward.side, {.since = 2});
         }
         void check() const {
-            if (residuals.size() != reverseResiduals.size()) fail(E_FAIL, "The stored transformation is damaged.");
+            if (residuals.size() != reverseResiduals.size() || !(std::abs(forward.side) <= 1))
+                fail(E_FAIL, "The stored transformation is damaged.");
         }
     };
     State state;
