@@ -388,7 +388,12 @@ public:
             const auto part = partNamed(name);
             const std::string text = documentOf(metadata, part.has_value());
             if (part) describe(*part, text);
-            else files::write(descriptionPath(type, name), text);
+            else {
+                const std::string file = descriptionPath(type, name);
+                if (file.empty())
+                    fail(E_INVALIDARG, "The dataset has no name by which its description could be stored.");
+                files::write(file, text);
+            }
         });
     }
     HRESULT SynchronizeMetadata(vexaDatasetType type, BSTR name, int32_t action, int32_t value) override {
@@ -477,9 +482,11 @@ private:
         return type == DatasetRaster || type == DatasetRasterBand || type == DatasetMosaic;
     }
 
-    std::string descriptionPath(vexaDatasetType type, BSTR name) const {
+    std::string descriptionPath(vexaDatasetType type, BSTR name) const {  // empty for data without a name
         if (!isDescribed(type)) fail(E_INVALIDARG, "The dataset is no raster, so it can't be described here.");
-        const std::string path = joinPath(path_, ExtractFileName(bstrToUtf8(name)));
+        const std::string dataset = ExtractFileName(bstrToUtf8(name));
+        if (dataset.empty()) return "";
+        const std::string path = joinPath(path_, dataset);
         if (IsVexaGrid(path)) return joinPath(path, "metadata.xml");
         if (IsVEXACacheDataset(path)) return joinPath(path, "conf.metadata.xml");
         return path + ".xml";

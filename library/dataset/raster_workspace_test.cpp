@@ -254,6 +254,9 @@ TEST_F(RasterWorkspaceTest, KeepsDescriptionsBesideTheData) {
     const auto editing = workspace.query<IWorkspaceMetadataEditImpl>();
     EXPECT_EQ(editing->CanEditMetadata(DatasetRaster, Bstr("b.tif"), &can), S_FALSE);
     EXPECT_EQ(editing->CanEditMetadata(28, Bstr("a.tif"), &can), E_INVALIDARG);
+    const auto storing = workspace.query<IWorkspaceMetadataImpl>();
+    EXPECT_EQ(storing->PutMetadata(DatasetRaster, Bstr(""), description.get()), E_INVALIDARG);
+    EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "a.tif.xml"}));
 }
 
 TEST_F(RasterWorkspaceTest, KeepsDescriptionsInStores) {
