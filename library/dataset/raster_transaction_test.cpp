@@ -334,8 +334,22 @@ TEST_F(RasterTransactionTest, CommitsIntoADatabaseThatOthersWriteTo) {
     EXPECT_EQ(inFile(one, 12, 12), 7);
     check(waiting.query<IRasterTransaction2>()->Commit());
     EXPECT_EQ(inFile(two, 12, 12), 5) << "edits that waited in the other raster";
+
+    // Databases have no masks. The raster gets a value for no data that none of its pixels has.
+    const Ref<IPixelBlock> hole = filled(2, 1, 7, PT_S16);
+    planeOf(hole.get(), 0).mask.clear(0);
+    check(transaction->BeginOperation());
+    check(bandOf(dataset).query<IRawPixels>()->Write(newPnt(30, 30).get(), hole.get()));
+    check(transaction->EndOperation());
+    check(transaction->Commit());
+    addRoad();
+    const Ref<IPixelBlock> kept = read(full(open(one.c_str())), 29, 30, 3, 1);
+    const auto plane = planeOf(kept.get(), 0).as<int16_t>();
+    EXPECT_EQ(plane.at(0, 0), valueAt(29, 30));
+    EXPECT_FALSE(plane.isValid(1, 0));
+    EXPECT_TRUE(plane.isValid(2, 0));
     const std::unique_ptr<GDALDataset> now(GDALDataset::Open(file.c_str(), GDAL_OF_VECTOR));
-    EXPECT_EQ(now->GetLayerByName("roads")->GetFeatureCount(), 3);
+    EXPECT_EQ(now->GetLayerByName("roads")->GetFeatureCount(), 4);
 }
 
 TEST_F(RasterTransactionTest, LeavesTheOtherBandsAlone) {

@@ -9,8 +9,11 @@
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/owned_planes.h"
+#include "platform/raster_core/read_tiles.h"
+#include "platform/raster_store/database_change.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/formats.h"
+#include "platform/raster_store/holes/own_holes.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/turns.h"
@@ -155,16 +158,42 @@ void writeEdits(const PixelSource& editedSource, int32_t first, size_t count, co
     }
 }
 
-// Saves a file under another path, with changes that its own format doesn't allow: they are written while the raster
-// has another format.
+// The changed raster in another format, which allows changes that its own doesn't.
+std::shared_ptr<RasterSource> changedIn(const char* formatName, const RasterSource& file, ScratchFileHelper& scratch,
+                                        const std::function<void(RasterSource& copy)>& write) {
+    const RasterFormat format = formatNamed(formatName);
+    auto plain = saveRaster(file, joinPath(scratch.makeFolder(), "edited." + format.extension), format);
+    write(*plain);
+    plain->flush();
+    return plain;
+}
+// Saves a file under another path, with changes that are written while the raster has another format.
 std::shared_ptr<RasterSource> changedByWayOf(const char* formatName, const RasterSource& file, const std::string& copy,
                                              const std::function<void(RasterSource& copy)>& write) {
     ScratchFileHelper scratch;
-    const RasterFormat format = formatNamed(formatName);
-    const auto plain = saveRaster(file, joinPath(scratch.makeFolder(), "edited." + format.extension), format);
-    write(*plain);
-    plain->flush();
-    return saveRaster(*plain, copy, formatNamed(file.info()->format));
+    return saveRaster(*changedIn(formatName, file, scratch, write), copy, formatNamed(file.info()->format));
+}
+
+// Databases have no masks. If their raster has no value for no data either, it gets one that none of its pixels has, now
+// or after the change. False if that isn't what the change needs, or if no value is free. Pictures never get one: their
+// tiles may be packed with losses, which would blur it.
+bool giveValueForHoles(RasterSource& file, const std::function<void(RasterSource& copy)>& write) {
+    const auto info = file.info();
+    if (!DatabaseChange::canHold(info->driver) || info->bands.size() != 1 || info->type() <= PT_U8 ||
+        info->bands[0].noData)
+        return false;
+    ScratchFileHelper scratch;
+    const auto changed = changedIn("TIFF", file, scratch, write);
+    FreeValue freeValue(info->type());
+    bool hasHole = false;
+    readTiles(*changed, tileSize, tileSize, [&](const CellWindow&, std::span<const Plane> planes) {
+        hasHole = hasHole || !planes[0].mask.allValid();
+        freeValue.noteValuesOf(planes[0]);
+    });
+    const std::optional<double> value = freeValue.ofType();
+    if (!hasHole || !value) return false;
+    file.setNoData(1, value);
+    return true;
 }
 
 }  // namespace
@@ -179,18 +208,21 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
         return levels;
     };
     // Other programs may have a database open, and go on writing to it.
-    try {
-        const size_t levels = levelsOf(*file);
-        const auto writeAll = [&] {
-            write(*file);
-            if (levels > 0) file->buildPyramids(pyramids, static_cast<int32_t>(levels));
-        };
-        if (file->writeTogether(writeAll)) return file->refresh();
-    } catch (const Failure& failure) {
-        const HRESULT code = failure.code();
-        if (code == STG_E_MEDIUMFULL || code == STG_E_ACCESSDENIED || code == E_CANCELLED) throw;
-        // What can't be changed in place goes into a copy, such as NoData in a raster without a value for it.
-    }
+    const size_t fileLevels = levelsOf(*file);
+    const auto writeAll = [&] {
+        write(*file);
+        if (fileLevels > 0) file->buildPyramids(pyramids, static_cast<int32_t>(fileLevels));
+    };
+    const auto changesInPlace = [&] {
+        try {
+            return file->writeTogether(writeAll);
+        } catch (const Failure& failure) {
+            const HRESULT code = failure.code();
+            if (code == STG_E_MEDIUMFULL || code == STG_E_ACCESSDENIED || code == E_CANCELLED) throw;
+            return false;  // what can't be changed in place goes into a copy
+        }
+    };
+    if (changesInPlace() || (giveValueForHoles(*file, write) && changesInPlace())) return file->refresh();
     // The raster may be one of several in its file, which are copied together.
     const std::string path = file->path(), wholeFile = ExtractFileName(path);
     // The file is locked while it is copied and while it is replaced; in between, others may write. If one did, the

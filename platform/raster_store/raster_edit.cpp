@@ -6,6 +6,7 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/companion_draft.h"
+#include "platform/raster_store/database_change.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/file_change.h"
@@ -303,7 +304,9 @@ void RasterSource::setNoData(int32_t band, std::optional<double> value) {
     change({.make =
                 [&](GDALDataset& dataset) {
                     GDALRasterBand& target = bandOf(dataset, band);
-                    return value ? target.SetNoDataValue(*value) : target.DeleteNoDataValue();
+                    const CPLErr result = value ? target.SetNoDataValue(*value) : target.DeleteNoDataValue();
+                    // GDAL reports a failure for GeoPackages also when the value was stored; `isThere` finds out.
+                    return DatabaseChange::canHold(dataset.GetDriverName()) ? CE_None : result;
                 },
             .isThere =
                 [&](GDALDataset& dataset) {
