@@ -146,7 +146,7 @@ TEST_F(GenericRasterTest, LoadingLeavesNothingOfBefore) {
     EXPECT_FALSE(table);
 }
 
-TEST_F(GenericRasterTest, KeyPropertiesCoverThoseOfTheDatasetAndAreCopied) {
+TEST_F(GenericRasterTest, KeyPropertiesCoverThoseOfTheDatasetAndAreCopiedAndSaved) {
     const Ref<IRaster> raster = mixed();
     const auto dataset = open("a.tif").query<IRasterKeyProperties>();
     for (const char* name : {"Wavelength", "Gain", "Unit"})
@@ -156,7 +156,9 @@ TEST_F(GenericRasterTest, KeyPropertiesCoverThoseOfTheDatasetAndAreCopied) {
     check(own->RemoveBandProperty(Bstr("gain"), 3));
     Ref<IClone> clone;
     check(raster.query<IClone>()->Clone(clone.out()));
-    for (const auto& shown : {own, clone.query<IRasterKeyProperties>()}) {
+    Ref<IDataset> saved;
+    check(raster.query<ISaveAs>()->SaveAs(Bstr("saved.tif"), place.get(), Bstr("TIFF"), saved.out()));
+    for (const auto& shown : {own, clone.query<IRasterKeyProperties>(), saved.query<IRasterKeyProperties>()}) {
         Ref<IStringArray> names;
         Ref<IVariantArray> values;
         Variant value;

@@ -64,6 +64,16 @@ public:
     HRESULT RemoveBandProperty(BSTR name, int32_t band) override {
         return guarded([&] { ownProperties_[band][bstrToUtf8(name)] = std::nullopt; });
     }
+    // Gives what was set on the raster itself to a dataset with the same bands. It has the others from those behind.
+    void writeTo(const Ref<IUnknown>& dataset) const {
+        const auto target = dataset.query<IRasterKeyProperties>();
+        for (const auto& [band, properties] : ownProperties_)
+            for (const auto& [name, value] : properties) {
+                if (!target) fail(E_NOTIMPL, "The saved raster can't keep the property " + name + ".");
+                check(value ? target->SetBandProperty(Bstr(name), band, *value)
+                            : target->RemoveBandProperty(Bstr(name), band));
+            }
+    }
 
 protected:
     // The object that answers for a band (negative: for the whole raster) and the band's number there; null when there

@@ -17,6 +17,7 @@
 #include "platform/tables/objects.h"
 #include "raster/band_place.h"
 #include "raster/basic_raster.h"
+#include "raster/key_properties.h"
 #include "raster/raster_band.h"
 #include "raster/storage_options.h"
 #include "raster/value_table.h"
@@ -273,6 +274,7 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
             // Counts the values now, as other programs would find a table without counts.
             if (const auto counted = openValueTable(file, 1)) counted->count();
         }
+        if (const auto* properties = dynamic_cast<const KeyProperties*>(this)) properties->writeTo(savedDataset);
         return give(dataset, savedDataset);
     });
 }
