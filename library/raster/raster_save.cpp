@@ -37,6 +37,19 @@ namespace {
 
 constexpr int32_t tileSize = 1024;
 
+// Raises an error for a misspelt compression, which GDAL would leave out.
+void checkIsCompression(const std::string& name, const RasterFormat& format) {
+    // Rasters in other formats tell these. A definition that was taken from one serves for TIFF files, too.
+    constexpr std::string_view ofOthers[] = {"RLE",  "JPEG2000", "YCbCr JPEG", "JPEGXL", "PNG",  "PPNG",  "JPNG", "QB3",
+                                             "SZIP", "ZLIB",     "LZ77",       "LZ4",    "GZIP", "BZIP2", "VQ"};
+    if (std::ranges::any_of(ofOthers, [&](std::string_view one) { return equalNoCase(one, name); })) return;
+    const GdalErrors unheard(name);
+    CPLStringList option;
+    option.SetNameValue("COMPRESS", name.c_str());
+    if (!GDALValidateCreationOptions(GetGDALDriverManager()->GetDriverByName(format.driver.c_str()), option.List()))
+        fail(E_INVALIDARG, "The format " + format.name + " has no compression \"" + name + "\".");
+}
+
 }  // namespace
 
 std::vector<std::string> optionsOf(IRasterStorageDef* storage, const RasterFormat& format) {
@@ -48,7 +61,7 @@ std::vector<std::string> optionsOf(IRasterStorageDef* storage, const RasterForma
     check(storage->get_CompressionType(compression.out()));
     const std::string name = compression.str();
     if (format.driver == "HFA" && !name.empty())  // the format has only one kind of compression
-        options.push_back(std::string("COMPRESSED=") + (name == "NONE" ? "NO" : "YES"));
+        options.push_back(std::string("COMPRESSED=") + (equalNoCase(name, "NONE") ? "NO" : "YES"));
     int32_t quality = 0, width = 0, height = 0;
     VARIANT_BOOL isTiled = VARIANT_TRUE;
     check(storage->get_CompressionQuality(&quality));
@@ -56,6 +69,7 @@ std::vector<std::string> optionsOf(IRasterStorageDef* storage, const RasterForma
     // GDAL refuses less than 10.
     if (format.driver == "JPEG") options.insert(options.begin(), "QUALITY=" + std::to_string(std::max(quality, 10)));
     if (!tiff && !cog) return options;
+    if (!name.empty()) checkIsCompression(name, format);
     check(storage->get_Tiled(&isTiled));
     check(storage->get_TileWidth(&width));
     check(storage->get_TileHeight(&height));
