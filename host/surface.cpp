@@ -7,6 +7,7 @@
 #include "host/values.h"
 
 #include <vexa/raster_dataset.h>
+#include <vexa/spatial_reference.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -35,6 +36,25 @@ void findStereoPairs(const Arguments& arguments) {
                 static_cast<long long>(countOf(pairs.get(), "")));
 }
 
+// Heights without a vertical reference have the unit of their map. On maps in feet, elevation models are often in metres
+// all the same, and nothing in the file tells so.
+void warnOfUntoldUnit(const Ref<IRasterDataset>& heights, const std::string& name) {
+    Ref<ISpatialReference> reference;
+    check(heights.query<IGeoDataset>()->get_SpatialReference(reference.out()), "reading the reference");
+    if (!reference.query<IProjectedCoordinateSystem>()) return;
+    int32_t vertical = 0, map = 0;
+    double metresPerUnit = 1;
+    check(reference->get_VerticalCode(&vertical), "reading the reference");
+    check(reference->get_UnitFactor(&metresPerUnit), "reading the reference");
+    if (vertical != 0 || metresPerUnit == 1) return;
+    check(reference->get_FactoryCode(&map), "reading the reference");
+    std::fprintf(
+        stderr,
+        "%s doesn't tell the unit of its heights, so they count in that of its map. If they are metres, that is "
+        "the wrong unit: fill from a copy that says so. vexa copy %s COPY.tif reference=EPSG:%s+5703 makes it.\n",
+        name.c_str(), name.c_str(), map > 0 ? std::to_string(map).c_str() : "CODE");
+}
+
 void makeSurface(const Arguments& arguments) {
     checkCount(arguments, 2, 2, "points and a new raster are needed");
     const std::string &source = arguments.words[0], &target = arguments.words[1];
@@ -59,6 +79,7 @@ void makeSurface(const Arguments& arguments) {
         points = place;
     }
     const Ref<IRasterDataset> fill = otherHeights.empty() ? nullptr : openRaster(otherHeights);
+    if (fill) warnOfUntoldUnit(fill, otherHeights);
     Ref<IDataset> surface;
     Interrupt interrupt;
     const Bar bar;
