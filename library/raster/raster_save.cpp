@@ -38,7 +38,7 @@ namespace {
 constexpr int32_t tileSize = 1024;
 
 // Raises an error for a misspelt compression, which GDAL would leave out.
-void checkIsCompression(const std::string& name, const RasterFormat& format) {
+void checkIsCompression(const std::string& name) {
     // Rasters in other formats tell these. A definition that was taken from one serves for TIFF files, too.
     constexpr std::string_view ofOthers[] = {"RLE",  "JPEG2000", "YCbCr JPEG", "JPEGXL", "PNG",  "PPNG",  "JPNG", "QB3",
                                              "SZIP", "ZLIB",     "LZ77",       "LZ4",    "GZIP", "BZIP2", "VQ"};
@@ -46,8 +46,9 @@ void checkIsCompression(const std::string& name, const RasterFormat& format) {
     const GdalErrors unheard(name);
     CPLStringList option;
     option.SetNameValue("COMPRESS", name.c_str());
-    if (!GDALValidateCreationOptions(GetGDALDriverManager()->GetDriverByName(format.driver.c_str()), option.List()))
-        fail(E_INVALIDARG, "The format " + format.name + " has no compression \"" + name + "\".");
+    // COG files are TIFF files, and can have all that these can, although their driver lists less.
+    if (!GDALValidateCreationOptions(GetGDALDriverManager()->GetDriverByName("GTiff"), option.List()))
+        fail(E_INVALIDARG, "TIFF files have no compression \"" + name + "\".");
 }
 
 }  // namespace
@@ -69,7 +70,7 @@ std::vector<std::string> optionsOf(IRasterStorageDef* storage, const RasterForma
     // GDAL refuses less than 10.
     if (format.driver == "JPEG") options.insert(options.begin(), "QUALITY=" + std::to_string(std::max(quality, 10)));
     if (!tiff && !cog) return options;
-    if (!name.empty()) checkIsCompression(name, format);
+    if (!name.empty()) checkIsCompression(name);
     check(storage->get_Tiled(&isTiled));
     check(storage->get_TileWidth(&width));
     check(storage->get_TileHeight(&height));
