@@ -64,14 +64,17 @@ public:
     HRESULT RemoveBandProperty(BSTR name, int32_t band) override {
         return guarded([&] { ownProperties_[band][bstrToUtf8(name)] = std::nullopt; });
     }
-    // Gives what was set on the raster itself to a dataset with the same bands. It has the others from those behind.
+    // Gives what was set on the raster itself to a dataset with the same bands; it has the others from those behind. Some
+    // formats have no place for properties, and some objects no stored form: these are left out.
     void writeTo(const Ref<IUnknown>& dataset) const {
         const auto target = dataset.query<IRasterKeyProperties>();
+        if (!target) return;
         for (const auto& [band, properties] : ownProperties_)
             for (const auto& [name, value] : properties) {
-                if (!target) fail(E_NOTIMPL, "The saved raster can't keep the property " + name + ".");
-                check(value ? target->SetBandProperty(Bstr(name), band, *value)
-                            : target->RemoveBandProperty(Bstr(name), band));
+                const HRESULT result = value ? target->SetBandProperty(Bstr(name), band, *value)
+                                             : target->RemoveBandProperty(Bstr(name), band);
+                const bool isUnstorable = result == E_FAIL && value && value->type() == VT_UNKNOWN;
+                if (result != E_NOTIMPL && !isUnstorable) check(result);
             }
     }
 
