@@ -230,6 +230,7 @@ void GdalErrors::keep(CPLErr kind, CPLErrorNum number, const char* text) {
     state.systemError = errno;
     if (number == CPLE_OutOfMemory) state.systemError = ENOMEM;
     state.text = text;
+    state.text.erase(state.text.find_last_not_of(" \n") + 1);
 }
 
 bool GdalErrors::anyElsewhere() const { return failuresElsewhere > state_.failuresElsewhere; }

@@ -86,12 +86,12 @@ struct RasterWriter::State {
         if (format.driver == "netCDF") this->shape.descriptions = inOneVariable(shape.descriptions, save.target());
         // PNG has no palettes for 16-bit codes.
         if (format.driver == "PNG" && type > PT_U8) this->shape.colors.clear();
-        if (format.driver != "GPKG" || type > PT_U8 || (shape.bands == 4 && shape.colors.empty())) return;
+        if (format.driver != "GPKG" || !isInteger(type) || (shape.bands == 4 && shape.colors.empty())) return;
         // A GeoPackage stores colours instead of codes, and finds the codes again by their colours, so these must
         // differ. That only works for a finished raster. Written block by block, it would have no codes, and always
-        // four bands.
+        // four bands. Nor could it have holes if a valid pixel gets the value that was chosen for them.
         this->format.canCreate = false;
-        this->shape.colors = distinctColors(shape.colors);
+        if (type <= PT_U8) this->shape.colors = distinctColors(shape.colors);
     }
 
     CPLStringList optionsOf(const RasterFormat& made, const std::vector<std::string>& more) const {

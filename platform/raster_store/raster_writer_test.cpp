@@ -7,6 +7,7 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/files.h"
+#include "platform/raster_store/holes/own_holes.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/raster_store/slices/variable_path.h"
@@ -734,27 +735,32 @@ TEST_F(RasterWriterTest, KeepsCodesOfLongPalettes) {
         }
 }
 
-// A GeoPackage has no mask beside its pictures. Holes are marked by a free value, or else by opacity.
-TEST_F(RasterWriterTest, KeepsPicturesAndTheirHolesInGeoPackages) {
-    for (const int32_t bands : {1, 3})
-        for (const int values : {100, 256}) {
-            std::vector<OwnedPlane> owned;
-            std::vector<Plane> planes;
-            for (int32_t band = 0; band < bands; ++band) {
-                planes.push_back(owned.emplace_back(pattern(PT_U8, band)).plane());
-                for (size_t i = 0; i < planes.back().size(); ++i)
-                    static_cast<uint8_t*>(planes.back().pixels)[i] =
-                        static_cast<uint8_t>((static_cast<int>(i) * 7 + band) % values);
-            }
-            NewRaster shape = plain;
-            shape.bands = bands;
-            RasterWriter writer(path("a.gpkg"), formatNamed("GPKG"), shape, true);
-            writer.write(0, 0, planes);
-            const auto made = writer.finish();
-            for (int32_t band = 0; band < bands; ++band)
-                EXPECT_EQ(differences(planes[static_cast<size_t>(band)], readAll(*made, band + 1).plane()), 0)
-                    << bands << " bands, " << values << " values";
+// A GeoPackage has no mask beside its pixels. Holes are marked by a free value, or else by the opacity of a picture.
+TEST_F(RasterWriterTest, KeepsPixelsAndHolesInGeoPackages) {
+    for (const auto& [type, bands, values] :
+         {std::tuple(PT_U8, 1, 100), {PT_U8, 3, 100}, {PT_U8, 1, 256}, {PT_U8, 3, 256}, {PT_U16, 1, 100}}) {
+        std::vector<OwnedPlane> owned;
+        std::vector<Plane> planes;
+        for (int32_t band = 0; band < bands; ++band) {
+            planes.push_back(owned.emplace_back(pattern(type, band)).plane());
+            visitPlane(planes.back(), [&](auto view) {
+                for (size_t i = 0; i < view.size(); ++i)
+                    view.pixels[i] =
+                        static_cast<typename decltype(view)::Value>((i * 7 + static_cast<size_t>(band)) % values);
+                // This valid pixel has the value that was chosen for holes at first.
+                view.pixels[0] = static_cast<typename decltype(view)::Value>(FreeValue(type).ofType().value());
+            });
         }
+        NewRaster shape = plain;
+        shape.type = type;
+        shape.bands = bands;
+        RasterWriter writer(path("a.gpkg"), formatNamed("GPKG"), shape, true);
+        writer.write(0, 0, planes);
+        const auto made = writer.finish();
+        for (int32_t band = 0; band < bands; ++band)
+            EXPECT_EQ(differences(planes[static_cast<size_t>(band)], readAll(*made, band + 1).plane()), 0)
+                << bands << " bands, " << values << " values";
+    }
 }
 
 TEST_F(RasterWriterTest, TakesNothingFromAnEarlierRasterOfItsName) {
