@@ -234,14 +234,6 @@ TEST_F(RasterWorkspaceTest, StoresNewRastersAsTheyAreDefined) {
     };
     EXPECT_EQ(compression(storage.get(), ""), "LZW");
     EXPECT_EQ(compression(nullptr, "COMPRESS=DEFLATE"), "DEFLATE");
-    check(storage->put_CompressionType(Bstr("LZWW")));
-    try {
-        compression(storage.get(), "");
-        ADD_FAILURE() << "A misspelt compression is left out.";
-    } catch (const Failure& failure) {
-        EXPECT_EQ(failure.code(), E_INVALIDARG);
-    }
-    EXPECT_EQ(listing(), std::set<std::string>());
 }
 
 TEST_F(RasterWorkspaceTest, KeepsDescriptionsBesideTheData) {

@@ -37,20 +37,6 @@ namespace {
 
 constexpr int32_t tileSize = 1024;
 
-// Raises an error for a misspelt compression, which GDAL would leave out.
-void checkIsCompression(const std::string& name) {
-    // Rasters in other formats tell these. A definition that was taken from one serves for TIFF files, too.
-    constexpr std::string_view ofOthers[] = {"RLE",  "JPEG2000", "YCbCr JPEG", "JPEGXL", "PNG",  "PPNG",  "JPNG", "QB3",
-                                             "SZIP", "ZLIB",     "LZ77",       "LZ4",    "GZIP", "BZIP2", "VQ"};
-    if (std::ranges::any_of(ofOthers, [&](std::string_view one) { return equalNoCase(one, name); })) return;
-    const GdalErrors unheard(name);
-    CPLStringList option;
-    option.SetNameValue("COMPRESS", name.c_str());
-    // COG files are TIFF files, and can have all that these can, although their driver lists less.
-    if (!GDALValidateCreationOptions(GetGDALDriverManager()->GetDriverByName("GTiff"), option.List()))
-        fail(E_INVALIDARG, "TIFF files have no compression \"" + name + "\".");
-}
-
 }  // namespace
 
 std::vector<std::string> optionsOf(IRasterStorageDef* storage, const RasterFormat& format) {
@@ -70,7 +56,6 @@ std::vector<std::string> optionsOf(IRasterStorageDef* storage, const RasterForma
     // GDAL refuses less than 10.
     if (format.driver == "JPEG") options.insert(options.begin(), "QUALITY=" + std::to_string(std::max(quality, 10)));
     if (!tiff && !cog) return options;
-    if (!name.empty()) checkIsCompression(name);
     check(storage->get_Tiled(&isTiled));
     check(storage->get_TileWidth(&width));
     check(storage->get_TileHeight(&height));
