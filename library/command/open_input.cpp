@@ -15,6 +15,7 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_input.h"
+#include "platform/tables/objects.h"
 
 namespace vexa {
 namespace {
@@ -116,6 +117,11 @@ Ref<IDataset> openValue(const Args& args, const Variant& value, bool keep) {
 Ref<IDataset> openDataset(const Args& args, std::string_view name, bool keep) {
     const Variant value = args.value(name);
     return value.empty() ? openObject(args, args.wholeArgument().object(), keep) : openValue(args, value, keep);
+}
+
+Ref<ITable> openTable(const Args& args, std::string_view name, bool keep) {
+    const Variant value = args.value(name);
+    return value.type() == VT_BSTR ? openTable(value.text()) : openInput<ITable>(args, name, keep);
 }
 
 std::vector<InputDataset> openDatasets(const Args& args) {

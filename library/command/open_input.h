@@ -6,6 +6,7 @@
 #pragma once
 
 #include <vexa/dataset.h>
+#include <vexa/table.h>
 
 #include "command/args.h"
 
@@ -19,6 +20,9 @@ template<class I> Ref<I> openInput(const Args& args, std::string_view name, bool
     if (!dataset) fail(E_INVALIDARG, "The command needs a dataset as \"" + std::string(name) + "\".");
     return dataset;
 }
+
+// A path may be "fields.shp", "places.gpkg" (its first table with shapes) or "places.gpkg/Fields".
+Ref<ITable> openTable(const Args& args, std::string_view name, bool keep = false);
 
 // An entry of the list "Rasters" or "Images", with its id in "ImageIDs" or -1.
 struct InputDataset {

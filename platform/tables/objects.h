@@ -24,6 +24,9 @@ Ref<ITable> newTable(const Table& table, const Ref<IFeatureWorkspace>& home = {}
 // The table behind a host's object, for fast access to many rows. For tables in folders, call Database::keep to write
 // changes to the files. Raises E_INVALIDARG for objects of other kinds.
 Table tableBehind(IUnknown* object);
+// Opens the table that a path leads to: "fields.shp", "places.gpkg/Fields", or "places.gpkg" for its first table with
+// shapes of this kind (none: of any kind).
+Ref<ITable> openTable(const std::string& path, ShapeKind kind = ShapeKind::none);
 Ref<IName> newTableName(IDataset* table);
 Ref<IName> newTableName(const std::string& workspace, const std::string& name, vexaDatasetType type);
 Ref<IFeatureWorkspace> newWorkspace(const Database& base);

@@ -2,8 +2,11 @@
 #include <vexa/dataset.h>
 
 #include "platform/com/activation.h"
+#include "platform/core/path.h"
 #include "platform/core/persisted.h"
 #include "platform/tables/objects.h"
+
+#include <algorithm>
 
 namespace vexa {
 namespace {
@@ -75,6 +78,26 @@ public:
 REGISTER_CLASS(TableName);
 
 }  // namespace
+
+Ref<ITable> openTable(const std::string& path, ShapeKind kind) {
+    std::string tablePath = absolutePath(path);
+    if (Database::isOne(path)) {
+        const Database base = Database::ofThread(path, Database::read);
+        const std::vector<std::string> names = base.tables();
+        const auto found = std::ranges::find_if(names, [&](const std::string& name) {
+            const ShapeKind own = base.table(name).schema().shape;
+            return own != ShapeKind::none && (kind == ShapeKind::none || own == kind);
+        });
+        if (found == names.end())
+            fail(E_INVALIDARG, path + " holds no " + (kind == ShapeKind::polygon ? "polygons." : "features."));
+        tablePath += "/" + *found;
+    }
+    const Ref<TableName> name = make<TableName>();
+    Ref<IUnknown> table;
+    check(name->put_NameString(Bstr(tablePath)));
+    check(name->Open(table.out()));
+    return table.query<ITable>();
+}
 
 Ref<IName> newTableName(const std::string& workspace, const std::string& name, vexaDatasetType type) {
     const Ref<TableName> made = make<TableName>();

@@ -356,13 +356,13 @@ HRESULT classify(const Args& args, Variant& result) {
     const Ref<IPropertySet> terms = copyOfValues(args.set());
     const auto put = [&](const char* name, const Variant& value) { setProperty(terms.get(), name, value); };
     put("Raster", Variant(rasterOf(openInput<IRasterDataset2>(args, "Raster", true).get(), args.flag("ImageSpace"))));
-    if (args.has("Table")) put("OutputFeatureClass", Variant(openInput<ITable>(args, "Table")));
+    if (args.has("Table")) put("OutputFeatureClass", Variant(openTable(args, "Table")));
     put("Cellsize", Variant(newPnt(args.number("DX", 0.0), args.number("DY", 0.0))));
     if (args.has("Features")) {
         const std::string where = args.text("WhereClause");
         if (where.empty()) fail(E_INVALIDARG, "The command needs \"WhereClause\" to choose features.");
         Ref<ICursor> cursor;
-        check(openInput<ITable>(args, "Features")->Search(newQueryFilter(where).get(), cursor.out()));
+        check(openTable(args, "Features")->Search(newQueryFilter(where).get(), cursor.out()));
         put("Cursor", Variant(cursor));
     }
     const auto rows = create<IRecordSetInit>(classes::RecordSet);

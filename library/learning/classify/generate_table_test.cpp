@@ -237,6 +237,24 @@ TEST_F(RowsFromImages, SpotsLieOnTheMapHoweverTheyAreSeen) {
     EXPECT_FALSE(systemOf(asTaken.get()).isKnown()) << "places in its pixels would be projected as if on the map";
 }
 
+TEST_F(RowsFromImages, CommandsFindTheirTableByItsPath) {
+    const Ref<IUnknown> raster = finderOver("a.tif", spots_, make<BrightSpots>().query<IUnknown>());
+    const Ref<ITable> table = tableFor(raster, "Spots");
+    const auto argument = newPropertySet();
+    const auto tell = [&](const char* name, const Variant& value) { setProperty(argument.get(), name, value); };
+    tell("Raster", Variant(raster));
+    tell("Extent", Variant(newEnvelope({500000.1, 5499930.3, 500100.1, 5500000.3}, newReference(reference_).get())));
+    tell("Width", columns);
+    tell("Height", rows);
+    for (const char* place : {"found.gpkg/Spots", "found.gpkg"}) {
+        tell("Table", path(place));
+        Variant result;
+        check(create<IRasterCommander>(classes::RasterCommander)
+                  ->Execute(Bstr("GenerateTable"), Variant(argument), result.out()));
+    }
+    EXPECT_EQ(tableBehind(table.get()).count(), static_cast<int64_t>(2 * spots_.size()));
+}
+
 TEST_F(RowsFromImages, TablesHaveTheFieldsThatWereChosen) {
     const Ref<IUnknown> raster = finderOver("a.tif", spots_, make<BrightSpots>().query<IUnknown>());
     const auto fieldsOf = [&](const std::string& name) {

@@ -14,7 +14,7 @@ HRESULT generateTable(const Args& args, Variant& result) {
     const bool inImageSpace = args.flag("ImageSpace");
     const PreparedFunction finder(openInput<IRasterDataset2>(args, "Raster", true));
     const Ref<IRaster> raster = rasterOf(finder.dataset.get(), inImageSpace);
-    const Ref<ITable> table = args.has("Table") ? openInput<ITable>(args, "Table") : nullptr;
+    const Ref<ITable> table = args.has("Table") ? openTable(args, "Table") : nullptr;
     const auto width = args.number<int32_t>("Width", 0), height = args.number<int32_t>("Height", 0);
     const auto extent = args.object<IEnvelope>("Extent");
     Ref<ISpatialReference> reference;

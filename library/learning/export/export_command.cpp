@@ -46,7 +46,8 @@ HRESULT exportTrainingData(const Args& args, Variant& result) {
     for (const char* name : {"FeatureClass", "InstanceFeatureClass"}) {
         if (!args.has(name)) continue;
         auto table = args.value(name).object<IFeatureClass>();  // a host's own table, which can't be opened by name
-        if (!table) table = openInput<IFeatureClass>(args, name, true);
+        if (!table) table = openTable(args, name, true).query<IFeatureClass>();
+        if (!table) fail(E_INVALIDARG, "The command needs features as \"" + std::string(name) + "\".");
         setProperty(openedArguments.get(), name, Variant(table));
     }
     const auto helper = create<IExportTrainingDataHelper>(classes::ExportTrainingDataHelper);
