@@ -16,11 +16,7 @@ public:
           area_(std::move(area)),
           keepsInside_(keepsInside) {}
     std::optional<std::vector<CellWindow>> filledWindows() const override {
-        auto windows = filledWindowsOf(*inputs_[0]);
-        const GridGeometry sourceGrid = inputs_[0]->shape()->grid;
-        if (windows)
-            for (CellWindow& window : *windows) window = shape_->grid.window(sourceGrid.extentOf(window));
-        return windows;
+        return filledWindowsIn(shape_->grid, inputs_);
     }
 
 private:

@@ -1,5 +1,7 @@
 #include "platform/function_rasters/derived_source.h"
 
+#include "platform/raster_store/filled_windows.h"
+
 #include <gdal.h>
 
 #include <cmath>
@@ -80,13 +82,16 @@ GridGeometry partOf(const GridGeometry& grid, const CellWindow& window) {
 namespace {
 
 // Bands of several sources.
-class ChosenBands final : public DerivedSource {
+class ChosenBands final : public DerivedSource, public PartlyFilled {
 public:
     using Band = std::pair<size_t, int32_t>;  // the index of an input, and the number of a band in it
 
     ChosenBands(SourceShape shape, std::vector<Pixels> inputs, std::vector<Band> bands)
         : DerivedSource(std::move(shape), std::move(inputs)), bands_(std::move(bands)) {
         for (const Pixels& input : inputs_) alignedInputs_.emplace_back(input, *shape_);
+    }
+    std::optional<std::vector<CellWindow>> filledWindows() const override {
+        return filledWindowsIn(shape_->grid, inputs_);
     }
 
 private:
@@ -110,9 +115,10 @@ private:
 };
 
 // The pixels of a source under another shape. Its readers convert pixels to the type of their planes anyway.
-class DescribedSource final : public DerivedSource {
+class DescribedSource final : public DerivedSource, public PartlyFilled {
 public:
     using DerivedSource::DerivedSource;
+    std::optional<std::vector<CellWindow>> filledWindows() const override { return filledWindowsOf(*inputs_[0]); }
 
 private:
     SourceBands keptBand(int32_t band) const override { return {inputs_[0], band, 1}; }

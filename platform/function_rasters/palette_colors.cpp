@@ -2,6 +2,7 @@
 
 #include <vexa/colormap.h>
 
+#include "platform/raster_store/filled_windows.h"
 #include "platform/raster_store/raster_input.h"
 
 #include <gdal.h>
@@ -9,11 +10,12 @@
 namespace vexa {
 namespace {
 
-class RgbOfPalette final : public DerivedSource {
+class RgbOfPalette final : public DerivedSource, public PartlyFilled {
 public:
     RgbOfPalette(SourceShape shape, const Pixels& source, Colors colors)
         : DerivedSource(std::move(shape), {source}), colors_(std::move(colors)) {}
     int32_t colorRole(int32_t band) const override { return GCI_RedBand + band - 1; }
+    std::optional<std::vector<CellWindow>> filledWindows() const override { return filledWindowsOf(*inputs_[0]); }
 
 private:
     // Values without a colour become invalid pixels.

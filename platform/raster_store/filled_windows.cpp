@@ -14,4 +14,16 @@ std::optional<std::vector<CellWindow>> filledWindowsOf(const PixelSource& source
     return computed ? filledWindowsOf(*computed) : std::nullopt;
 }
 
+std::optional<std::vector<CellWindow>> filledWindowsIn(const GridGeometry& grid,
+                                                       std::span<const std::shared_ptr<const PixelSource>> sources) {
+    std::vector<CellWindow> windows;
+    for (const auto& source : sources) {
+        const auto ofSource = filledWindowsOf(*source);
+        if (!ofSource) return {};
+        const GridGeometry sourceGrid = source->shape()->grid;
+        for (const CellWindow& window : *ofSource) windows.push_back(grid.window(sourceGrid.extentOf(window)));
+    }
+    return windows;
+}
+
 }  // namespace vexa

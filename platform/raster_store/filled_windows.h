@@ -4,7 +4,9 @@
 
 #include "platform/raster_core/pixel_source.h"
 
+#include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 namespace vexa {
@@ -20,5 +22,8 @@ protected:
 };
 
 std::optional<std::vector<CellWindow>> filledWindowsOf(const PixelSource& source);
+// The windows in another grid, for pixels that are only valid where one of the sources has a valid pixel at their place.
+std::optional<std::vector<CellWindow>> filledWindowsIn(const GridGeometry& grid,
+                                                       std::span<const std::shared_ptr<const PixelSource>> sources);
 
 }  // namespace vexa

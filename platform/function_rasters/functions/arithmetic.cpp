@@ -4,6 +4,7 @@
 #include "platform/function_rasters/raster_function.h"
 
 #include "platform/raster_core/vectorized.h"
+#include "platform/raster_store/filled_windows.h"
 #include "platform/raster_store/value_scale.h"
 
 namespace vexa {
@@ -38,7 +39,7 @@ template<class T> void addTo(const Plane& sum, T number) {
     });
 }
 
-class ArithmeticSource final : public DerivedSource {
+class ArithmeticSource final : public DerivedSource, public PartlyFilled {
 public:
     // Without a second raster, `number` is added to each pixel. If one raster has a single band, it is combined with
     // each band of the other.
@@ -48,6 +49,9 @@ public:
           number_(number),
           type_(std::max<rstPixelType>(workType(*first->shape()), second ? workType(*second->shape()) : PT_F32)) {
         if (second) secondInput_.emplace(second, *shape_);
+    }
+    std::optional<std::vector<CellWindow>> filledWindows() const override {
+        return filledWindowsIn(shape_->grid, inputs_);
     }
 
 private:

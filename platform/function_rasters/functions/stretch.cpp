@@ -4,6 +4,7 @@
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/raster_function.h"
 #include "platform/raster_core/vectorized.h"
+#include "platform/raster_store/filled_windows.h"
 
 #include <cmath>
 
@@ -45,7 +46,7 @@ template<class T> void stretchPlane(const Plane& plane, const Span& from, const 
     });
 }
 
-class StretchedSource final : public DerivedSource {
+class StretchedSource final : public DerivedSource, public PartlyFilled {
 public:
     StretchedSource(SourceShape shape, const Pixels& source, std::vector<Span> from, Span to)
         : DerivedSource(std::move(shape), {source}),
@@ -54,6 +55,7 @@ public:
           outputSpan_(to) {}
 
     int32_t colorRole(int32_t band) const override { return roleOfOthers(colorRoleOf(*inputs_[0], band)); }
+    std::optional<std::vector<CellWindow>> filledWindows() const override { return filledWindowsOf(*inputs_[0]); }
 
 private:
     void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
