@@ -103,6 +103,24 @@ TEST_F(FaithfulCopyTest, LandsWhereTheOriginalLies) {
     }
 }
 
+// They tell how a sensor saw the image, for example.
+TEST_F(FaithfulCopyTest, KeepsTheRecordsOfNitfHeaders) {
+    const RasterFormat format = formatNamed("NITF");
+    const auto source = saveRaster(*RasterSource::open(make("a.tif", GDT_Byte, 1, {})), path("a.ntf"), format,
+                                   {.options = {"TRE=SENSOR=seen from above"}});
+    const auto recordsIn = [](const RasterSource& file) {
+        std::string text;
+        file.use([&](GDALDataset& dataset) {
+            const char* const found = dataset.GetMetadataItem("SENSOR", "TRE");
+            text = found ? found : "";
+        });
+        return text;
+    };
+    EXPECT_EQ(recordsIn(*source), "seen from above");
+    EXPECT_EQ(recordsIn(*saveRaster(*source, path("b.ntf"), format)), "seen from above");
+    EXPECT_EQ(recordsIn(*saveRaster(*source, path("c.ntf"), format, {.part = CellWindow{0, 0, 5, 5}})), "");
+}
+
 // Some drivers flip rasters without a geotransform.
 TEST_F(FaithfulCopyTest, StaysUprightWithoutAPlace) {
     for (const bool hasPoints : {false, true}) {

@@ -266,14 +266,33 @@ struct Translation {
     }
 };
 
+// The records in the header of a NITF file, such as the place and view of its sensor (SENSRB). GDAL drops them when it
+// changes anything. They hold for the whole image; coefficients (RPC) are written anew, and callers may give others.
+void addHeaderRecords(CPLStringList& creation, GDALDataset& dataset, const Translation& job) {
+    if (job.format.driver != "NITF" || job.part != CellWindow{0, 0, job.info->columns, job.info->rows}) return;
+    constexpr size_t maxSize =
+        90'000;  // GDAL writes some 100,000 bytes, with its own records, and fails if there are more
+    size_t size = 0;
+    CPLStringList records;
+    for (CSLConstList record = dataset.GetMetadata("TRE"); record && *record; ++record) {
+        const std::string option = "TRE=" + std::string(*record), name = option.substr(0, option.find('=', 4) + 1);
+        if (name.starts_with("TRE=RPC00") || creation.PartialFindString(name.c_str()) >= 0) continue;
+        records.AddString(option.c_str());
+        size += option.size();
+    }
+    for (int i = 0; i < records.size() && size <= maxSize; ++i) creation.AddString(records[i]);
+}
+
 // `draft` becomes the file at `path` when it is complete.
 void writeByGdal(const Translation& job, GDALDataset& dataset, const std::string& draft, const std::string& path,
                  bool dropsMask) {
     const GdalErrors errors(path);
     const InternalMasks masks;
     const PackingThreads threads;
+    CPLStringList creation = job.creation;
+    addHeaderRecords(creation, dataset, job);
     const std::unique_ptr<GDALTranslateOptions, void (*)(GDALTranslateOptions*)> how(
-        GDALTranslateOptionsNew(translateArguments(*job.info, job.format, job.type, job.creation, dropsMask).List(),
+        GDALTranslateOptionsNew(translateArguments(*job.info, job.format, job.type, creation, dropsMask).List(),
                                 nullptr),
         GDALTranslateOptionsFree);
     std::exception_ptr exception;  // exceptions don't pass through GDAL, which would never close the file
