@@ -66,7 +66,12 @@ class Medians {
 public:
     Medians(const SourceBands& bands, const std::vector<BandStatistics>& found) {
         const std::shared_ptr<const SourceShape> shape = bands.source->shape();
-        const bool isQuick = static_cast<double>(shape->grid.cellCount()) * bands.count <= 1 << 26;
+        constexpr int32_t tileWidth = 4096, tileHeight = 256;
+        const TileReading how{
+            .firstBand = bands.firstBand, .count = bands.count, .filledWindows = filledWindowsOf(*bands.source)};
+        const auto tiles = static_cast<double>(tilesToRead(*bands.source, tileWidth, tileHeight, how).size());
+        const double cells = std::min(tiles * tileWidth * tileHeight, static_cast<double>(shape->grid.cellCount()));
+        const bool isQuick = cells * bands.count <= 1 << 26;
         bool isAnyLeft = false;
         for (const BandStatistics& band : found) {
             Median& median = medians_.emplace_back(Median{.value = band.median()});
@@ -85,9 +90,7 @@ public:
             collect(planes);
             status.FireSteps(0);
         };
-        readTiles(
-            *bands.source, 4096, 256, take,
-            {.firstBand = bands.firstBand, .count = bands.count, .filledWindows = filledWindowsOf(*bands.source)});
+        readTiles(*bands.source, tileWidth, tileHeight, take, how);
         for (Median& median : medians_) median.finish();
     }
     std::optional<double> of(size_t band) const { return medians_.at(band).value; }
