@@ -105,8 +105,9 @@ void startThreads() {
 }
 
 // The HDF5 library prints each error, also those that netCDF expects, until a thread forbids it. netCDF does so only for
-// the first thread that opens a file.
-void keepHdf5Quiet() {
+// the first thread that opens a file. And GDAL leaves out all slices of a variable after the first 32,768, which are
+// four years of hourly values, unless it is told to read more.
+void adjustNetcdf() {
     static decltype(GDALDriver::pfnOpen) openNetcdf = nullptr;
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("netCDF");
     if (!driver) return;
@@ -116,6 +117,8 @@ void keepHdf5Quiet() {
         static const auto setPrinting = reinterpret_cast<Printing>(::dlsym(RTLD_DEFAULT, "H5Eset_auto2"));
         thread_local bool isQuiet = false;
         if (setPrinting && !std::exchange(isQuiet, true)) setPrinting(0, nullptr, nullptr);
+        constexpr const char* limit = "GDAL_MAX_BAND_COUNT";
+        const ThreadOption manySlices(limit, CPLGetConfigOption(limit, nullptr) ? nullptr : "1000000");
         return openNetcdf(info);
     };
 }
@@ -144,7 +147,7 @@ void setUpGdal() {
         suggest("GDAL_HTTP_LOW_SPEED_TIME", "60");
         watchWrites();
         GDALAllRegister();
-        keepHdf5Quiet();
+        adjustNetcdf();
         if (CPLGetConfigOption("GDAL_CACHEMAX", nullptr))
             room = std::numeric_limits<int64_t>::max();  // GDAL keeps to that limit itself
         else {

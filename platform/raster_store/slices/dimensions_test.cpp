@@ -45,6 +45,22 @@ TEST_F(DimensionsTest, TimesAreDaysWhateverTheirUnitIsCalled) {
     }
 }
 
+// Four years of hourly values, and a bit more.
+TEST_F(DimensionsTest, NoSliceOfALongSeriesIsLeftOut) {
+    setUpGdal();
+    {
+        const DatasetHandle file(GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional(
+            path("hours.nc").c_str(), nullptr, nullptr));
+        const auto root = file->GetRootGroup();
+        const auto addDimension = [&](const char* name, GUInt64 size) {
+            return root->CreateDimension(name, "", "", size);
+        };
+        root->CreateMDArray("temp", {addDimension("time", 35'100), addDimension("y", 1), addDimension("x", 1)},
+                            GDALExtendedDataType::Create(GDT_Float32));
+    }
+    EXPECT_EQ(DatasetHandle(GDALDataset::Open(path("hours.nc").c_str()))->GetRasterCount(), 35'100);
+}
+
 TEST_F(DimensionsTest, StayWhereTheCellsAreOthers) {
     writeSea(path("sea.nc"));
     const auto sea = RasterSource::open(path("sea.nc"));
