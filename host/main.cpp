@@ -288,9 +288,13 @@ int failure(const host::Command& command, const host::Arguments& arguments, cons
     return 1;
 }
 
-// By default, each thread reserves a range of addresses for its own allocations. This saves up to a third of the time,
-// but takes at least 64 MB of address space for each thread. If the address space is limited, all threads share one.
-void spareAddresses() {
+void arrangeMemory() {
+    // Freed memory is kept for the next block of pixels: new pages from the system take longer than most work on them.
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);
+    mallopt(M_TRIM_THRESHOLD, 256 << 20);
+    // By default, each thread reserves a range of addresses for its own allocations. This saves up to a third of the
+    // time, but takes at least 64 MB of address space for each thread. If the address space is limited, all threads
+    // share one.
     rlimit most{};
     if (getrlimit(RLIMIT_AS, &most) == 0 && most.rlim_cur != RLIM_INFINITY) mallopt(M_ARENA_MAX, 1);
 }
@@ -298,7 +302,7 @@ void spareAddresses() {
 }  // namespace
 
 int main(int count, char** words) {
-    spareAddresses();
+    arrangeMemory();
     ::setenv("VEXA_OWN_PROCESS", "1", 0);  // no other part of this process has settings for GDAL
     // Some daemons ignore this signal, and child processes inherit that; exit codes would then be lost.
     std::signal(SIGCHLD, SIG_DFL);
