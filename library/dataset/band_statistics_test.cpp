@@ -5,6 +5,7 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/variant.h"
 #include "platform/raster_store/aux_file.h"
+#include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_source.h"
 
 #include <gdal_priv.h>
@@ -308,6 +309,25 @@ TEST_F(BandStatisticsTest, TellTheMedianAsItIs) {
     check(band->get_Statistics(statistics.out()));
     check(statistics->get_Median(&median));
     EXPECT_EQ(median, values[(values.size() - 1) / 2]) << "not the edge of the bin that it is in";
+}
+// Such values are counted one by one, so that the pixels needn't be read again.
+TEST_F(BandStatisticsTest, TellTheMedianOf16Bits) {
+    constexpr int side = 257;
+    std::vector<int16_t> values;
+    for (int i = 0; i < side * side; ++i) values.push_back(static_cast<int16_t>(i * 37 % 5003 - 3000));
+    setUpGdal();
+    GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName("GTiff");
+    std::unique_ptr<GDALDataset> file(driver.Create(path("a.tif").c_str(), side, side, 1, GDT_Int16, nullptr));
+    ASSERT_EQ(file->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, side, side, values.data(), side, side, GDT_Int16, 0, 0,
+                                               nullptr),
+              CE_None);
+    file.reset();
+    std::ranges::sort(values);
+    Ref<IRasterStatistics> statistics;
+    double median = 0;
+    check(bandOf(open("a.tif"))->get_Statistics(statistics.out()));
+    check(statistics->get_Median(&median));
+    EXPECT_EQ(median, values[values.size() / 2]);
 }
 
 TEST_F(BandStatisticsTest, FollowThePixelsWhenTheyAreComputedAgain) {

@@ -59,29 +59,55 @@ Ref<IRasterHistogram> histogramObject(const BandHistogram& found) {
     return histogram;
 }
 
-// Computes exact medians. A histogram gives the median only as the lower edge of its bin, so the pixels in that bin and
-// its neighbours are read a second time. Where they don't fit into memory, or a second read would take long, there is
-// no median. All bands are read together, as files often interleave them.
+// Computes exact medians. A histogram gives the median only as the lower edge of its bin. The first read of the pixels
+// therefore counts each value of 16 bits; of others, those in that bin and its neighbours are read a second time. Where
+// they don't fit into memory, or a second read would take long, there is no median. All bands are read together, as
+// files often interleave them.
 class Medians {
 public:
-    Medians(const SourceBands& bands, const std::vector<BandStatistics>& found) {
+    explicit Medians(const SourceBands& bands)
+        : bands_(bands),
+          how_{.firstBand = bands.firstBand, .count = bands.count, .filledWindows = filledWindowsOf(*bands.source)} {
         const std::shared_ptr<const SourceShape> shape = bands.source->shape();
-        constexpr int32_t tileWidth = 4096, tileHeight = 256;
-        const TileReading how{
-            .firstBand = bands.firstBand, .count = bands.count, .filledWindows = filledWindowsOf(*bands.source)};
-        const auto tiles = static_cast<double>(tilesToRead(*bands.source, tileWidth, tileHeight, how).size());
+        const auto tiles = static_cast<double>(tilesToRead(*bands.source, tileWidth, tileHeight, how_).size());
         const double cells = std::min(tiles * tileWidth * tileHeight, static_cast<double>(shape->grid.cellCount()));
         const bool isQuick = cells * bands.count <= 1 << 26;
+        for (int32_t i = 0; i < bands.count; ++i) {
+            const rstPixelType type = shape->bands.at(static_cast<size_t>(bands.firstBand - 1 + i)).type;
+            Median& median = medians_.emplace_back(Median{.isWanted = isQuick && isReal(type)});
+            if (type != PT_U16 && type != PT_S16) continue;
+            median.lowest = rangeOf(type).minimum;
+            // In a smaller raster, the counts would need more memory than the pixels.
+            if (isQuick && cells >= 1 << 16) median.counts.resize(1 << 16);
+        }
+    }
+    // To be called for each part of the first read.
+    void count(std::span<const Plane> planes) {
+        for (size_t i = 0; i < planes.size(); ++i)
+            if (std::vector<uint32_t>& counts = medians_[i].counts; !counts.empty())
+                visitPlane(planes[i], [&](auto view) {
+                    constexpr auto lowest = std::numeric_limits<typename decltype(view)::Value>::lowest();
+                    if constexpr (sizeof(lowest) == 2)
+                        view.forEachValid([&](auto pixel) { ++counts[static_cast<size_t>(pixel - lowest)]; });
+                });
+    }
+    // To be called with the result of the first read.
+    void find(const std::vector<BandStatistics>& found) {
         bool isAnyLeft = false;
-        for (const BandStatistics& band : found) {
-            Median& median = medians_.emplace_back(Median{.value = band.median()});
+        for (size_t i = 0; i < found.size(); ++i) {
+            const BandStatistics& band = found[i];
+            Median& median = medians_[i];
+            median.value = band.median();
             if (!median.value || band.hasExactMedian()) continue;
             const double about = *std::exchange(median.value, std::nullopt);
+            median.rank = static_cast<uint64_t>(std::ceil(band.sampleCount / 2)) - 1;
+            if (!median.counts.empty()) {
+                median.value = median.counted();
+                continue;
+            }
             median.lowest = about - band.resolution;
             median.highest = about + 2 * band.resolution;
-            median.rank = static_cast<uint64_t>(std::ceil(band.sampleCount / 2)) - 1;
-            median.isOpen =
-                isQuick && isReal(shape->bands.at(static_cast<size_t>(bands.firstBand - 1) + medians_.size() - 1).type);
+            median.isOpen = median.isWanted;
             isAnyLeft |= median.isOpen;
         }
         if (!isAnyLeft) return;
@@ -90,19 +116,26 @@ public:
             collect(planes);
             status.FireSteps(0);
         };
-        readTiles(*bands.source, tileWidth, tileHeight, take, how);
+        readTiles(*bands_.source, tileWidth, tileHeight, take, how_);
         for (Median& median : medians_) median.finish();
     }
     std::optional<double> of(size_t band) const { return medians_.at(band).value; }
 
 private:
     struct Median {
+        bool isWanted = false;
         std::optional<double> value;
         double lowest = 0, highest = 0;  // the median lies between them
         uint64_t rank = 0, countBelow = 0;
+        std::vector<uint32_t> counts;  // of the values from `lowest` on
         std::vector<double> nearValues;
         bool isOpen = false;
 
+        double counted() const {
+            size_t i = 0;
+            for (uint64_t sum = counts[0]; sum <= rank && i + 1 < counts.size(); sum += counts[i]) ++i;
+            return lowest + static_cast<double>(i);
+        }
         void finish() {
             if (!isOpen || rank < countBelow || rank - countBelow >= nearValues.size()) return;
             const auto middle = nearValues.begin() + static_cast<ptrdiff_t>(rank - countBelow);
@@ -125,6 +158,9 @@ private:
         }
     }
 
+    static constexpr int32_t tileWidth = 4096, tileHeight = 256;
+    const SourceBands bands_;
+    const TileReading how_;
     std::vector<Median> medians_;
 };
 
@@ -133,9 +169,15 @@ std::vector<BandScan> scan(const std::shared_ptr<RasterSource>& file, int32_t fi
     std::vector<BandScan> scans;
     const uint64_t revision = file->revision();
     try {
-        const std::vector<BandStatistics> all = scanStatistics({file, first, count}, {.stepX = step, .stepY = step});
+        const SourceBands bands{file, first, count};
         std::optional<Medians> medians;
-        if (step == 1) medians.emplace(SourceBands{file, first, count}, all);
+        ScanOptions options{.stepX = step, .stepY = step};
+        if (step == 1) {
+            medians.emplace(bands);
+            options.alsoTake = [&](std::span<const Plane> planes) { medians->count(planes); };
+        }
+        const std::vector<BandStatistics> all = scanStatistics(bands, options);
+        if (medians) medians->find(all);
         for (const BandStatistics& bandStatistics : all) {
             BandScan& band = scans.emplace_back(BandScan{.revision = revision});
             if (!bandStatistics.isValid()) continue;

@@ -32,6 +32,7 @@ std::vector<BandStatistics> scanStatistics(const SourceBands& bands, const ScanO
             for (const double value : options.ignoredValues) maskNoData(real.planes()[i], value);
             accumulateWidening(real.planes()[i], statistics[i / elements]);
         }
+        if (options.alsoTake) options.alsoTake(planes);
         status.FireSteps();
     };
     readTiles(*bands.source, tileWidth, tileHeight, add, how);

@@ -9,11 +9,14 @@
 #include "platform/raster_core/pixel_source_object.h"
 #include "statistics/band_statistics.h"
 
+#include <functional>
+
 namespace vexa {
 
 struct ScanOptions {
     int32_t stepX = 1, stepY = 1;       // skip factors: one of so many columns and rows is read
     std::vector<double> ignoredValues;  // values that are treated as NoData
+    std::function<void(std::span<const Plane> planes)> alsoTake = {};  // gets each part, too
 };
 std::vector<BandStatistics> scanStatistics(const SourceBands& bands, const ScanOptions& options = {});
 
