@@ -5,6 +5,7 @@
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/gdal_classes.h"
 
+#include <algorithm>
 #include <memory>
 #include <new>
 #include <tuple>
@@ -55,7 +56,8 @@ private:
         if (window != window_) {
             window_ = {};
             try {
-                pixels_.resize(plane * proxies_.size());
+                // Never shrinks, as windows at the edge are smaller: growing again would clear all pixels.
+                pixels_.resize(std::max(pixels_.size(), plane * proxies_.size()));
             } catch (const std::bad_alloc&) {  // exceptions must not pass through GDAL
                 CPLError(CE_Failure, CPLE_OutOfMemory, "There isn't enough memory.");
                 return CE_Failure;
