@@ -519,9 +519,7 @@ void RasterSource::readInside(int32_t firstBand, const CellArea& area, std::span
     const std::shared_ptr<const RasterInfo> info = this->info();
     state_->checkIsThere(firstBand, planes.size(), area);
     const bool isOnce = !planes.empty() && isReadOnce(*info, area, planes);
-    // With several readers, GDAL's own threads don't help.
-    const bool isStraight = isOnce && info->driver == "GTiff" && !isWholeName(path()) &&
-                            (info->compression.empty() || state_->handles.readers() == 0);
+    const bool isStraight = isOnce && info->driver == "GTiff" && !isWholeName(path());
     std::unique_lock turn(state_->unpacking, std::defer_lock);
     // The wait is limited, because the holder may be waiting for this thread.
     if (isDecompressedOnce(*info)) (void)turn.try_lock_for(std::chrono::seconds(5));
