@@ -288,9 +288,9 @@ bool HandlePool::seemsOutdated(bool isToRead) {
 }
 void noteNewFiles() { ++newFiles; }
 
-size_t HandlePool::readers() const {
+bool HandlePool::areShared() const {
     const std::lock_guard lock(mutex_);
-    return inUse_;
+    return inUse_ + static_cast<size_t>(std::ranges::count(idleHandles_, false, &Idle::isStraight)) > 1;
 }
 
 void HandlePool::waitForReaders() {

@@ -60,7 +60,8 @@ public:
     // True if NAME.ovr existed when the pool was last up to date. Pyramids that another program is still writing don't
     // count.
     bool hasPyramidsBeside() const;
-    size_t readers() const;  // number of handles in use
+    // True if several threads have read small parts, even if they don't at this moment.
+    bool areShared() const;
     // Returns after 5 seconds even if a handle is still in use: its reader may be waiting for the caller.
     void waitForReaders();
     // Closes the handles of all pools for an earlier file of this name. Call it before the new file is opened: the

@@ -535,7 +535,7 @@ void RasterSource::readInside(int32_t firstBand, const CellArea& area, std::span
         const bool lasts = !planes.empty() && dataset.GetAccess() == GA_ReadOnly;
         if (lasts && isOnce) return readBands(area, planes), forgetBlocks(dataset, firstBand, planes.size());
         const auto tile =
-            mayShare && lasts && state_->handles.readers() > 1 ? sharedTile(*info, area, planes[0]) : std::nullopt;
+            mayShare && lasts && state_->handles.areShared() ? sharedTile(*info, area, planes[0]) : std::nullopt;
         shares = tile.has_value();
         if (!tile) {
             const int64_t before = GDALGetCacheUsed64();
