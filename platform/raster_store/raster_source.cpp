@@ -519,7 +519,7 @@ void RasterSource::readInside(int32_t firstBand, const CellArea& area, std::span
     const std::shared_ptr<const RasterInfo> info = this->info();
     state_->checkIsThere(firstBand, planes.size(), area);
     const bool isOnce = !planes.empty() && isReadOnce(*info, area, planes);
-    const bool isStraight = isOnce && info->driver == "GTiff" && !isWholeName(path());
+    const bool isLocal = !isWholeName(path()), isStraight = isOnce && info->driver == "GTiff" && isLocal;
     std::unique_lock turn(state_->unpacking, std::defer_lock);
     // The wait is limited, because the holder may be waiting for this thread.
     if (isDecompressedOnce(*info)) (void)turn.try_lock_for(std::chrono::seconds(5));
@@ -529,7 +529,8 @@ void RasterSource::readInside(int32_t firstBand, const CellArea& area, std::span
     const auto read = [&](GDALDataset& dataset) {
         const GdalErrors errors(path());
         const auto readBands = [&](const CellArea& part, std::span<const Plane> into) {
-            readWindow(dataset, *info, firstBand, part, into, resampling, errors);
+            // Servers are asked for all blocks at once.
+            readWindow(dataset, *info, firstBand, part, into, resampling, isLocal && !isStraight, errors);
             errors.check("can't be read");  // some drivers report an error, but return success and grey or zero pixels
         };
         const bool lasts = !planes.empty() && dataset.GetAccess() == GA_ReadOnly;

@@ -167,7 +167,8 @@ TEST_F(RasterSourceTest, ReadsManyBandsTogether) {
     };
     for (const Case& c : {Case{{"INTERLEAVE=PIXEL", "COMPRESS=LZW", "BLOCKXSIZE=32", "BLOCKYSIZE=16"}, GDT_UInt16, 140},
                           Case{{"INTERLEAVE=BAND", "COMPRESS=LZW", "BLOCKXSIZE=32", "BLOCKYSIZE=16"}, GDT_UInt16, 140},
-                          Case{{"INTERLEAVE=PIXEL", "BLOCKXSIZE=64", "BLOCKYSIZE=64"}, GDT_Float64, 600}}) {
+                          Case{{"INTERLEAVE=PIXEL", "BLOCKXSIZE=64", "BLOCKYSIZE=64"}, GDT_Float64, 600},
+                          Case{{"INTERLEAVE=PIXEL", "BLOCKXSIZE=128", "BLOCKYSIZE=64"}, GDT_UInt16, 30}}) {
         SCOPED_TRACE(c.options[0] + std::string(", ") + c.options[1]);
         const std::string name = path(std::to_string(c.bands) + (c.options[0] + 11) + ".tif");
         std::vector<const char*> options = c.options;

@@ -57,12 +57,12 @@ void transferBlock(const BandPixels& to, const CellWindow& from, const CellWindo
     lockedBlock->DropLock();
 }
 
-// Reads pixels of a TIFF file that is being written, block by block through GDAL's cache. For several blocks at once,
-// GDAL's threads would read the file past the cache. If another thread was writing one of these blocks to make room in
-// the cache, that would return old pixels, and disturb the queue of blocks to be compressed. Bands in the same blocks
-// are read together, as GDAL may keep only the last block that it decompressed.
-void transferWritten(std::span<const BandPixels> bands, const CellWindow& window, GDALDataType type,
-                     const GdalErrors& errors) {
+// Reads pixels of a TIFF file block by block through GDAL's cache. While the file is being written, this is the only safe
+// way: for several blocks at once, GDAL's threads would read the file past the cache. If another thread was writing one
+// of these blocks to make room in the cache, that would return old pixels, and disturb the queue of blocks to be
+// compressed. Bands in the same blocks are read together, as GDAL may keep only the last block that it decompressed.
+void transferByBlocks(std::span<const BandPixels> bands, const CellWindow& window, GDALDataType type,
+                      const GdalErrors& errors) {
     int width = 0, height = 0;
     bands[0].band->GetBlockSize(&width, &height);
     const auto endOfBlock = [](int64_t at, int64_t block, int64_t end) {
@@ -99,7 +99,7 @@ void transfer(GDALRasterBand& band, const CellWindow& window, void* pixels, GDAL
     if (band.GetDataset() && isWrittenTiff(*band.GetDataset())) {
         if (!isFasterByRasterIO(band, window)) {
             const BandPixels one{&band, pixels};
-            return transferWritten({&one, 1}, window, type, errors);
+            return transferByBlocks({&one, 1}, window, type, errors);
         }
         // RasterIO waits only at its start for threads that are writing blocks of this file. It would read the old
         // pixels of a block that another thread begins to write afterwards, so no changed block may be left.
@@ -299,7 +299,7 @@ void readBand(GDALRasterBand& whole, const BandInfo& info, const CellArea& area,
 
 // True if pixels can only be read, or are only quickly found, by whole blocks.
 bool comesByBlocks(const RasterInfo& info) {
-    return !info.compression.empty() || info.bands[0].blockWidth < info.columns;
+    return !info.compression.empty() || info.bands[0].blockWidth != info.columns;  // tiles may be wider than the raster
 }
 
 // True if a window takes most of the rows of an uncompressed TIFF, each of which has all bands. For a single band, GDAL
@@ -362,13 +362,13 @@ void transferTogether(GDALDataset& dataset, const RasterInfo& info, std::span<in
 // Reads bands that are stored together in one call. Read one by one, each would make GDAL read or decompress all of
 // them.
 void readTogether(GDALDataset& dataset, const RasterInfo& info, int32_t first, const CellWindow& window,
-                  std::span<const Plane> targets, const GdalErrors& errors) {
+                  std::span<const Plane> targets, bool usesCache, const GdalErrors& errors) {
     std::vector<int> bands(targets.size());
     std::iota(bands.begin(), bands.end(), first);
-    if (isWrittenTiff(dataset)) {
+    if (isWrittenTiff(dataset) || (usesCache && isTiff(dataset))) {
         std::vector<BandPixels> all;
         for (size_t i = 0; i < targets.size(); ++i) all.push_back({dataset.GetRasterBand(bands[i]), targets[i].pixels});
-        transferWritten(all, window, gdalTypeOf(targets[0].type), errors);
+        transferByBlocks(all, window, gdalTypeOf(targets[0].type), errors);
     } else {
         transferTogether(dataset, info, bands, window, targets, errors);
     }
@@ -399,7 +399,7 @@ void readRowsBefore(GDALRasterBand& band, int end, const GdalErrors& errors) {
 }  // namespace
 
 void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t firstBand, const CellArea& area,
-                std::span<const Plane> targets, Resampling resampling, const GdalErrors& errors) {
+                std::span<const Plane> targets, Resampling resampling, bool usesCache, const GdalErrors& errors) {
     const bool cellForCell = !targets.empty() && area.columns == targets[0].width && area.rows == targets[0].height &&
                              area.column == std::floor(area.column) && area.row == std::floor(area.row);
     if (info.driver == "AAIGrid" || info.driver == "GRASSASCIIGrid" || info.driver == "ISG")
@@ -414,7 +414,7 @@ void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t firstBand,
         return readTogether(
             dataset, info, firstBand,
             {static_cast<int64_t>(area.column), static_cast<int64_t>(area.row), targets[0].width, targets[0].height},
-            targets, errors);
+            targets, usesCache, errors);
     for (size_t i = 0; i < targets.size(); ++i)
         readBand(*dataset.GetRasterBand(firstBand + static_cast<int32_t>(i)),
                  info.bands.at(static_cast<size_t>(firstBand - 1) + i), area, targets[i], resampling, errors);

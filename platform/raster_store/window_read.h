@@ -10,8 +10,9 @@
 namespace vexa {
 
 // Reads the bands from `firstBand` on. The area lies inside of the raster, and each plane has the pixel type of its band.
+// `usesCache`: blocks are best read one by one, as GDAL keeps them for the next windows.
 void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t firstBand, const CellArea& area,
-                std::span<const Plane> targets, Resampling resampling, const GdalErrors& errors);
+                std::span<const Plane> targets, Resampling resampling, bool usesCache, const GdalErrors& errors);
 
 // Writes the bands from `firstBand` on. Invalid pixels get the band's NoData value, or else are marked in its mask. If the
 // bands share a mask, a pixel is valid if it is valid in any of these planes. Returns true if the file had no mask and
