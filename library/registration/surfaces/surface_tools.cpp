@@ -101,6 +101,10 @@ public:
 
     // `more` are further arguments of the program.
     HRESULT run(const std::vector<std::string>& more = {}) {
+        // Two programs would mix their points in one file.
+        const auto [folder, name] = splitPath(localOutput_);
+        const FileLock turn(joinPath(folder, "." + name + ".working"), FileLock::claimed);
+        if (!turn) fail(E_FAIL, "Another program is writing " + localOutput_ + ".");
         std::vector<std::string> arguments{fileBeside("." + std::string(tool_.options)),
                                            fileBeside("." + std::string(tool_.result))};
         arguments.insert(arguments.end(), more.begin(), more.end());

@@ -98,6 +98,11 @@ TEST_F(ToolsTest, ProgramsAreToldWhatToDo) {
     EXPECT_TRUE(arguments.starts_with(path(folder) + "/"));
     EXPECT_TRUE(std::filesystem::is_empty(path(folder)));
 
+    {
+        const FileLock other(path(folder) + "/.a 'tile'.las.working", FileLock::claimed);
+        EXPECT_NE(run("FuseDSM", clouds), "") << "another program writes the same file";
+    }
+
     tool("FilterDSM", 3);
     EXPECT_NE(run("FilterDSM", clouds), "");
     json = told();
