@@ -82,16 +82,30 @@ class PlanarProjective final
 public:
     static constexpr Guid clsid = classes::PlanarProjective;
     static constexpr auto className = "PlanarProjective";
-    static constexpr Versions versions = Versions::since({{0, 1}, {currentDocumentVersion, 2}});
+    static constexpr Versions versions{1};
     struct State {
         Projective forward;
         std::vector<double> residuals, reverseResiduals;  // at the control points of the fit
+        // The parameters alone don't tell the side of the horizon on which the ground lies. Streams have no place for it:
+        // there it stands in the signs of the first residuals, as distances have none. Other readers take no notice.
         void fields(auto& a) {
+            std::vector<double> there = residuals, back = reverseResiduals;
+            if (a.stream && !a.reading && forward.side != 0 && !there.empty()) {
+                there[0] = -there[0];
+                back[0] = std::copysign(back[0], forward.side);
+            }
             a("Parameters", forward.p);
-            a("Residuals", residuals);
-            a("ReverseResiduals", reverseResiduals);
-            // The parameters alone don't tell it, and what lies behind the horizon would be seen in front of it.
-            a("Side", forward.side, {.since = 2});
+            a("Residuals", there);
+            a("ReverseResiduals", back);
+            a("Side", forward.side, {.forms = inText});
+            if (!a.reading) return;
+            if (a.stream && !there.empty() && !back.empty() && std::signbit(there[0])) {
+                forward.side = std::copysign(1, back[0]);
+                there[0] = -there[0];
+                back[0] = std::abs(back[0]);
+            }
+            residuals = std::move(there);
+            reverseResiduals = std::move(back);
         }
         void check() const {
             if (residuals.size() != reverseResiduals.size() || !(std::abs(forward.side) <= 1))
