@@ -420,6 +420,27 @@ TEST_F(RasterTransactionTest, KeepsHolesOfAllBandsOfAPictureTogether) {
     }
 }
 
+// A GeoPackage marks holes by a value or by a band of opacity. Here no value is free, and a commit adds no bands.
+TEST_F(RasterTransactionTest, RefusesHolesThatNeedAnotherBand) {
+    const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_U8);
+    const Ref<IPixelBlock> all = newPixelBlock({1, columns, rows, PT_U8}), hole = filled(4, 4, 7, PT_U8);
+    const Plane plane = planeOf(all.get(), 0);
+    for (size_t i = 0; i < plane.size(); ++i) static_cast<uint8_t*>(plane.pixels)[i] = static_cast<uint8_t>(i);
+    check(full(dataset).query<IRasterEdit>()->Write(newPnt(0, 0).get(), all.get()));
+    check(dataset.query<IRawBlocks>()->Flush());
+    Ref<IDataset> saved;
+    check(full(dataset).query<ISaveAs>()->SaveAs(Bstr("a.gpkg"), place.get(), Bstr("GPKG"), saved.out()));
+    const Ref<IRasterBand> band = bandOf(saved.query<IRasterDataset>());
+    const auto transaction = band.query<IRasterTransaction2>();
+    planeOf(hole.get(), 0).mask.clear(0);
+    check(transaction->put_MaxOperations(1));
+    check(transaction->BeginOperation());
+    check(band.query<IRawPixels>()->Write(newPnt(8, 8).get(), hole.get()));
+    check(transaction->EndOperation());
+    EXPECT_EQ(transaction->Commit(), E_NOTIMPL);
+    EXPECT_EQ(RasterSource::open(path("a.gpkg"))->info()->bands.size(), 1);
+}
+
 // Many formats have one NoData value for all bands. It is set for all as long as the other bands lose no NoData pixels
 // by that.
 TEST_F(RasterTransactionTest, AValueForNoDataIsThatOfOneBand) {

@@ -249,7 +249,9 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
                     if (other.code() != E_NOTIMPL) throw;
                 }
             if (!target) target = changedByWayOf(formatWithMaskForEachBand, *file, copy, write);
-            if (keepsType && target->info()->type() != file->info()->type())
+            const auto oldInfo = file->info(), newInfo = target->info();
+            // Without a free value, a picture in a GeoPackage would get a band of opacity.
+            if (keepsType && (newInfo->type() != oldInfo->type() || newInfo->bands.size() != oldInfo->bands.size()))
                 fail(E_NOTIMPL, file->path() + " has no value left that could stand for no data in some of its bands.");
         }
         const bool hasOwn = !target->info()->bands[0].pyramids.empty();  // the format can't do without pyramids
