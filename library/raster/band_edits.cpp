@@ -177,7 +177,7 @@ std::shared_ptr<RasterSource> changedByWayOf(const char* formatName, const Raste
 // Databases have no masks. If their raster has no value for no data either, it gets one that none of its pixels has, now
 // or after the change. False if that isn't what the change needs, or if no value is free. Pictures never get one: their
 // tiles may be packed with losses, which would blur it.
-bool giveValueForHoles(RasterSource& file, const std::function<void(RasterSource& copy)>& write) {
+bool addNoDataValue(RasterSource& file, const std::function<void(RasterSource& copy)>& write) {
     const auto info = file.info();
     if (!DatabaseChange::canHold(info->driver) || info->bands.size() != 1 || info->type() <= PT_U8 ||
         info->bands[0].noData)
@@ -213,7 +213,7 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
         write(*file);
         if (fileLevels > 0) file->buildPyramids(pyramids, static_cast<int32_t>(fileLevels));
     };
-    const auto changesInPlace = [&] {
+    const auto changeInPlace = [&] {
         try {
             return file->writeTogether(writeAll);
         } catch (const Failure& failure) {
@@ -222,7 +222,7 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
             return false;  // what can't be changed in place goes into a copy
         }
     };
-    if (changesInPlace() || (giveValueForHoles(*file, write) && changesInPlace())) return file->refresh();
+    if (changeInPlace() || (addNoDataValue(*file, write) && changeInPlace())) return file->refresh();
     // The raster may be one of several in its file, which are copied together.
     const std::string path = file->path(), wholeFile = ExtractFileName(path);
     // The file is locked while it is copied and while it is replaced; in between, others may write. If one did, the

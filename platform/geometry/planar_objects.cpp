@@ -89,23 +89,24 @@ public:
         // The parameters alone don't tell the side of the horizon on which the ground lies. Streams have no place for it:
         // there it stands in the signs of the first residuals, as distances have none. Other readers take no notice.
         void fields(auto& a) {
-            std::vector<double> there = residuals, back = reverseResiduals;
-            if (a.stream && !a.reading && forward.side != 0 && !there.empty()) {
-                there[0] = -there[0];
-                back[0] = std::copysign(back[0], forward.side);
+            std::vector<double> forwardDistances = residuals, reverseDistances = reverseResiduals;
+            if (a.stream && !a.reading && forward.side != 0 && !forwardDistances.empty()) {
+                forwardDistances[0] = -forwardDistances[0];
+                reverseDistances[0] = std::copysign(reverseDistances[0], forward.side);
             }
             a("Parameters", forward.p);
-            a("Residuals", there);
-            a("ReverseResiduals", back);
+            a("Residuals", forwardDistances);
+            a("ReverseResiduals", reverseDistances);
             a("Side", forward.side, {.forms = inText});
             if (!a.reading) return;
-            if (a.stream && !there.empty() && !back.empty() && std::signbit(there[0])) {
-                forward.side = std::copysign(1, back[0]);
-                there[0] = -there[0];
-                back[0] = std::abs(back[0]);
+            if (a.stream && !forwardDistances.empty() && !reverseDistances.empty() &&
+                std::signbit(forwardDistances[0])) {
+                forward.side = std::copysign(1, reverseDistances[0]);
+                forwardDistances[0] = -forwardDistances[0];
+                reverseDistances[0] = std::abs(reverseDistances[0]);
             }
-            residuals = std::move(there);
-            reverseResiduals = std::move(back);
+            residuals = std::move(forwardDistances);
+            reverseResiduals = std::move(reverseDistances);
         }
         void check() const {
             if (residuals.size() != reverseResiduals.size() || !(std::abs(forward.side) <= 1))
