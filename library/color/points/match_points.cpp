@@ -14,7 +14,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <numeric>
 #include <utility>
 
 namespace vexa {
@@ -47,9 +46,6 @@ public:
             widths.push_back(image.extent.width() / 2);
             heights.push_back(image.extent.height() / 2);
         }
-        findGroups();
-        const auto model = std::ranges::find(images_, terms.firstImage, &ImageColors::id);
-        if (model != images_.end() && terms.settledImages.empty()) follow(static_cast<size_t>(model - images_.begin()));
         const auto usual = [](std::vector<double> values) { return upperMedian(values); };
         const double width = usual(widths), height = usual(heights);
         for (size_t i = 0; i < images_.size(); ++i) {
@@ -59,6 +55,9 @@ public:
             units_.emplace_back(unitOf(widths[i], width) / cells.cellWidth,
                                 unitOf(heights[i], height) / cells.cellHeight);
         }
+        groups_ = connectedImages(pointsIn(0, std::vector<bool>(places_.samplesByPlace().size())), images_.size());
+        const auto model = std::ranges::find(images_, terms.firstImage, &ImageColors::id);
+        if (model != images_.end() && terms.settledImages.empty()) follow(static_cast<size_t>(model - images_.begin()));
     }
 
     std::vector<CorrectionRow> solve(const std::function<void()>& ask) const {
@@ -71,8 +70,9 @@ public:
             model.residuals.resize(bands * static_cast<size_t>(nodes(cells.columns) * nodes(cells.rows)));
         }
         const std::vector<bool> isOdd = oddPlaces(ask);
-        const SideLight light =
-            findLight(sumsOfColors(isOdd), isHeld_, {middles_, groups_, {}, exposures()}, places_.areOfFlight(), ask);
+        const std::vector<Eigen::Vector2d> light =
+            surface_ == ConstantSurface ? std::vector<Eigen::Vector2d>(images_.size(), Eigen::Vector2d::Zero())
+                                        : findLight(sumsOfColors(isOdd), isHeld_, positions(), ask);
         for (size_t band = 0; band < bands; ++band)
             if (!mosaic_.tellsOpacity[band]) solve(band, isOdd, light, models, ask);
         std::vector<CorrectionRow> rows;
@@ -131,53 +131,30 @@ private:
         return points;
     }
 
-    std::vector<PointColors> adjust(std::vector<SharedPlace> points, const SideLight& light,
-                                    const std::function<void()>& ask) const {
+    std::vector<PointColors> adjust(std::vector<SharedPlace> points, const std::function<void()>& ask) const {
         constexpr std::array<Eigen::Index, 5> termsOfSurfaces{1, 4, 3, 5, 8};
         std::vector<PointColors> colors =
             surface_ == GridSurface
-                ? adjustWithContrast(std::move(points), isHeld_, light, ask)
-                : adjustColors(points, isHeld_, termsOfSurfaces.at(static_cast<size_t>(surface_)), light, ask);
+                ? adjustWithContrast(std::move(points), isHeld_, groups_, ask)
+                : adjustColors(points, isHeld_, termsOfSurfaces.at(static_cast<size_t>(surface_)), groups_, ask);
         if (!followers_.empty()) matchToModel(colors);
         return colors;
     }
 
-    // Groups images that are connected by common places, with union-find. Between groups nothing is known of
-    // differences in light.
-    void findGroups() {
-        std::vector<size_t> parents(images_.size());  // union-find parents
-        std::iota(parents.begin(), parents.end(), 0);
-        const auto standsFor = [&](size_t image) {
-            while (parents[image] != image) image = parents[image] = parents[parents[image]];
-            return image;
-        };
-        for (const auto& [place, samples] : places_.samplesByPlace())
-            for (const PlaceSample& sample : samples)
-                parents[standsFor(static_cast<size_t>(sample.image))] =
-                    standsFor(static_cast<size_t>(samples[0].image));
-        std::vector<int32_t> numbers(parents.size(), -1);
-        int32_t count = 0;
-        for (size_t image = 0; image < parents.size(); ++image) {
-            int32_t& number = numbers[standsFor(image)];
-            groups_.push_back(number < 0 ? number = count++ : number);
-        }
-    }
-
-    // Logarithm of each image's exposure, relative to the mean of the images of the same group and camera. 0 where some
-    // of these have no exposure.
-    std::vector<double> exposures() const {
+    // Exposures are relative to the mean of the images of the same group and camera; 0 where some of these have none.
+    std::vector<ImagePosition> positions() const {
         std::map<std::pair<int32_t, int32_t>, std::pair<double, double>> sums;  // sum and count
         const auto sumOf = [&](size_t image) -> auto& { return sums[{groups_[image], images_[image].camera}]; };
         for (size_t image = 0; image < images_.size(); ++image) {
             sumOf(image).first += images_[image].exposure;
             ++sumOf(image).second;
         }
-        std::vector<double> beside;
+        std::vector<ImagePosition> positions;
         for (size_t image = 0; image < images_.size(); ++image) {
             const auto [sum, count] = sumOf(image);
-            beside.push_back(std::isfinite(sum) ? images_[image].exposure - sum / count : 0);
+            positions.push_back({middles_[image], std::isfinite(sum) ? images_[image].exposure - sum / count : 0});
         }
-        return beside;
+        return positions;
     }
 
     void follow(size_t model) {
@@ -211,8 +188,7 @@ private:
             std::vector<bool> found = nowhere;
             for (size_t band = 0; band < mosaic_.tellsOpacity.size(); ++band)
                 if (!mosaic_.tellsOpacity[band])
-                    addOddPlaces(pointsIn(band, nowhere), adjust(pointsIn(band, isOdd), {.groups = groups_}, ask),
-                                 found);
+                    addOddPlaces(pointsIn(band, nowhere), adjust(pointsIn(band, isOdd), ask), found);
             if (std::exchange(isOdd, found) == found) break;
         }
         return isOdd;
@@ -231,11 +207,31 @@ private:
         return sums;
     }
 
-    void solve(size_t band, const std::vector<bool>& isOdd, const SideLight& light, std::vector<ColorModel>& models,
-               const std::function<void()>& ask) const {
+    // Adds the light that was removed before the adjustment. A stored model can't multiply by it, so it subtracts what the
+    // light adds to the image's mean; the residuals contain the rest.
+    std::vector<PointColors> withLight(std::vector<PointColors> colors, const std::vector<Eigen::Vector2d>& light,
+                                       const std::vector<SharedPlace>& unlitPoints) const {
+        std::vector<Moments> unlitValues(colors.size());
+        for (const SharedPlace& point : unlitPoints)
+            for (const ColorSight& sight : point) unlitValues[static_cast<size_t>(sight.image)].add(sight.value, 1);
+        for (size_t image = 0; image < colors.size(); ++image)
+            if (!isFixed_[image] && surface_ != ConstantSurface)
+                colors[image].segment(1, 2) += light[image] * unlitValues[image].mean;
+        return colors;
+    }
+
+    void solve(size_t band, const std::vector<bool>& isOdd, const std::vector<Eigen::Vector2d>& light,
+               std::vector<ColorModel>& models, const std::function<void()>& ask) const {
         const double highestValue = highestIn(band);
         const std::vector<SharedPlace> points = pointsIn(band, isOdd);
-        const std::vector<PointColors> colors = adjust(points, light, ask);
+        std::vector<SharedPlace> unlitPoints = points;
+        removeLight(unlitPoints, light);
+        const std::vector<PointColors> unlitColors = adjust(unlitPoints, ask),
+                                       colors = withLight(unlitColors, light, unlitPoints);
+        std::vector<double> targets;
+        for (size_t place = 0; place < points.size(); ++place)
+            targets.push_back(
+                settledAt(points[place], isFixed_).value_or(targetOf(unlitPoints[place], unlitColors, isFixed_)));
         const Eigen::Index terms = colors.front().size();
         for (size_t image = 0; image < images_.size(); ++image) {
             const GridGeometry& cells = places_.cellsOf(image);
@@ -257,13 +253,14 @@ private:
             if (!isFixed_[image]) stored[0] -= 0.5;  // because corrected levels are truncated, not rounded
             std::ranges::copy(stored, c + ColorModel::firstTerm);
         }
-        keepRest(band, highestValue, points, colors, models);
+        keepRest(band, highestValue, points, colors, targets, models);
     }
 
     // Stores the residuals in the image's grid: each node gets the mean of the residuals around it, weighted by inverse
     // distance.
     void keepRest(size_t band, double highestValue, const std::vector<SharedPlace>& points,
-                  const std::vector<PointColors>& colors, std::vector<ColorModel>& models) const {
+                  const std::vector<PointColors>& colors, const std::vector<double>& targets,
+                  std::vector<ColorModel>& models) const {
         std::vector<std::vector<double>> weights;
         for (const ColorModel& model : models)
             weights.emplace_back(model.residuals.size() / static_cast<size_t>(mosaic_.bands()));
@@ -273,8 +270,8 @@ private:
         };
         size_t next = 0;
         for (const auto& [place, samples] : places_.samplesByPlace()) {
-            const SharedPlace& point = points[next++];
-            const double target = targetOf(point, colors, isFixed_);
+            const SharedPlace& point = points[next];
+            const double target = targets[next++];
             for (size_t i = 0; i < point.size(); ++i) {
                 const PlaceSample& sample = samples[i];
                 if (isFixed_[static_cast<size_t>(sample.image)]) continue;

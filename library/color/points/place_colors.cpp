@@ -42,9 +42,7 @@ PlaceColors::PlaceColors(const SurveyedColors& survey, const PointChoice& choice
     }
     step_ = std::max(static_cast<int32_t>(sides / 32), 3);
     extents_.emplace(std::move(extents));
-    const int32_t overlap = widthOfOverlaps();
-    spacing_ = std::clamp(overlap / 3, 3, step_);
-    isFlight_ = overlap > sides / 2;
+    spacing_ = std::clamp(widthOfOverlaps() / 3, 3, step_);
     const auto colors = std::max<ptrdiff_t>(std::ranges::count(mosaic_.tellsOpacity, false), 1);
     mostSpread_ = 0.7 * spread / static_cast<double>(images_.size()) / static_cast<double>(colors);
     ground_.emplace(mosaic_.extent, spacing_ * mosaic_.cellSize, step_ * mosaic_.cellSize, mosaic_.reference,

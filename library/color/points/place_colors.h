@@ -58,8 +58,7 @@ public:
 
     const std::map<GroundPlaces::Cell, std::vector<PlaceSample>>& samplesByPlace() const { return places_; }
     const GridGeometry& cellsOf(size_t image) const { return cells_[image]; }
-    bool areOfFlight() const { return isFlight_; }  // whether photos overlap by more than half
-    int32_t step() const { return step_; }          // distance between two nodes of the residuals, in cells
+    int32_t step() const { return step_; }  // distance between two nodes of the residuals, in cells
 
 private:
     int32_t widthOfOverlaps() const;  // in cells
@@ -75,8 +74,7 @@ private:
     std::vector<GridGeometry> cells_;  // grid over each image
     std::optional<Overlaps> extents_;
     int32_t step_ = 3, spacing_ = 3;  // distances between nodes and between places, in cells
-    bool isFlight_ = false;
-    double mostSpread_ = 0;  // largest difference between images at a valid place
+    double mostSpread_ = 0;           // largest difference between images at a valid place
     std::optional<GroundPlaces> ground_;
     std::map<GroundPlaces::Cell, std::vector<PlaceSample>> places_;
 };

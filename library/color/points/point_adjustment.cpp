@@ -6,8 +6,28 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <numeric>
 
 namespace vexa {
+
+std::vector<int32_t> connectedImages(const std::vector<SharedPlace>& points, size_t images) {
+    std::vector<int32_t> parents(images), groups;  // parents: union-find
+    std::iota(parents.begin(), parents.end(), 0);
+    const auto parentOf = [&](int32_t image) -> int32_t& { return parents[static_cast<size_t>(image)]; };
+    const auto standsFor = [&](int32_t image) {
+        while (parentOf(image) != image) image = parentOf(image) = parentOf(parentOf(image));
+        return image;
+    };
+    for (const SharedPlace& point : points)
+        for (const ColorSight& sight : point) parentOf(standsFor(sight.image)) = standsFor(point[0].image);
+    std::vector<int32_t> numbers(images, -1);
+    int32_t count = 0;
+    for (int32_t image = 0; image < static_cast<int32_t>(images); ++image) {
+        int32_t& number = numbers[static_cast<size_t>(standsFor(image))];
+        groups.push_back(number < 0 ? number = count++ : number);
+    }
+    return groups;
+}
 
 std::optional<double> settledAt(const SharedPlace& point, const std::vector<bool>& isFixed) {
     double sum = 0, count = 0;
@@ -28,15 +48,16 @@ PointColors termsOf(const ColorSight& sight, Eigen::Index count) {
 }
 
 std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
-                                      Eigen::Index terms, const SideLight& light, const std::function<void()>& ask) {
-    PointEquations equations(isFixed, terms, light);
+                                      Eigen::Index terms, const std::vector<int32_t>& groups,
+                                      const std::function<void()>& ask) {
+    PointEquations equations(isFixed, terms, groups);
     equations.add(points, ask);
     equations.addConstraints();
     return equations.solve(ask);
 }
 
 std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
-                                   const SideLight& light) {
+                                   const std::vector<int32_t>& groups) {
     static constexpr double leastPlaces = 15, mostGain = 3, leastAlike = 0.9;
     struct Side {
         Moments values;
@@ -84,14 +105,14 @@ std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const
         if (pair.isReliable())
             spreads.push_back({pair.firstSide.spread(images.first), pair.secondSide.spread(images.second)});
     std::vector<double> gains;
-    for (const PointColors& excess : adjustColors(spreads, isFixed, 3, light))
+    for (const PointColors& excess : adjustColors(spreads, isFixed, 3, groups))
         gains.push_back(std::clamp(std::exp(-excess[0]), 1 / mostGain, mostGain));
     return gains;
 }
 
 std::vector<PointColors> adjustWithContrast(std::vector<SharedPlace> points, const std::vector<bool>& isFixed,
-                                            const SideLight& light, const std::function<void()>& ask) {
-    const std::vector<double> gains = adjustContrast(points, isFixed, light);
+                                            const std::vector<int32_t>& groups, const std::function<void()>& ask) {
+    const std::vector<double> gains = adjustContrast(points, isFixed, groups);
     std::vector<Moments> shownValues(gains.size());
     for (const SharedPlace& point : points)
         for (const ColorSight& sight : point) shownValues[static_cast<size_t>(sight.image)].add(sight.value, 1);
@@ -100,7 +121,7 @@ std::vector<PointColors> adjustWithContrast(std::vector<SharedPlace> points, con
             const auto image = static_cast<size_t>(sight.image);
             sight.value = shownValues[image].mean + (sight.value - shownValues[image].mean) * gains[image];
         }
-    std::vector<PointColors> colors = adjustColors(points, isFixed, 3, light, ask);
+    std::vector<PointColors> colors = adjustColors(points, isFixed, 3, groups, ask);
     for (size_t image = 0; image < colors.size(); ++image) {
         const double share = 1 - gains[image];
         colors[image].conservativeResize(4);

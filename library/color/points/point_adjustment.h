@@ -26,37 +26,25 @@ using SharedPlace = std::vector<ColorSight>;  // a sight for each image that see
 using PointColors = Eigen::Matrix<double, Eigen::Dynamic, 1, 0, 11, 1>;
 PointColors termsOf(const ColorSight& sight, Eigen::Index count);
 
-// Describes light from one side, which makes every image brighter on that side. Without `middles` no such light is
-// assumed.
-struct SideLight {
-    std::vector<Eigen::Vector2d> middles;  // centres of all images, in units of half a side
-    std::vector<int32_t> groups;           // group of each image; each group has its own light; empty: a single group
-    // For each group: which part of a rise in brightness over many images is light from one side, and not exposure;
-    // empty: all of it.
-    std::vector<double> shares;
-    // By image: logarithm of the exposure, with mean 0 in each group; empty: unknown. Brightness grows with it by a
-    // factor that depends on the camera.
-    std::vector<double> exposures;
+// Groups the images that are connected by common places, directly or through others; returns the group of each. Between
+// groups nothing is known of differences in brightness.
+std::vector<int32_t> connectedImages(const std::vector<SharedPlace>& points, size_t images);
 
-    int32_t groupOf(size_t image) const { return groups.empty() ? 0 : groups[image]; }
-    double exposureOf(size_t image) const { return exposures.empty() ? 0 : exposures[image]; }
-    int32_t count() const { return groups.empty() ? 1 : *std::ranges::max_element(groups) + 1; }
-};
-
-// `isFixed` marks the images that stay unchanged. `ask` is called several times a second, and may throw to cancel.
+// `isFixed` marks the images that stay unchanged, and `groups` are those of connectedImages; empty: a single group. `ask`
+// is called several times a second, and may throw to cancel.
 std::vector<PointColors> adjustColors(
     const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed, Eigen::Index terms,
-    const SideLight& light = {}, const std::function<void()>& ask = [] {});
+    const std::vector<int32_t>& groups = {}, const std::function<void()>& ask = [] {});
 
 // The factor by which each image's contrast has to change so that all images show equal differences between places; 1:
 // unchanged. A factor for the value in adjustColors can't find it where images aren't registered exactly: it would
 // prefer flat images, which differ least.
 std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
-                                   const SideLight& light = {});
+                                   const std::vector<int32_t>& groups = {});
 // Adjusts each image's contrast about its own mean, and then a plane: four terms. About any other value, a contrast
 // would change the brightness too, and undo what was decided about light from one side.
 std::vector<PointColors> adjustWithContrast(
-    std::vector<SharedPlace> points, const std::vector<bool>& isFixed, const SideLight& light = {},
+    std::vector<SharedPlace> points, const std::vector<bool>& isFixed, const std::vector<int32_t>& groups = {},
     const std::function<void()>& ask = [] {});
 
 // Mean value of the fixed images that see the place; nothing if there is none.

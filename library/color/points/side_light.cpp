@@ -2,176 +2,203 @@
 
 #include "statistics/band_statistics.h"
 
-#include <Eigen/Eigenvalues>
+#include <Eigen/Cholesky>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 namespace vexa {
 namespace {
 
-// The smallest sum of squared deviations that remains when the values are split into two groups, each about its own
-// mean.
-double squaresOfGroups(std::vector<double> values) {
-    std::ranges::sort(values);
-    std::vector<double> squaresBelow;
-    Moments sum;
-    for (const double value : values) {
-        sum.add(value, 1);
-        squaresBelow.push_back(sum.squares);
-    }
-    double minSquareSum = sum.squares;
-    sum = {};
-    for (size_t i = values.size(); i-- > 1;) {
-        sum.add(values[i], 1);
-        minSquareSum = std::min(minSquareSum, squaresBelow[i - 1] + sum.squares);
-    }
-    return minSquareSum;
-}
-
-// Brightness of an image relative to the others: at its centre, and as predicted there from the common slope of all
-// images.
+// Brightness of an image relative to the others, at its centre.
 struct Level {
-    double level, lit;
+    ImagePosition image;
+    double brightness = 0;
 };
 
-// A step in brightness along the common slope, as between two days of a flight, in addition to light from one side.
-struct Step {
-    double remainder,
-        part = 0;  // sum of squares that remains, and the part of the slope that is still explained by light
+// What the levels may depend on: light along both axes, the recorded exposure, and a step between two parts of the
+// images, as between two days.
+using Causes = Eigen::Vector4d;
+
+struct Explanation {
+    Eigen::Vector2d light;
+    double logProbability;
 };
-Step stepIn(std::vector<Level> levels) {
-    const double middleLight = levels[levels.size() / 2].lit;  // subtracted for precision, as map coordinates are large
-    struct Sums {
-        double count = 0, levelSum = 0, lit = 0, products = 0, squares = 0, litSquares = 0;
-        void add(const Level& one, double by) {
-            count += by;
-            levelSum += by * one.level;
-            lit += by * one.lit;
-            products += by * one.level * one.lit;
-            squares += by * one.level * one.level;
-            litSquares += by * one.lit * one.lit;
-        }
-    } sumsBefore, sumsBehind;
-    std::ranges::sort(levels, {}, &Level::lit);
-    for (Level& one : levels) {
-        one.lit -= middleLight;
-        sumsBehind.add(one, 1);
+
+// Two images, or two rows of them, lie on a slope whatever their levels are, so these tell nothing about light. Returns 0
+// for them, and 1 for places that are spread evenly.
+double shareBeyondTwoRows(std::vector<double> places) {
+    std::ranges::sort(places);
+    std::vector<double> squaresBefore;
+    Moments sum;
+    for (const double place : places) {
+        squaresBefore.push_back(sum.squares);
+        sum.add(place, 1);
     }
-    Step bestStep{sumsBehind.squares - sumsBehind.levelSum * sumsBehind.levelSum / sumsBehind.count};
-    for (size_t i = 0; i + 1 < levels.size(); ++i) {
-        sumsBefore.add(levels[i], 1);
-        sumsBehind.add(levels[i], -1);
-        double products = 0, squares = 0, litSquares = 0;  // within both sides of the step, about their means
-        for (const Sums& side : {sumsBefore, sumsBehind}) {
-            products += side.products - side.levelSum * side.lit / side.count;
-            squares += side.squares - side.levelSum * side.levelSum / side.count;
-            litSquares += side.litSquares - side.lit * side.lit / side.count;
-        }
-        const double part = litSquares > 0 ? products / litSquares : 0;
-        if (const double rest = std::max(squares - part * products, 0.0); rest < bestStep.remainder)
-            bestStep = {rest, part};
+    const double all = sum.squares;
+    double least = all;  // sum of squares in two rows, each about its own mean
+    sum = {};
+    for (size_t i = places.size(); i-- > 0;) {
+        sum.add(places[i], 1);
+        least = std::min(least, squaresBefore[i] + sum.squares);
     }
-    return bestStep;
+    return all > 0 ? std::min(4 * least / all, 1.0) : 0;
 }
 
-double shareOfLight(const std::vector<Level>& levels, bool isFlight) {
-    constexpr double unknowns = 3, ofStep = 2;  // a level and the slopes along both axes; position and height of a step
-    // How many times larger than by chance the rise must be for half of it to count as light.
-    const double neededRatio = isFlight ? 1.5 : 12;
+// Explains the levels by linear regression with conjugate priors: once without light, and once with it. `isBehind` tells
+// which images lie behind the step, and `usualLight` how strong light is along both axes, as a multiple of what exposures
+// vary by.
+template<class IsBehind>
+void explain(const std::vector<Level>& levels, IsBehind&& isBehind, double probability,
+             const Eigen::Vector2d& usualLight, std::vector<Explanation>& explanations) {
+    // Exposures are assumed to vary by about 5 %. This assumption weighs as much as four images.
+    constexpr double usualScatter = 0.05, knownImages = 4;
+    // By how much brightness grows with the logarithm of recorded exposures.
+    constexpr double usualTone = 0.5;
+    // Multiples of what exposures vary by: a step between two days, the uncertainty of that growth, and light where there
+    // is none.
+    constexpr double usualStep = 3, toneSpread = 10, none = 1e-4;
     const auto count = static_cast<double>(levels.size());
-    if (count <= unknowns) return isFlight ? 1 : 0;
-    Moments levelMoments, lit;
+    const auto causesOf = [&](const Level& one) {  // where light is stronger to the right, levels fall to the right
+        return Causes(-one.image.middle.x(), -one.image.middle.y(), one.image.exposure, isBehind(one) ? 1 : 0);
+    };
+    Causes meanCauses = Causes::Zero();
+    double meanBrightness = 0;
     for (const Level& one : levels) {
-        levelMoments.add(one.level, 1);
-        lit.add(one.lit, 1);
+        meanCauses += causesOf(one) / count;
+        meanBrightness += one.brightness / count;
     }
-    // Random levels also fit some slope, and rise along it by this much on average.
-    double byChance = levelMoments.squares / (count - unknowns), part = 1;
-    // A step counts only if it explains more than two additional unknowns always do.
-    if (const Step step = stepIn(levels);
-        count > unknowns + ofStep && step.remainder < levelMoments.squares * std::pow(count, -ofStep / count)) {
-        byChance = step.remainder / (count - unknowns - ofStep);
-        part = std::clamp(1 - step.part, 0.0, 1.0);
+    Eigen::Matrix4d squares = Eigen::Matrix4d::Zero();
+    Causes products = Causes::Zero();
+    double brightnessSquares = 0;
+    for (const Level& one : levels) {
+        const Causes causes = causesOf(one) - meanCauses;
+        const double brightness = one.brightness - meanBrightness;
+        squares += causes * causes.transpose();
+        products += brightness * causes;
+        brightnessSquares += brightness * brightness;
     }
-    const double climb = part * part * lit.squares;
-    return climb > 0 ? part / (1 + std::pow(neededRatio * byChance / climb, 2)) : 0;
+    for (const bool isLit : {false, true}) {
+        const Eigen::Vector2d light = isLit ? usualLight.cwiseMax(none) : Eigen::Vector2d(none, none);
+        const Causes expected(0, 0, usualTone, 0),
+            weights = Causes(light.x(), light.y(), toneSpread, usualStep).cwiseAbs2().cwiseInverse();
+        const Eigen::LDLT<Eigen::Matrix4d> normals(squares + Eigen::Matrix4d(weights.asDiagonal()));
+        const Causes sums = products + weights.cwiseProduct(expected), found = normals.solve(sums);
+        const double rest =
+            std::max(brightnessSquares + expected.dot(weights.cwiseProduct(expected)) - found.dot(sums), 0.0) +
+            knownImages * usualScatter * usualScatter;
+        explanations.push_back({found.head(2), std::log(probability) + (weights.array().log().sum() -
+                                                                        normals.vectorD().array().log().sum() -
+                                                                        (count - 1 + knownImages) * std::log(rest)) /
+                                                                           2});
+    }
 }
 
-// The factor between recorded exposure and brightness in a group of images.
-double brightnessPerExposure(const std::vector<PointColors>& colors, const std::vector<size_t>& group,
-                             const SideLight& light) {
-    double products = 0, exposureSquares = 0;
-    for (const size_t image : group) {
-        const double exposure = light.exposureOf(image);
-        products += exposure * colors[image][0];
-        exposureSquares += exposure * exposure + roundingOfExposures;
-    }
-    return exposureSquares > 0 ? products / exposureSquares : 0;
+// Positions between images where a step may lie.
+std::vector<double> cutsBetween(std::vector<double> places) {
+    constexpr double leastGap = 0.01;
+    constexpr size_t mostCuts = 32;
+    std::ranges::sort(places);
+    std::vector<double> cuts, chosenCuts;
+    for (size_t i = 0; i + 1 < places.size(); ++i)
+        if (places[i + 1] - places[i] > leastGap) cuts.push_back((places[i] + places[i + 1]) / 2);
+    const size_t count = std::min(cuts.size(), mostCuts);
+    for (size_t i = 0; i < count; ++i) chosenCuts.push_back(cuts[i * cuts.size() / count]);
+    return chosenCuts;
 }
 
-// Drops the recorded exposures of a group whose photos hardly show them in their brightness. False: nothing was
-// dropped.
-bool dropMeaninglessExposures(const std::vector<SharedPlace>& points, const std::vector<PointColors>& colors,
-                              const std::vector<std::vector<size_t>>& groups, SideLight& light) {
-    constexpr double leastTone = 0.2;  // of the mean brightness
-    if (light.exposures.empty()) return false;
-    std::vector<Moments> shownValues(groups.size());
+// The mean of all explanations, weighted by their probability.
+Eigen::Vector2d likelyLight(const std::vector<Level>& levels) {
+    constexpr double noStep = 0.5, usualLight = 2;
+    std::array<std::vector<double>, 2> places;  // along both axes
+    Eigen::Vector2d light;
+    for (const Eigen::Index axis : {0, 1}) {
+        std::vector<double>& own = places.at(static_cast<size_t>(axis));
+        for (const Level& one : levels) own.push_back(one.image.middle[axis]);
+        light[axis] = usualLight * shareBeyondTwoRows(own);
+    }
+    std::vector<Explanation> explanations;
+    explain(
+        levels, [](const Level&) { return false; }, noStep, light, explanations);
+    for (const Eigen::Index axis : {0, 1}) {
+        const std::vector<double> cuts = cutsBetween(places.at(static_cast<size_t>(axis)));
+        for (const double cut : cuts)
+            explain(
+                levels, [&](const Level& one) { return one.image.middle[axis] > cut; },
+                (1 - noStep) / 2 / static_cast<double>(cuts.size()), light, explanations);
+    }
+    const double best = std::ranges::max_element(explanations, {}, &Explanation::logProbability)->logProbability;
+    Eigen::Vector2d sum = Eigen::Vector2d::Zero();
+    double weights = 0;
+    for (const Explanation& one : explanations) {
+        const double weight = std::exp(one.logProbability - best);
+        sum += weight * one.light;
+        weights += weight;
+    }
+    return sum / weights;
+}
+
+// Finds the light of each group of images, after most of it (`known`) was removed.
+std::vector<Eigen::Vector2d> lightBeside(const std::vector<Eigen::Vector2d>& known, std::vector<SharedPlace> points,
+                                         const std::vector<int32_t>& groupOf, const std::vector<ImagePosition>& images,
+                                         const std::function<void()>& ask) {
+    removeLight(points, known);
+    const std::vector<PointColors> colors = adjustColors(points, std::vector<bool>(images.size()), 3, groupOf, ask);
+    std::vector<Moments> correctedValues(images.size());
     for (const SharedPlace& point : points)
         for (const ColorSight& sight : point)
-            shownValues[static_cast<size_t>(light.groupOf(static_cast<size_t>(sight.image)))].add(sight.value, 1);
-    bool forgets = false;
-    for (size_t i = 0; i < groups.size(); ++i) {
-        if (brightnessPerExposure(colors, groups[i], light) > leastTone * shownValues[i].mean) continue;
-        for (const size_t image : groups[i]) {
-            forgets = forgets || light.exposures[image] != 0;
-            light.exposures[image] = 0;
+            correctedValues[static_cast<size_t>(sight.image)].add(correctedValue(sight, colors), 1);
+    std::vector<std::vector<size_t>> groups(images.size());
+    for (size_t image = 0; image < images.size(); ++image)
+        if (correctedValues[image].weight > 0) groups[static_cast<size_t>(groupOf[image])].push_back(image);
+    std::vector<Eigen::Vector2d> light(images.size(), Eigen::Vector2d::Zero());
+    for (const std::vector<size_t>& group : groups) {
+        Eigen::Vector2d middle = Eigen::Vector2d::Zero(), slope = middle;
+        double brightness = 0;
+        for (const size_t image : group) {
+            const auto count = static_cast<double>(group.size());
+            middle += images[image].middle / count;
+            slope += colors[image].tail(2) / count;
+            brightness += correctedValues[image].mean / count;
         }
+        if (group.size() < 2 || !(brightness > 0)) continue;
+        // The levels that the images would have if no light had been removed, and none explained by the adjustment.
+        const Eigen::Vector2d removed = known[group[0]] + slope / brightness;
+        std::vector<Level> levels;
+        for (const size_t image : group) {
+            const Eigen::Vector2d place = images[image].middle - middle;
+            levels.push_back({{place, images[image].exposure}, colors[image][0] / brightness - removed.dot(place)});
+        }
+        const Eigen::Vector2d found = likelyLight(levels);
+        for (const size_t image : group) light[image] = found;
     }
-    return forgets;
+    return light;
 }
 
 }  // namespace
 
-// A rise over many images is light; a rise between two images, or two rows of them, is a difference in exposure. So the
-// more positions the images have along the common slope, the weaker is the constraint that keeps the slope small. It
-// stays strong enough to leave the slope only the light's share of the rise.
-Eigen::Matrix2d holdOfLight(const std::vector<Eigen::Vector2d>& middles, double share, double maxWeight) {
-    constexpr double exposuresBesideLight = 0.25, leastShare = 0.01;
-    const auto count = static_cast<double>(middles.size());
-    Eigen::Vector2d mean = Eigen::Vector2d::Zero();
-    for (const Eigen::Vector2d& one : middles) mean += one / count;
-    Eigen::Matrix2d spread = Eigen::Matrix2d::Zero(), hold = spread;
-    for (const Eigen::Vector2d& one : middles) spread += (one - mean) * (one - mean).transpose();
-    const Eigen::SelfAdjointEigenSolver<Eigen::Matrix2d> axes(spread);
-    for (const Eigen::Index axis : {0, 1}) {
-        const Eigen::Vector2d along = axes.eigenvectors().col(axis);
-        std::vector<double> places;
-        for (const Eigen::Vector2d& one : middles) places.push_back(along.dot(one - mean));
-        const double climb = std::max(axes.eigenvalues()[axis], 0.0) / count, told = squaresOfGroups(places);
-        const double held = told > 0 ? std::min(maxWeight, exposuresBesideLight * climb / told) : maxWeight;
-        hold += ((held + climb) / std::max(share, leastShare) - climb) * along * along.transpose();
+std::vector<Eigen::Vector2d> findLight(std::vector<SharedPlace> points, const std::vector<bool>& isFixed,
+                                       const std::vector<ImagePosition>& images, const std::function<void()>& ask) {
+    std::vector<Eigen::Vector2d> light(images.size(), Eigen::Vector2d::Zero());
+    for (SharedPlace& point : points) {
+        std::erase_if(point, [&](const ColorSight& sight) { return isFixed[static_cast<size_t>(sight.image)]; });
+        // Temperatures and decibels don't grow in proportion to light.
+        if (std::ranges::any_of(point, [](const ColorSight& sight) { return sight.value < 0; })) return light;
     }
-    return hold;
+    const std::vector<int32_t> groupOf = connectedImages(points, images.size());
+    // Strong light distorts the levels from which it is found. Without most of it they are exact.
+    constexpr int rounds = 2;
+    for (int round = 0; round < rounds; ++round) light = lightBeside(light, points, groupOf, images, ask);
+    return light;
 }
 
-SideLight findLight(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed, SideLight light,
-                    bool isFlight, const std::function<void()>& ask) {
-    std::vector<PointColors> colors = adjustColors(points, isFixed, 3, light, ask);
-    std::vector<std::vector<size_t>> groups(static_cast<size_t>(light.count()));
-    for (size_t image = 0; image < colors.size(); ++image)
-        if (!colors[image].isZero()) groups[static_cast<size_t>(light.groupOf(image))].push_back(image);
-    if (dropMeaninglessExposures(points, colors, groups, light)) colors = adjustColors(points, isFixed, 3, light, ask);
-    for (const std::vector<size_t>& group : groups) {
-        Eigen::Vector2d slope = Eigen::Vector2d::Zero();
-        for (const size_t image : group) slope += colors[image].tail(2) / static_cast<double>(group.size());
-        const double tone = brightnessPerExposure(colors, group, light);
-        std::vector<Level> levels;
-        for (const size_t image : group)
-            levels.push_back({colors[image][0] - tone * light.exposureOf(image), slope.dot(light.middles[image])});
-        light.shares.push_back(shareOfLight(levels, isFlight));
-    }
-    return light;
+void removeLight(std::vector<SharedPlace>& points, const std::vector<Eigen::Vector2d>& light) {
+    constexpr double leastLight = 0.2;  // at the dark end of an image
+    for (SharedPlace& point : points)
+        for (ColorSight& sight : point)
+            sight.value /= std::max(1 + light[static_cast<size_t>(sight.image)].dot(Eigen::Vector2d(sight.x, sight.y)),
+                                    leastLight);
 }
 
 }  // namespace vexa

@@ -1,21 +1,25 @@
-// Decides whether light from one side explains a rise in brightness over many images. Such light makes every image
-// brighter on that side, and overlaps alone can't distinguish it from exposures that rise from image to image.
+// Finds light from one side, as from a low sun, which makes every image brighter on that side. Overlaps alone can't tell
+// it from exposures that rise from image to image: both make the images' levels rise evenly. So this compares how well
+// light, steps between two parts of a flight and exposures by chance explain the levels, and weighs the explanations by
+// their probability.
 #pragma once
 
 #include "color/points/point_adjustment.h"
 
 namespace vexa {
 
-// The weight of the constraint that keeps the common slope small, relative to that for even levels and at most `maxWeight`.
-Eigen::Matrix2d holdOfLight(const std::vector<Eigen::Vector2d>& middles, double share, double maxWeight);
+struct ImagePosition {
+    Eigen::Vector2d middle;  // in units of half a side, to the right and down
+    double exposure = 0;     // logarithm of the recorded exposure, relative to the other images; 0: unknown
+};
 
-// Mean squared error of the logarithm of recorded exposures, which are rounded to a third of a stop.
-constexpr double roundingOfExposures = 0.0045;
+// By image: how much brighter it is half a side to the right of its centre, and below it, as a fraction of the
+// brightness at the centre. `points` hold the sum of all bands, because separate estimates would cause a colour cast.
+// Images in `isFixed` are corrected already, and have no such light.
+std::vector<Eigen::Vector2d> findLight(std::vector<SharedPlace> points, const std::vector<bool>& isFixed,
+                                       const std::vector<ImagePosition>& images, const std::function<void()>& ask);
 
-// Estimates for each group which part of a rise is light. `points` hold the sum of all bands, because separate
-// estimates would cause a colour cast. Photos of a flight are assumed to have the sun on one side, which is rare for
-// tiles and scans. Exposures that hardly affect brightness are ignored.
-SideLight findLight(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed, SideLight light,
-                    bool isFlight, const std::function<void()>& ask);
+// Divides the values by the light at their place: it brightens land by more than the dark water beside it.
+void removeLight(std::vector<SharedPlace>& points, const std::vector<Eigen::Vector2d>& light);
 
 }  // namespace vexa
