@@ -129,6 +129,10 @@ TEST_F(MatchPointsTest, HillsAreComparedWithThemselves) {
         check(dataset.query<IMemberDatasets>()->Save());
     }
     EXPECT_LT(unevenness(seeing.get()), 0.45 * blind);
+    // Heights also count for new photos that reach beyond the others.
+    MosaicStore::open(path("City.qmd")).colorCorrection()->remove({.where = "ASSOCOBJECTID > 1"});
+    check(seeing->put_Incremental(VARIANT_TRUE));
+    EXPECT_LT(unevenness(seeing.get()), 0.25 * blind);
 }
 
 // Rotated photos have a wider extent in the map, though the sun lights the ground alike. Their brightness must not rise

@@ -33,8 +33,10 @@ template<class View> bool meanAround(const View& view, int32_t x, int32_t y, int
 PlaceColors::PlaceColors(const SurveyedColors& survey, const PointChoice& choice, const ColorMatchOptions& terms)
     : images_(survey.images), mosaic_(survey.mosaic), choice_(choice), terms_(terms) {
     std::vector<Shape> extents;
+    Box2 area;  // the mosaic's extent doesn't contain images that are new
     double sides = 0, spread = 0;
     for (const ImageColors& image : images_) {
+        area.add(image.extent);
         cells_.push_back(GridGeometry::fitted(image.extent, mosaic_.cellSize, mosaic_.cellSize));
         extents.push_back(polygonOf(cells_.back().extent()));
         sides += std::min(cells_.back().columns, cells_.back().rows) / static_cast<double>(images_.size());
@@ -45,8 +47,7 @@ PlaceColors::PlaceColors(const SurveyedColors& survey, const PointChoice& choice
     spacing_ = std::clamp(widthOfOverlaps() / 3, 3, step_);
     const auto colors = std::max<ptrdiff_t>(std::ranges::count(mosaic_.tellsOpacity, false), 1);
     mostSpread_ = 0.7 * spread / static_cast<double>(images_.size()) / static_cast<double>(colors);
-    ground_.emplace(mosaic_.extent, spacing_ * mosaic_.cellSize, step_ * mosaic_.cellSize, mosaic_.reference,
-                    choice.ground);
+    ground_.emplace(area, spacing_ * mosaic_.cellSize, step_ * mosaic_.cellSize, mosaic_.reference, choice.ground);
 }
 
 // The width of the overlap that most images have with at least one other. Tiles may overlap by little more than their
