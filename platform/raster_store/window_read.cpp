@@ -449,6 +449,9 @@ void makeMask(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& erro
     if (isPage || dataset.CreateMaskBand(GMF_PER_DATASET) != CE_None || band.GetMaskFlags() & GMF_ALL_VALID ||
         band.GetMaskBand()->Fill(255) != CE_None)
         errors.raise("can't keep which pixels hold no data");
+    // Another thread may still be writing some of these blocks, to make room in the cache. It would write them over those
+    // that get holes meanwhile.
+    writeWaitingBlocks(*band.GetMaskBand(), errors);
 }
 
 void putMask(GDALDataset& dataset, GDALRasterBand& maskBand, const CellWindow& part, const BitMask& valid,
