@@ -450,6 +450,7 @@ TEST(OperationsOfHosts, Fail_when_their_cells_cant_be_written) {
     teller->dataset = create<IRasterDataset>(classes::RasterDataset);
     check(teller->dataset->OpenFromFile(Bstr(path)));
     const OwnedPlane cells(9, 10, PT_U8);
+    cells.plane().mask.setAll();
     RasterSource::open(path)->write(1, 0, 0, {&cells.plane(), 1});  // waits in the cache
     EXPECT_EQ(engineWith(0)->Execute(teller.get(), nullptr, nullptr), E_FAIL);
 }
