@@ -310,7 +310,7 @@ TEST_F(BandStatisticsTest, TellTheMedianAsItIs) {
     check(statistics->get_Median(&median));
     EXPECT_EQ(median, values[(values.size() - 1) / 2]) << "not the edge of the bin that it is in";
 }
-// Such values are counted one by one, so that the pixels needn't be read again.
+// Values of 16 bits are counted one by one, so that the pixels needn't be read again for the median.
 TEST_F(BandStatisticsTest, TellTheMedianOf16Bits) {
     constexpr int side = 257;
     std::vector<int16_t> values;

@@ -6,13 +6,10 @@
 #include "platform/core/file_stamp.h"
 #include "platform/core/messages.h"
 #include "platform/core/path.h"
-#include "platform/core/progress.h"
 #include "platform/core/trace.h"
-#include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/slices/band_slices.h"
 #include "platform/raster_store/derived_data.h"
-#include "platform/raster_store/filled_windows.h"
 #include "platform/raster_store/turns.h"
 #include "platform/raster_store/write_claim.h"
 #include "platform/tables/dbf.h"
@@ -148,21 +145,8 @@ const AttributeColumn* columnNamed(const AttributeTable& table, std::string_view
 AttributeTable countValues(const SourceBands& band) {
     constexpr int32_t tileWidth = 4096, tileHeight = 256;
     const size_t maxValues = mostTableValues();
-    const TileReading how{.firstBand = band.firstBand, .count = 1, .filledWindows = filledWindowsOf(*band.source)};
-    RasterStatusHelper status;
-    status.FireStart(static_cast<int64_t>(tilesToRead(*band.source, tileWidth, tileHeight, how).size()),
-                     messageText(message::calculatingUniqueValues));
     ValueCounts valueCounts;
-    PixelCounts pixels(valueCounts, 0, maxValues);
-    readTiles(
-        *band.source, tileWidth, tileHeight,
-        [&](const CellWindow&, std::span<const Plane> planes) {
-            pixels.add(planes[0]);
-            status.FireSteps();
-            return !pixels.isFull();
-        },
-        how);
-    pixels.finish();
+    PixelCounts(valueCounts, 0, maxValues).addAll(band, tileWidth, tileHeight);
     if (valueCounts.size() > maxValues) fail(E_TOO_MANY_VALUES, errorMessage(E_TOO_MANY_VALUES));
 
     std::vector<int64_t> values, counts;

@@ -11,8 +11,6 @@
 #include "platform/core/settings.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/pixel_source_object.h"
-#include "platform/raster_core/read_tiles.h"
-#include "platform/raster_store/filled_windows.h"
 #include "statistics/pixel_counts.h"
 #include "statistics/unique_values.h"
 
@@ -89,22 +87,7 @@ private:
             blockWidth = static_cast<int32_t>(std::lround(std::min<double>(across, width)));
             blockHeight = static_cast<int32_t>(std::lround(std::min<double>(down, height)));
         }
-        const SourceBands shown = pixelsOf(source.get());
-        const TileReading how{
-            .firstBand = shown.firstBand, .count = 1, .filledWindows = filledWindowsOf(*shown.source)};
-        RasterStatusHelper status;
-        status.FireStart(static_cast<int64_t>(tilesToRead(*shown.source, blockWidth, blockHeight, how).size()),
-                         messageText(calculating));
-        PixelCounts pixels(counts, interval, limit());
-        readTiles(
-            *shown.source, blockWidth, blockHeight,
-            [&](const CellWindow&, std::span<const Plane> planes) {
-                pixels.add(planes[0]);
-                status.FireSteps();
-                return !pixels.isFull();
-            },
-            how);
-        pixels.finish();
+        PixelCounts(counts, interval, limit()).addAll(pixelsOf(source.get()), blockWidth, blockHeight);
         checkLimit(counts.size());
     }
 

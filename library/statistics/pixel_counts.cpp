@@ -1,6 +1,10 @@
 #include "statistics/pixel_counts.h"
 
+#include "platform/core/messages.h"
+#include "platform/core/progress.h"
 #include "platform/core/settings.h"
+#include "platform/raster_core/read_tiles.h"
+#include "platform/raster_store/filled_windows.h"
 
 #include <algorithm>
 #include <cmath>
@@ -98,6 +102,22 @@ template<class Number, class T, class Convert> void PixelCounts::tally(const Pla
 }
 
 void PixelCounts::finish() { values_.addRising(std::move(totalCounts_)); }
+
+void PixelCounts::addAll(const SourceBands& band, int32_t tileWidth, int32_t tileHeight) {
+    const TileReading how{.firstBand = band.firstBand, .count = 1, .filledWindows = filledWindowsOf(*band.source)};
+    RasterStatusHelper status;
+    status.FireStart(static_cast<int64_t>(tilesToRead(*band.source, tileWidth, tileHeight, how).size()),
+                     messageText(message::calculatingUniqueValues));
+    readTiles(
+        *band.source, tileWidth, tileHeight,
+        [&](const CellWindow&, std::span<const Plane> planes) {
+            add(planes[0]);
+            status.FireSteps();
+            return !isFull();
+        },
+        how);
+    finish();
+}
 
 size_t mostTableValues() {
     const int32_t most = GetRegInt(RasterRegistry::path, "grid.max_table_range", 65536);

@@ -2,6 +2,7 @@
 // value; all others are kept in a hash table.
 #pragma once
 
+#include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/plane_view.h"
 #include "statistics/value_counts.h"
 
@@ -19,6 +20,8 @@ public:
     // as floats.
     void add(const Plane& plane);
     void finish();
+    // Adds a whole band, in tiles of this size, and finishes. Shows its progress.
+    void addAll(const SourceBands& band, int32_t tileWidth, int32_t tileHeight);
     bool isFull() const { return totalCounts_.size() > maxValues_ || values_.size() > maxValues_; }
 
 private:

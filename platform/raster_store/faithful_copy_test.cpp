@@ -103,7 +103,7 @@ TEST_F(FaithfulCopyTest, LandsWhereTheOriginalLies) {
     }
 }
 
-// They tell how a sensor saw the image, for example.
+// The records in the header of a NITF file tell how a sensor saw the image, for example.
 TEST_F(FaithfulCopyTest, KeepsTheRecordsOfNitfHeaders) {
     const RasterFormat format = formatNamed("NITF");
     const auto source = saveRaster(*RasterSource::open(make("a.tif", GDT_Byte, 1, {})), path("a.ntf"), format,
