@@ -11,7 +11,7 @@
 
 namespace vexa {
 
-// A base of sources that know it.
+// A base of sources that know where they have pixels.
 class PartlyFilled {
 public:
     // Outside of these windows no pixel is valid. They may overlap and reach beyond the raster. Empty if it isn't known.

@@ -270,8 +270,8 @@ struct Translation {
 // changes anything. They hold for the whole image; coefficients (RPC) are written anew, and callers may give others.
 void addHeaderRecords(CPLStringList& creation, GDALDataset& dataset, const Translation& job) {
     if (job.format.driver != "NITF" || job.part != CellWindow{0, 0, job.info->columns, job.info->rows}) return;
-    constexpr size_t maxSize =
-        90'000;  // GDAL writes some 100,000 bytes, with its own records, and fails if there are more
+    // GDAL writes some 100,000 bytes, with its own records, and fails if there are more.
+    constexpr size_t maxSize = 90'000;
     size_t size = 0;
     CPLStringList records;
     for (CSLConstList record = dataset.GetMetadata("TRE"); record && *record; ++record) {
