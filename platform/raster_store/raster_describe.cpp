@@ -9,6 +9,7 @@
 #include "platform/raster_store/georeference/file_place.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/georeference/georeference_files.h"
+#include "platform/raster_store/written_file.h"
 
 #include <gdal_pam.h>
 #include <gdal_rat.h>
@@ -87,7 +88,9 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
     if (info.name.empty()) info.name = numberedBand(number);
     info.noData = noDataOf(band);
     const int mask = band.GetMaskFlags();
-    info.validity = mask & GMF_ALL_VALID               ? BandInfo::Validity::all
+    // GDAL also counts values that no pixel can have, such as 255 with 4 bits.
+    const bool isUnusable = mask & GMF_NODATA && info.noData && !usableNoData(info.noData, info.type);
+    info.validity = mask & GMF_ALL_VALID || isUnusable ? BandInfo::Validity::all
                     : mask & GMF_NODATA && info.noData ? BandInfo::Validity::byNoData
                                                        : BandInfo::Validity::byMask;
     band.GetBlockSize(&info.blockWidth, &info.blockHeight);

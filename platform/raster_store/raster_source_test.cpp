@@ -817,8 +817,11 @@ TEST_F(RasterSourceTest, KeepsAFirstImageThatIsMarkedAsPyramids) {
 
 // The mask is added to a file that has got pixels since it was opened.
 TEST_F(RasterSourceTest, TakesItsFirstHoleLate) {
-    for (const char* packing : {"COMPRESS=NONE", "COMPRESS=LZW"}) {
-        makeFile(path("a.tif"), "GTiff", GDT_Byte, 1, {packing});
+    for (const char* packing : {"COMPRESS=NONE", "COMPRESS=LZW", "NBITS=4"}) {
+        makeFile(path("a.tif"), "GTiff", GDT_Byte, 1, {packing}, [&](GDALDataset& dataset) {
+            if (packing == std::string("NBITS=4"))
+                dataset.GetRasterBand(1)->SetNoDataValue(255);  // no pixel can have it
+        });
         const auto source = RasterSource::open(path("a.tif"));
         const OwnedPlane row(width, 1, PT_U8);
         clearPlane(row.plane());

@@ -10,6 +10,7 @@
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
 #include "platform/raster_store/raster_describe.h"
+#include "platform/raster_store/written_file.h"
 
 #include <algorithm>
 #include <cmath>
@@ -525,7 +526,7 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
         const rstPixelType type = pixelTypeOf(band);
         const bool isAlpha = band.GetColorInterpretation() == GCI_AlphaBand;  // an alpha band marks invalid pixels by 0
         const bool laterNoData = i < noDataOfBands.size() && noDataOfBands[i];
-        const std::optional<double> noData = laterNoData ? noDataOfBands[i] : noDataOf(band);
+        const std::optional<double> noData = laterNoData ? noDataOfBands[i] : usableNoData(noDataOf(band), type);
         const bool isFilled = inHoles && noData == inHoles && source.type == type && !isAlpha;
 
         Plane pixels = source;
@@ -540,7 +541,9 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
         if (!allValid && !isFilled && (isAlpha || !(noData && fillInvalid(pixels, *noData)))) fillInvalid(pixels, 0);
         // The mask is created before the pixels are written: if the format has none, this raises, and the file stays as
         // it was.
-        if (!allValid && !isAlpha && !laterNoData && band.GetMaskFlags() & GMF_ALL_VALID) {
+        const int oldFlags = band.GetMaskFlags();
+        const bool marksNone = oldFlags & GMF_ALL_VALID || (oldFlags & GMF_NODATA && !noData);
+        if (!allValid && !isAlpha && !laterNoData && marksNone) {
             heldBlocks.reset();
             endWriting(dataset, band, errors);
             makeMask(dataset, band, errors);
