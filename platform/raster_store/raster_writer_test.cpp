@@ -318,6 +318,7 @@ TEST_F(RasterWriterTest, TellsHolesWhereOthersLook) {
     for (const auto& [format, type] : {std::pair("IMAGINE Image", PT_F32),
                                        {"BIL", PT_S32},
                                        {"BIL", PT_F32},
+                                       {"ENVI", PT_F64},
                                        {"ENVI", PT_U8},
                                        {"ASC", PT_F32},
                                        {"RST", PT_F32},
@@ -342,6 +343,17 @@ TEST_F(RasterWriterTest, TellsHolesWhereOthersLook) {
                     uint8_t hole = 0;
                     ASSERT_EQ(mask.RasterIO(GF_Read, 10, 0, 1, 1, &hole, 1, 1, GDT_Byte, 0, 0, nullptr), CE_None);
                     EXPECT_EQ(hole, holes ? 0 : 255);
+                });
+                saved->buildPyramids(Resampling::nearest, 1);
+                saved->use([&](GDALDataset& dataset) {
+                    GDALRasterBand& level = *dataset.GetRasterBand(1)->GetOverview(0);
+                    std::vector<uint8_t> mask(static_cast<size_t>(level.GetXSize()) *
+                                              static_cast<size_t>(level.GetYSize()));
+                    ASSERT_EQ(
+                        level.GetMaskBand()->RasterIO(GF_Read, 0, 0, level.GetXSize(), level.GetYSize(), mask.data(),
+                                                      level.GetXSize(), level.GetYSize(), GDT_Byte, 0, 0, nullptr),
+                        CE_None);
+                    EXPECT_EQ(std::ranges::count(mask, 0) > 0, holes);
                 });
                 removeRasterFiles(path(name));
             }

@@ -75,7 +75,7 @@ FreeValue::FreeValue(rstPixelType type) : type_(type) {
     // are tried.
     const bool fromTop = isInteger(type) && (range.minimum == 0 || type == PT_S8);
     end_ = fromTop ? range.maximum : range.minimum;
-    if (type == PT_F64) end_ = -1e308;  // the lowest double, rounded in a text header, would be read as infinite
+    if (type == PT_F64) end_ = -1e38;  // GDAL computes pyramids in 32 bits, where lower values are infinite
     step_ = fromTop ? -1 : 1;
     areTaken_.resize(isInteger(type) ? static_cast<size_t>(std::min(256.0, range.maximum - range.minimum + 1)) : 1);
 }
