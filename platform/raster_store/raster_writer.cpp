@@ -198,8 +198,13 @@ void RasterWriter::State::begin() {
     std::vector<int32_t> roles = shape.colorRoles;
     roles.resize(static_cast<size_t>(shape.bands), GCI_Undefined);
     if (shape.hasAlpha) roles.back() = GCI_AlphaBand;
-    const std::optional<double> noData =
-        holes.begin(type, std::ranges::count(roles, GCI_AlphaBand) == 0 && !changesPixels(format, wantedOptions));
+    const bool hasOpacity = std::ranges::count(roles, GCI_AlphaBand) > 0;
+    if (!hasOpacity && blursNoData(format, wantedOptions)) {
+        shape.hasHoles = shape.hasHoles || shape.noData || !shape.noDataOfBands.empty();
+        shape.noData.reset();
+        shape.noDataOfBands.clear();
+    }
+    const std::optional<double> noData = holes.begin(type, !hasOpacity && !changesPixels(format, wantedOptions));
 
     const GdalErrors errors(save.target());
     const InternalMasks masks;

@@ -235,7 +235,7 @@ TEST_F(RasterWriterTest, BandsKeepTheirOwnHoles) {
     EXPECT_EQ(listing(), std::set<std::string>());
 }
 
-// Lossy compression would change NoData values, so these files have a mask.
+// Lossy compression would change NoData values, so these files have a mask, even if a value marked the holes before.
 TEST_F(RasterWriterTest, FilesThatChangePixelsKeepOneMask) {
     for (const auto& [format, option] : {std::pair("TIFF", "COMPRESS=JPEG"),
                                          {"TIFF", "COMPRESS=WEBP"},
@@ -253,12 +253,23 @@ TEST_F(RasterWriterTest, FilesThatChangePixelsKeepOneMask) {
         }
         NewRaster shape = plain;
         shape.bands = 3;
+        const auto write = [&](const char* name, const char* formatName) {
+            RasterWriter writer(path(name), formatNamed(formatName), shape, true);
+            writer.write(0, 0, planes);
+            return writer.finish();
+        };
+        const auto expectMask = [&](const RasterSource& saved) {
+            EXPECT_FALSE(saved.info()->bands[0].noData);
+            for (int32_t band = 1; band <= 3; ++band)
+                EXPECT_EQ(planes[0].size() - readAll(saved, band).plane().mask.countValid(), 300u) << "band " << band;
+        };
+        shape.noData = 0;
+        const auto marked = write("marked.tif", "TIFF");
+        expectMask(*saveRaster(*marked, path("copy.dat"), formatNamed(format), {.options = {option}, .replace = true}));
         shape.options = {option};
-        RasterWriter writer(path("a.dat"), formatNamed(format), shape, true);
-        writer.write(0, 0, planes);
-        const auto saved = writer.finish();
-        for (int32_t band = 1; band <= 3; ++band)
-            EXPECT_EQ(planes[0].size() - readAll(*saved, band).plane().mask.countValid(), 300u) << "band " << band;
+        expectMask(*write("a.dat", format));
+        shape.noData.reset();
+        expectMask(*write("a.dat", format));
     }
 }
 

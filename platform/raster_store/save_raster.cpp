@@ -360,7 +360,11 @@ std::shared_ptr<RasterSource> savePixels(const RasterSource& source, const std::
     // block.
     const bool needsDimensions = format.driver == "netCDF" && info->driver != "netCDF";
     const bool needsNoData = format.driver == "SAGA" && !usableNoData(info->bands[0].noData, type);
-    if (needsNoData || hasMaskForEachBand(format.driver) || hasMaskForEachBand(info->driver) ||
+    const bool needsMask =
+        !info->bands.back().isAlpha && info->bands[0].validity == BandInfo::Validity::byNoData &&
+        blursNoData(format,
+                    creationOptions(format, type, {info->columns, info->rows, info->bands.size()}, options.options));
+    if (needsNoData || needsMask || hasMaskForEachBand(format.driver) || hasMaskForEachBand(info->driver) ||
         info->driver == computedRasterDriver || changes || needsDimensions || options.colors)
         return copyBlocks(source, path, format, options);
     // GDAL would write the mask to a file beside the raster, even an empty mask, and even if other programs look for a

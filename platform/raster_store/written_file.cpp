@@ -213,6 +213,10 @@ bool changesPixels(const RasterFormat& format, const CPLStringList& options) {
         return !options.FetchBool("REVERSIBLE", false) || CPLAtof(options.FetchNameValueDef("QUALITY", "0")) < 100;
     return EQUAL(packing.c_str(), "JPEG") || CPLAtof(options.FetchNameValueDef("MAX_Z_ERROR", "0")) > 0;
 }
+// LERC rounds the distance from a block's lowest value, and so keeps the usual NoData values of heights.
+bool blursNoData(const RasterFormat& format, const CPLStringList& options) {
+    return changesPixels(format, options) && !options.FetchNameValue("MAX_Z_ERROR");
+}
 
 std::optional<double> usableNoData(std::optional<double> value, rstPixelType type) {
     return value && fillPlane(OwnedPlane(1, 1, type).plane(), *value) ? value : std::nullopt;

@@ -30,8 +30,11 @@ CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, con
 // example. Call it before the file is begun: GDAL's compression threads neither stop at an error nor say which file it
 // was.
 void checkPacking(const RasterFormat& format, rstPixelType type, const FileSize& size, const CPLStringList& options);
-// True for lossy compression. A NoData value can't be used then.
+// True for lossy compression.
 bool changesPixels(const RasterFormat& format, const CPLStringList& options);
+// True if the compression also changes a NoData value, and pixels beside it become equal to it. A mask has to mark the
+// holes then.
+bool blursNoData(const RasterFormat& format, const CPLStringList& options);
 
 struct WantedFile {
     int32_t columns = 0, rows = 0;
