@@ -772,6 +772,18 @@ TEST_F(RasterSourceTest, KeepsMasksThatWereMadeAfterPyramids) {
     }
 }
 
+TEST_F(RasterSourceTest, ChangesCloudOptimisedFiles) {
+    makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
+    const auto source = saveRaster(*RasterSource::open(path("a.tif")), path("cog.tif"), formatNamed("COG"));
+    const OwnedPlane pixel(1, 1, PT_U8), found(1, 1, PT_U8);
+    fillPlane(pixel.plane(), 77);
+    pixel.plane().mask.setAll();
+    source->write(1, 5, 5, pixel.plane());
+    source->flush();
+    source->read(1, {5, 5, 1, 1}, found.plane());
+    EXPECT_EQ(valueOf(found.plane(), 0, 0), 77);
+}
+
 TEST_F(RasterSourceTest, RefusesChangesThatWouldEndTheProcess) {
     constexpr size_t pixels = 62, rows = 8;
     std::string file("BM\x7e\0\0\0\0\0\0\0\x3e\0\0\0\x28\0\0\0\x08\0\0\0\x08\0\0\0\x01\0\x01\0", 30);

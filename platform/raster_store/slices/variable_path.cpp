@@ -154,7 +154,10 @@ DatasetHandle openByContent(const std::string& name, unsigned flags) {
     const KeepingNoPictures none;
     constexpr const char* ofFunctions[]{computedRasterDriver, nullptr};  // other drivers would examine the name, too
     if (isComputedRaster(name)) return DatasetHandle(GDALDataset::Open(name.c_str(), flags, ofFunctions));
-    DatasetHandle file(GDALDataset::Open(name.c_str(), flags));
+    // GDAL 3.8 and later refuse to change cloud-optimised TIFF files, which lose their order of blocks by that. Drivers
+    // that don't know an option with @ ignore it.
+    constexpr const char* forChanges[]{"@IGNORE_COG_LAYOUT_BREAK=YES", nullptr};
+    DatasetHandle file(GDALDataset::Open(name.c_str(), flags, nullptr, flags & GDAL_OF_UPDATE ? forChanges : nullptr));
     // TIFF files are never netCDF variables, and asking them would make GDAL read all of their metadata and companions.
     const bool isHidden = file && !EQUAL(file->GetDriverName(), "GTiff") && !EQUAL(file->GetDriverName(), "netCDF") &&
                           file->GetMetadataItem("_NCProperties") && !IsSubDataset(name);
