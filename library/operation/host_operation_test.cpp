@@ -439,19 +439,23 @@ TEST(OperationsOfHosts, Have_the_statistics_of_their_cells) {
 
 TEST(OperationsOfHosts, Fail_when_their_cells_cant_be_written) {
     ScratchFileHelper scratch;
-    const std::string path = scratch.makeFolder("host_") + "/strip.tif";
+    const std::string path = scratch.makeFolder("host_") + "/packed.tif";
     GDALAllRegister();
-    const char* const oneStrip[] = {"COMPRESS=LZW", "BLOCKYSIZE=5000", nullptr};  // GDAL only reads such files
-    GDALDatasetH made = GDALCreate(GDALGetDriverByName("GTiff"), path.c_str(), 9, 5000, 1, GDT_Byte, oneStrip);
+    const char* const options[] = {"COMPRESS=LZW", "TILED=YES", nullptr};
+    GDALDatasetH made = GDALCreate(GDALGetDriverByName("GTiff"), path.c_str(), 300, 300, 1, GDT_Byte, options);
     EXPECT_EQ(GDALFillRaster(GDALGetRasterBand(made, 1), 9, 0), CE_None);
     GDALClose(made);
+    std::filesystem::resize_file(path, 0xFFFFFFFF);  // the most that such a file can have, without filling the disk
 
     const Ref<Teller> teller = make<Teller>();
     teller->dataset = create<IRasterDataset>(classes::RasterDataset);
     check(teller->dataset->OpenFromFile(Bstr(path)));
-    const OwnedPlane cells(9, 10, PT_U8);
+    const OwnedPlane cells(200, 200, PT_U8);  // less than a tile, so that it waits in the cache
     cells.plane().mask.setAll();
-    RasterSource::open(path)->write(1, 0, 0, {&cells.plane(), 1});  // waits in the cache
+    uint32_t noise = 1;
+    for (uint8_t& cell : std::span(static_cast<uint8_t*>(cells.plane().pixels), cells.plane().size()))
+        cell = static_cast<uint8_t>((noise = noise * 1664525 + 1013904223) >> 24);
+    RasterSource::open(path)->write(1, 0, 0, {&cells.plane(), 1});
     EXPECT_EQ(engineWith(0)->Execute(teller.get(), nullptr, nullptr), E_FAIL);
 }
 

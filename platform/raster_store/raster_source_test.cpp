@@ -798,9 +798,14 @@ TEST_F(RasterSourceTest, RefusesChangesThatWouldEndTheProcess) {
             ->CreateCopy(path("a.map").c_str(), bitmap.get(), FALSE, nullptr, nullptr, nullptr)
             ->Release();
     }
+    const char* const inOneStrip[] = {"COMPRESS=LZW", "BLOCKYSIZE=5000", nullptr};
+    DatasetHandle(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path("a.tif").c_str(), 8, 5000, 1, GDT_Byte,
+                                                                           const_cast<char**>(inOneStrip)));
     std::ofstream(path("a.grd")) << "DSAA\n8 2\n0 7\n0 1\n0 9\n1 2 3 4 5 6 7 8\n1 2 3 4 5 6 7 8\n";
-    for (const auto& [name, why] :
-         {std::pair("a.bmp", "share a byte"), {"a.map", "are bytes"}, {"a.grd", "written as a whole"}}) {
+    for (const auto& [name, why] : {std::pair("a.bmp", "share a byte"),
+                                    {"a.map", "are bytes"},
+                                    {"a.tif", "packed together"},
+                                    {"a.grd", "written as a whole"}}) {
         const auto source = RasterSource::open(path(name));
         try {
             source->write(1, 0, 0, written.plane());

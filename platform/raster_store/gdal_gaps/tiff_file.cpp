@@ -1,6 +1,7 @@
 #include "platform/raster_store/gdal_gaps/tiff_file.h"
 
 #include "platform/com/error.h"
+#include "platform/raster_store/path_tests.h"
 
 #include <gdal_priv.h>
 
@@ -37,13 +38,13 @@ std::string TiffFile::asBytes(uint64_t number, size_t width) const {
     return bytes;
 }
 
-std::pair<uint64_t, size_t> TiffFile::kindOf(uint64_t directory) {
-    constexpr uint64_t kind = 254, shorts = 3;
+std::pair<uint64_t, size_t> TiffFile::numberOf(uint64_t directory, uint64_t tag) {
+    constexpr uint64_t shorts = 3;
     const uint64_t entries = entriesOf(directory);
     for (uint64_t i = 0; i < entries && *this; ++i) {
-        const uint64_t entry = entryOf(directory, i), tag = number(entry, 2);
-        if (tag == kind) return {entry + 4 + placeWidth_, number(entry + 2, 2) == shorts ? 2 : 4};
-        if (tag > kind) break;  // tags are sorted
+        const uint64_t entry = entryOf(directory, i), found = number(entry, 2);
+        if (found == tag) return {entry + 4 + placeWidth_, number(entry + 2, 2) == shorts ? 2 : 4};
+        if (found > tag) break;  // tags are sorted
     }
     return {};
 }
@@ -65,6 +66,18 @@ bool hasOldLzw(GDALDataset& dataset) {
     if (!first || !file) return false;
     const std::string start = file.bytes(std::strtoull(first, nullptr, 10), 2);
     return start[0] == 0 && (start[1] & 1) != 0;  // the test that libtiff uses
+}
+
+bool isInOneStrip(GDALDataset& dataset) {
+    constexpr uint64_t rowsPerStrip = 278;
+    int width = 0, height = 0;
+    GDALRasterBand& band = *dataset.GetRasterBand(1);
+    band.GetBlockSize(&width, &height);
+    const char* const directory = band.GetMetadataItem("IFD_OFFSET", "TIFF");
+    TiffFile file(ExtractFileName(dataset.GetDescription()));
+    if (height > 1 || dataset.GetRasterYSize() == 1 || !directory || !file) return false;
+    const auto [place, size] = file.numberOf(std::strtoull(directory, nullptr, 10), rowsPerStrip);
+    return size == 0 || file.number(place, size) > 1;
 }
 
 }  // namespace vexa

@@ -34,9 +34,10 @@ public:
     size_t entryWidth() const { return placeWidth_ == 8 ? 20 : 12; }
     uint64_t linkBehind(uint64_t directory) { return entryOf(directory, entriesOf(directory)); }
 
-    // Where a directory says whether its image is a reduced one, as a pyramid level: the position of this number and its
-    // width. Both are 0 if it doesn't say.
-    std::pair<uint64_t, size_t> kindOf(uint64_t directory);
+    // Where a directory has the number of a tag: its position and width. Both are 0 without the tag.
+    std::pair<uint64_t, size_t> numberOf(uint64_t directory, uint64_t tag);
+    // The number that says whether the directory's image is a reduced one, as a pyramid level.
+    std::pair<uint64_t, size_t> kindOf(uint64_t directory) { return numberOf(directory, 254); }
 
     // Writes all parts, or raises STG_E_WRITEFAULT.
     void write(const std::vector<std::pair<uint64_t, std::string>>& parts);
@@ -57,5 +58,8 @@ private:
 // True for LZW compression in reverse bit order, as programs before 1990 wrote it. GDAL can read it, but writes new
 // blocks in today's order, and no program can read a file with both.
 bool hasOldLzw(GDALDataset& dataset);
+// True for an image of many rows in a single strip if GDAL reads it row by row. It can't write such rows: with one band of
+// bytes, release 3.10 reports success, but the file is destroyed.
+bool isInOneStrip(GDALDataset& dataset);
 
 }  // namespace vexa
