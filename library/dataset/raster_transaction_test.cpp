@@ -8,6 +8,7 @@
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_source.h"
 #include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/write_claim.h"
 
 #include <gdal_priv.h>
@@ -370,9 +371,21 @@ TEST_F(RasterTransactionTest, LeavesTheOtherBandsAlone) {
 // The file has one mask for all bands, so NoData in a single band can't be stored in it. The commit finds a NoData
 // value for that band.
 TEST_F(RasterTransactionTest, KeepsHolesOfOneBand) {
-    for (const auto& [name, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMAGINE Image"}}) {
+    const Ref<IPixelBlock> ramps = read(full(make("source.tif", 3, PT_S16)), 0, 0, columns, rows);
+    for (const Plane& plane : planesOf(ramps.get())) plane.mask.setAll();
+    for (const auto& [name, format, packing] :
+         {std::tuple("a.tif", "TIFF", "COMPRESS=LZW"), {"a.img", "IMAGINE Image", "COMPRESSED=YES"}}) {
         SCOPED_TRACE(name);
-        const Ref<IRasterDataset> dataset = make(name, 3, PT_S16, format);
+        std::string compression;
+        {
+            const NewRaster shape{
+                .columns = columns, .rows = rows, .bands = 3, .type = PT_S16, .hasHoles = false, .options = {packing}};
+            RasterWriter writer(path(name), formatNamed(format), shape);
+            writer.write(0, 0, planesOf(ramps.get()));
+            compression = writer.finish()->info()->compression;
+        }
+        EXPECT_NE(compression, "");
+        const Ref<IRasterDataset> dataset = open(name);
         const Ref<IRasterBand> band = bandOf(dataset, 1);
         const Ref<IPixelBlock> block = filled(4, 4, 7, PT_S16);
         planeOf(block.get(), 0).mask.clear(0);
@@ -391,6 +404,7 @@ TEST_F(RasterTransactionTest, KeepsHolesOfOneBand) {
             EXPECT_EQ(plane.isValid(0, 0), one != 1) << one;
             EXPECT_EQ(plane.at(1, 0), one == 1 ? 7 : static_cast<int16_t>(valueAt(9, 8, one))) << one;
         }
+        EXPECT_EQ(RasterSource::open(path(name))->info()->compression, compression);
     }
 }
 
@@ -403,20 +417,25 @@ TEST_F(RasterTransactionTest, KeepsHolesOfAllBandsOfAPictureTogether) {
     check(full(dataset).query<IRasterEdit>()->Write(newPnt(0, 0).get(), all.get()));
     check(dataset.query<IRawBlocks>()->Flush());
     planeOf(hole.get(), 0).mask.clear(0);
-    for (const int32_t one : {0, 1, 2}) {
-        const auto transaction = bandOf(dataset, one).query<IRasterTransaction2>();
-        check(transaction->put_MaxOperations(1));
-        check(transaction->BeginOperation());
-        check(bandOf(dataset, one).query<IRawPixels>()->Write(newPnt(8, 8).get(), hole.get()));
-        check(transaction->EndOperation());
-        EXPECT_EQ(transaction->Commit(), one < 2 ? E_NOTIMPL : S_OK) << one;
-    }
-    const auto saved = RasterSource::open(path("a.tif"));
-    EXPECT_EQ(saved->info()->type(), PT_U8);
-    const Ref<IPixelBlock> kept = read(full(open("a.tif")), 8, 8, 2, 1);
-    for (const Plane& plane : planesOf(kept.get())) {
-        EXPECT_FALSE(plane.mask.isValid(0));
-        EXPECT_EQ(static_cast<const uint8_t*>(plane.pixels)[1], 7);
+    saveRaster(*RasterSource::open(path("a.tif")), path("a.jpg"), formatNamed("JPEG"));
+    for (const char* name : {"a.tif", "a.jpg"}) {
+        SCOPED_TRACE(name);
+        const Ref<IRasterDataset> picture = open(name);
+        for (const int32_t one : {0, 1, 2}) {
+            const auto transaction = bandOf(picture, one).query<IRasterTransaction2>();
+            check(transaction->put_MaxOperations(1));
+            check(transaction->BeginOperation());
+            check(bandOf(picture, one).query<IRawPixels>()->Write(newPnt(8, 8).get(), hole.get()));
+            check(transaction->EndOperation());
+            EXPECT_EQ(transaction->Commit(), one < 2 ? E_NOTIMPL : S_OK) << one;
+        }
+        EXPECT_EQ(RasterSource::open(path(name))->info()->type(), PT_U8);
+        const Ref<IPixelBlock> kept = read(full(open(name)), 8, 8, 2, 1);
+        for (const Plane& plane : planesOf(kept.get())) {
+            EXPECT_FALSE(plane.mask.isValid(0));
+            EXPECT_TRUE(plane.mask.isValid(1));
+            EXPECT_TRUE(name == std::string("a.jpg") || static_cast<const uint8_t*>(plane.pixels)[1] == 7);
+        }
     }
 }
 

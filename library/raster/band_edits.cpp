@@ -7,16 +7,20 @@
 #include "platform/raster_core/as_area.h"
 #include "platform/raster_core/bands_in.h"
 #include "platform/raster_core/convert.h"
+#include "platform/raster_core/owned_mask.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/database_change.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/formats.h"
+#include "platform/raster_store/gdal.h"
 #include "platform/raster_store/holes/own_holes.h"
+#include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/turns.h"
+#include "platform/raster_store/written_file.h"
 #include "raster/edited_band.h"
 #include "raster/raster_band.h"
 
@@ -167,39 +171,90 @@ std::shared_ptr<RasterSource> changedIn(const char* formatName, const RasterSour
     plain->flush();
     return plain;
 }
-// Saves a file under another path, with changes that are written while the raster has another format.
-std::shared_ptr<RasterSource> changedByWayOf(const char* formatName, const RasterSource& file, const std::string& copy,
-                                             const std::function<void(RasterSource& copy)>& write) {
-    ScratchFileHelper scratch;
-    return saveRaster(*changedIn(formatName, file, scratch, write), copy, formatNamed(file.info()->format));
+// The creation options that compress a new file as this one is. Lossy compression would change all pixels once more.
+std::vector<std::string> packingOf(const RasterInfo& info) {
+    if (info.compression.empty()) return {};
+    if (info.driver == "HFA") return {"COMPRESSED=YES"};
+    if (info.driver != "GTiff") return {};
+    return {"COMPRESS=" + (isLossless(info.compression) ? info.compression : "DEFLATE")};
 }
 
-// Databases have no masks. If their raster has no value for no data either, it gets one that none of its pixels has, now
-// or after the change. False if that isn't what the change needs, or if no value is free. Pictures never get one: their
-// tiles may be packed with losses, which would blur it.
+// Whether each band of both rasters has the same invalid pixels.
+bool haveSameHoles(const RasterSource& one, const RasterSource& other) {
+    const auto isFull = [](const BandInfo& band) { return band.validity == BandInfo::Validity::all; };
+    if (std::ranges::all_of(one.info()->bands, isFull) && std::ranges::all_of(other.info()->bands, isFull)) return true;
+    bool areSame = true;
+    readTiles(one, tileSize, tileSize, [&](const CellWindow& tile, std::span<const Plane> planes) {
+        const OwnedPlanes otherPlanes(planes[0].width, planes[0].height, planes);
+        other.read(1, asArea(tile), otherPlanes);
+        for (size_t i = 0; i < planes.size(); ++i) {
+            const OwnedMask inBoth(planes[i].mask);
+            inBoth.keepCommon(otherPlanes[i].mask);
+            const size_t valid = inBoth.countValid();
+            areSame = areSame && valid == planes[i].mask.countValid() && valid == otherPlanes[i].mask.countValid();
+        }
+        return areSame;
+    });
+    return areSame;
+}
+
+// Saves a file under another path, with changes that are written while the raster has another format. Raises E_NOTIMPL
+// if the file's own format can't keep them: they may need a larger pixel type, another band, or a mask for each band.
+std::shared_ptr<RasterSource> changedByWayOf(const char* formatName, const RasterSource& file, const std::string& copy,
+                                             const std::function<void(RasterSource& copy)>& write, bool isExact) {
+    ScratchFileHelper scratch;
+    const auto changed = changedIn(formatName, file, scratch, write);
+    const auto oldInfo = file.info();
+    const RasterFormat format = formatNamed(oldInfo->format);
+    const std::vector<std::string> packing = packingOf(*oldInfo);
+    const auto saved = saveRaster(*changed, copy, format, {.options = packing, .replace = true});
+    const auto newInfo = saved->info();
+    const bool isLossy = changesPixels(
+        format,
+        creationOptions(format, oldInfo->type(), {oldInfo->columns, oldInfo->rows, oldInfo->bands.size()}, packing));
+    if (isExact && (newInfo->type() != oldInfo->type() || newInfo->bands.size() != oldInfo->bands.size() ||
+                    (isLossy && !haveSameHoles(*changed, *saved))))
+        fail(E_NOTIMPL, file.path() + " can't keep which pixels of some of its bands hold no data.");
+    return saved;
+}
+
+// Gives a raster without any holes a value for no data that none of its pixels has, now or after the change. Databases
+// have no masks, and other files may have one mask for all bands. False if that isn't what the change needs, or if no value
+// is free. Lossy compression would blur it, so pictures in databases never get one.
 bool addNoDataValue(RasterSource& file, const std::function<void(RasterSource& copy)>& write) {
     const auto info = file.info();
-    if (!DatabaseChange::canHold(info->driver) || info->bands.size() != 1 || info->type() <= PT_U8 ||
-        info->bands[0].noData)
-        return false;
+    const bool isPicture = DatabaseChange::canHold(info->driver) && (info->bands.size() != 1 || info->type() <= PT_U8);
+    const bool isLossy = !info->compression.empty() && !isLossless(info->compression);
+    const auto hasMarks = [](const BandInfo& band) {
+        return band.noData || band.validity != BandInfo::Validity::all || band.isAlpha;
+    };
+    if (isPicture || isLossy || std::ranges::any_of(info->bands, hasMarks)) return false;
     ScratchFileHelper scratch;
-    const auto changed = changedIn("TIFF", file, scratch, write);
+    const auto changed = changedIn(formatWithMaskForEachBand, file, scratch, write);
     FreeValue freeValue(info->type());
     bool hasHole = false;
     readTiles(*changed, tileSize, tileSize, [&](const CellWindow&, std::span<const Plane> planes) {
-        hasHole = hasHole || !planes[0].mask.allValid();
-        freeValue.noteValuesOf(planes[0]);
+        for (const Plane& plane : planes) {
+            hasHole = hasHole || !plane.mask.allValid();
+            freeValue.noteValuesOf(plane);
+        }
     });
     const std::optional<double> value = freeValue.ofType();
     if (!hasHole || !value) return false;
-    file.setNoData(1, value);
+    if (DatabaseChange::canHold(info->driver)) return file.setNoData(1, value), true;
+    // The value goes into the file itself, as a rewritten file would have it there. `setNoData` prefers the companion.
+    const GdalErrors errors(file.path());
+    DatasetHandle dataset = openRasterFile(file.path(), FileUse::change);
+    for (GDALRasterBand* band : dataset->GetBands()) band->SetNoDataValue(*value);
+    closeChecked(std::move(dataset), errors);
+    file.refresh();
     return true;
 }
 
 }  // namespace
 
 void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids,
-                  const std::function<void(RasterSource& copy)>& write, bool keepsType) {
+                  const std::function<void(RasterSource& copy)>& write, bool isExact) {
     const auto turn = file->turn();
     const auto levelsOf = [](const RasterSource& raster) {
         size_t levels = 0;
@@ -222,7 +277,8 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
             return false;  // what can't be changed in place goes into a copy
         }
     };
-    if (changeInPlace() || (addNoDataValue(*file, write) && changeInPlace())) return file->refresh();
+    const bool isDatabase = DatabaseChange::canHold(file->info()->driver);
+    if (isDatabase && (changeInPlace() || (addNoDataValue(*file, write) && changeInPlace()))) return file->refresh();
     // The raster may be one of several in its file, which are copied together.
     const std::string path = file->path(), wholeFile = ExtractFileName(path);
     // The file is locked while it is copied and while it is replaced; in between, others may write. If one did, the
@@ -236,23 +292,27 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
         std::shared_ptr<RasterSource> target =
             RasterSource::open(std::string(path).replace(path.find(wholeFile), wholeFile.size(), copy));
         const size_t levels = levelsOf(*target);
-        try {
+        const auto writeAll = [&] {
             write(*target);
             target->flush();
+        };
+        try {
+            try {
+                writeAll();
+            } catch (const Failure& failure) {
+                if (failure.code() != E_NOTIMPL || path != wholeFile || !addNoDataValue(*target, write)) throw;
+                writeAll();
+            }
         } catch (const Failure& failure) {
             if (failure.code() == STG_E_MEDIUMFULL || failure.code() == E_CANCELLED || path != wholeFile) throw;
             target.reset();
             removeRasterFiles(copy);
             if (failure.code() != E_NOTIMPL) try {
-                    target = changedByWayOf("TIFF", *file, copy, write);
+                    target = changedByWayOf("TIFF", *file, copy, write, isExact);
                 } catch (const Failure& other) {
                     if (other.code() != E_NOTIMPL) throw;
                 }
-            if (!target) target = changedByWayOf(formatWithMaskForEachBand, *file, copy, write);
-            const auto oldInfo = file->info(), newInfo = target->info();
-            // Without a free value, a picture in a GeoPackage would get a band of opacity.
-            if (keepsType && (newInfo->type() != oldInfo->type() || newInfo->bands.size() != oldInfo->bands.size()))
-                fail(E_NOTIMPL, file->path() + " has no value left that could stand for no data in some of its bands.");
+            if (!target) target = changedByWayOf(formatWithMaskForEachBand, *file, copy, write, isExact);
         }
         const bool hasOwn = !target->info()->bands[0].pyramids.empty();  // the format can't do without pyramids
         if (levels > 0 && !hasOwn) target->buildPyramids(pyramids, static_cast<int32_t>(levels));
@@ -294,27 +354,28 @@ void RasterBand::commitEdits() {
         if (file != this->file()) continue;  // the file was renamed meanwhile
         const uint64_t revision = edits->revision();
         for (Other& other : otherBands) other.revision = other.edits->revision();
-        std::shared_ptr<const PixelSource> shownBands = std::make_shared<EditedBand>(file, number(), edits);
-        std::vector<EditedArea> areas = edits->editedAreas();
+        const auto shownBand = std::make_shared<EditedBand>(file, number(), edits);
+        const std::vector<EditedArea> areas = edits->editedAreas();
         bool areTogether = false;
-        try {
-            changePixels(
-                file, pyramidMethod(), [&](RasterSource& copy) { writeEdits(*shownBands, number(), 1, areas, copy); },
-                true);
-        } catch (const Failure& failure) {
-            if (failure.code() != E_NOTIMPL || otherBands.empty()) throw;
-            // The file has one mask for all bands, so the bands with edits are written together.
+        const auto write = [&](RasterSource& copy) {
+            areTogether = false;
+            try {
+                return writeEdits(*shownBand, number(), 1, areas, copy);
+            } catch (const Failure& failure) {
+                if (failure.code() != E_NOTIMPL || otherBands.empty()) throw;
+            }
+            // The copy has one mask for all bands. The same pixels may have been erased in all of them.
+            std::shared_ptr<const PixelSource> shownBands = shownBand;
+            std::vector<EditedArea> allAreas = areas;
             for (const Other& other : otherBands) {
                 shownBands = std::make_shared<EditedBand>(shownBands, other.number, other.edits);
-                const std::vector<EditedArea> more = other.edits->editedAreas();
-                areas.insert(areas.end(), more.begin(), more.end());
+                const std::vector<EditedArea> otherAreas = other.edits->editedAreas();
+                allAreas.insert(allAreas.end(), otherAreas.begin(), otherAreas.end());
             }
-            const auto writeAll = [&](RasterSource& copy) {
-                writeEdits(*shownBands, 1, copy.info()->bands.size(), areas, copy);
-            };
-            changePixels(file, pyramidMethod(), writeAll, true);
+            writeEdits(*shownBands, 1, copy.info()->bands.size(), allAreas, copy);
             areTogether = true;
-        }
+        };
+        changePixels(file, pyramidMethod(), write, true);
         if (areTogether)
             for (const Other& other : otherBands) other.edits->clear(other.revision);
         if (edits->clear(revision)) return;

@@ -61,9 +61,9 @@ void forPartInside(const RasterSource& file, double column, double row, std::spa
 
 // Lets `write` change pixels of a copy that then takes the file's place, pyramids included. A format that can't be
 // changed once it is written is edited in a temporary file of another format. On an error the file stays as it was. With
-// `keepsType`, a result that needs a larger pixel type is an error, too.
+// `isExact`, it is an error, too, if the file would need a larger pixel type or another band, or lose holes.
 void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids,
-                  const std::function<void(RasterSource& copy)>& write, bool keepsType = false);
+                  const std::function<void(RasterSource& copy)>& write, bool isExact = false);
 
 // The paths of the journals in which edits of the file's bands wait for a commit.
 std::vector<std::string> journalsOf(const RasterSource& file);
