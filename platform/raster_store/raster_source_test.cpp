@@ -2,7 +2,7 @@
 
 #include "platform/com/error.h"
 #include "platform/raster_core/nodata.h"
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/open_raster.h"
@@ -830,6 +830,23 @@ TEST_F(RasterSourceTest, KeepsAFirstImageThatIsMarkedAsPyramids) {
     RasterSource::open(path("half.tif"))->read(1, {0, 0, 2, 1}, after.plane());
     EXPECT_EQ(valueOf(after.plane(), 1, 0), valueOf(before.plane(), 1, 0));
     EXPECT_TRUE(source->info()->bands[0].pyramids.empty());
+}
+
+// A few files have both a band of opacity and a mask.
+TEST_F(RasterSourceTest, OpacityMakesNoHolesValid) {
+    makeFile(path("a.tif"), "GTiff", GDT_Byte, 4, {"PHOTOMETRIC=RGB", "ALPHA=YES"}, [](GDALDataset& dataset) {
+        const ThreadOption isInside("GDAL_TIFF_INTERNAL_MASK", "YES");
+        ASSERT_EQ(dataset.CreateMaskBand(GMF_PER_DATASET), CE_None);
+        ASSERT_EQ(dataset.GetRasterBand(1)->GetMaskBand()->Fill(0), CE_None);
+    });
+    const auto source = RasterSource::open(path("a.tif"));
+    const OwnedPlanes pixels(3, 2, 4, PT_U8);
+    source->read(1, {0, 0, 3, 2}, pixels);
+    EXPECT_FALSE(pixels[0].mask.anyValid());
+    source->write(1, 0, 0, pixels);
+    source->flush();
+    source->read(1, {0, 0, 3, 2}, pixels);
+    EXPECT_FALSE(pixels[0].mask.anyValid());
 }
 
 // The mask is added to a file that has got pixels since it was opened.

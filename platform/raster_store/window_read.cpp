@@ -537,7 +537,7 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
             convertPlane(source, pixels);
         }
         const bool allValid = pixels.mask.allValid();
-        anyValid.add(pixels.mask);
+        if (!isAlpha) anyValid.add(pixels.mask);  // opacity itself is valid everywhere
         if (!allValid && !isFilled && (isAlpha || !(noData && fillInvalid(pixels, *noData)))) fillInvalid(pixels, 0);
         // The mask is created before the pixels are written: if the format has none, this raises, and the file stays as
         // it was.
