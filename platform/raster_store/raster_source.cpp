@@ -260,7 +260,9 @@ struct RasterSource::State {
             fail(E_FAIL, handles.path() + " can't be changed in place: its format is written as a whole.");
         if (info->compression == "LZW" && hasOldLzw(*handles.acquire()))
             fail(E_FAIL, handles.path() + " can't be changed in place: its way of packing isn't written any more.");
-        if (info->driver == "GTiff" && info->bands[0].blockHeight == 1 && isInOneStrip(*handles.acquire()))
+        const bool isPackedInRows =
+            info->driver == "GTiff" && !info->compression.empty() && info->bands[0].blockHeight == 1;
+        if (isPackedInRows && isInOneStrip(*handles.acquire()))
             fail(E_FAIL, handles.path() + " can't be changed in place: all of its rows are packed together.");
         if (info->driver == "BMP" && sharesBytes(handles.path()))
             fail(E_FAIL, handles.path() + " can't be changed in place: several of its pixels share a byte.");

@@ -798,9 +798,12 @@ TEST_F(RasterSourceTest, RefusesChangesThatWouldEndTheProcess) {
             ->CreateCopy(path("a.map").c_str(), bitmap.get(), FALSE, nullptr, nullptr, nullptr)
             ->Release();
     }
-    const char* const inOneStrip[] = {"COMPRESS=LZW", "BLOCKYSIZE=5000", nullptr};
-    DatasetHandle(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path("a.tif").c_str(), 8, 5000, 1, GDT_Byte,
-                                                                           const_cast<char**>(inOneStrip)));
+    for (const auto& [name, packing, columns, rowCount] :
+         {std::tuple("a.tif", "COMPRESS=LZW", 8, 5000), {"plain.tif", "COMPRESS=NONE", 9000, 20}}) {
+        const char* const inOneStrip[] = {packing, "BLOCKYSIZE=5000", nullptr};
+        DatasetHandle(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
+            path(name).c_str(), columns, rowCount, 1, GDT_Byte, const_cast<char**>(inOneStrip)));
+    }
     std::ofstream(path("a.grd")) << "DSAA\n8 2\n0 7\n0 1\n0 9\n1 2 3 4 5 6 7 8\n1 2 3 4 5 6 7 8\n";
     for (const auto& [name, why] : {std::pair("a.bmp", "share a byte"),
                                     {"a.map", "are bytes"},
@@ -815,6 +818,10 @@ TEST_F(RasterSourceTest, RefusesChangesThatWouldEndTheProcess) {
             EXPECT_NE(failure.text().find(why), std::string::npos) << failure.text();
         }
     }
+    const auto plain = RasterSource::open(path("plain.tif"));  // its rows are separate blocks, too
+    EXPECT_EQ(plain->info()->bands[0].blockHeight, 1);
+    plain->write(1, 0, 0, written.plane());
+    EXPECT_NO_THROW(plain->flush());
 }
 
 // The first image of a .ovr file is marked as a pyramid level. It may still be used as a raster.

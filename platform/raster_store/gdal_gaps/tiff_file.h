@@ -58,8 +58,8 @@ private:
 // True for LZW compression in reverse bit order, as programs before 1990 wrote it. GDAL can read it, but writes new
 // blocks in today's order, and no program can read a file with both.
 bool hasOldLzw(GDALDataset& dataset);
-// True for an image of many rows in a single strip if GDAL reads it row by row. It can't write such rows: with one band of
-// bytes, release 3.10 reports success, but the file is destroyed.
+// True for a compressed image of many rows in a single strip if GDAL reads it row by row. It can't write such rows: with
+// one band of bytes, release 3.10 reports success, but the file is destroyed.
 bool isInOneStrip(GDALDataset& dataset);
 
 }  // namespace vexa
