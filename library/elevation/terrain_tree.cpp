@@ -2,10 +2,12 @@
 
 #include "platform/core/in_order.h"
 
-#include <emmintrin.h>
-
 #include <bit>
 #include <utility>
+
+#ifdef __x86_64__
+#include <emmintrin.h>
+#endif
 
 // The warning concerns calls; here all functions with vector arguments are inlined.
 #pragma GCC diagnostic ignored "-Wpsabi"
@@ -43,7 +45,7 @@ template<class Work> [[gnu::target("arch=x86-64-v3"), gnu::flatten]] auto in32(c
     return work(std::integral_constant<size_t, 32>());
 }
 #endif
-template<class Work> auto inVectors(size_t bytes, const Work& work) {
+template<class Work> auto inVectors([[maybe_unused]] size_t bytes, const Work& work) {
 #ifdef __x86_64__
     if (bytes == 64) return in64(work);
     if (bytes == 32) return in32(work);
@@ -76,11 +78,17 @@ template<class Vector> INLINE Vector maximum(Vector a, Vector b) { return a > b 
 
 // A bit for each lane in which the comparison is true.
 template<size_t bytes, class Mask> INLINE uint32_t bitsOf(const Mask& mask) {
+#ifdef __x86_64__
     typedef int8_t Bytes __attribute__((vector_size(lanes<bytes>)));
     const Bytes narrow = __builtin_convertvector(mask, Bytes);
     __m128i all{};
     __builtin_memcpy(&all, &narrow, sizeof narrow);
     return static_cast<uint32_t>(_mm_movemask_epi8(all));
+#else
+    uint32_t bits = 0;
+    for (size_t i = 0; i < lanes<bytes>; ++i) bits |= (mask[i] & 1u) << i;
+    return bits;
+#endif
 }
 
 // Positions of the upper left posts of a patch's cells. Narrow vectors need several parts for the 16 cells.

@@ -38,6 +38,7 @@ TEST(JSONWriter, WritesValueByValue) {
         check(writer->StartArray(Bstr("list")));
         check(writer->WriteDoubleElement(0.1));
         check(writer->WriteDoubleElement(NAN));
+        check(writer->WriteStringElement(Bstr("\xE9")));  // not UTF-8, as some files' names
         check(writer->WriteObject(nullptr, newJsonObject({{"x", 1}}).get()));
         EXPECT_EQ(writer->WriteLong(Bstr("n"), 1), E_INVALIDARG) << "an element has none";
         check(writer->EndArray());
@@ -48,9 +49,10 @@ TEST(JSONWriter, WritesValueByValue) {
         EXPECT_EQ(writer->StartObject(nullptr), E_INVALIDARG) << "the text is complete";
         EXPECT_EQ(
             textIn(stream),
-            indented ? "{\n \"a \\\"b\\\"\": \"caf\xC3\xA9\\n\",\n \"list\": [\n  0.1,\n  \"nan\",\n  {\"x\":1}\n ],\n "
-                       "\"none\": []\n}"
-                     : "{\"a \\\"b\\\"\":\"caf\xC3\xA9\\n\",\"list\":[0.1,\"nan\",{\"x\":1}],\"none\":[]}");
+            indented
+                ? "{\n \"a \\\"b\\\"\": \"caf\xC3\xA9\\n\",\n"
+                  " \"list\": [\n  0.1,\n  \"nan\",\n  \"\xEF\xBF\xBD\",\n  {\"x\":1}\n ],\n \"none\": []\n}"
+                : "{\"a \\\"b\\\"\":\"caf\xC3\xA9\\n\",\"list\":[0.1,\"nan\",\"\xEF\xBF\xBD\",{\"x\":1}],\"none\":[]}");
     }
 }
 

@@ -41,9 +41,7 @@ void JsonText::flush() {
 }
 
 void JsonText::append(std::string_view text) {
-    const auto isPlain = [](char c) {
-        return c >= ' ' && c != '"' && c != '\\' && c != 127;
-    };  // bytes of non-ASCII characters are negative
+    const auto isPlain = [](char c) { return c >= ' ' && c < 127 && c != '"' && c != '\\'; };
     if (std::ranges::all_of(text, isPlain)) ((text_ += '"') += text) += '"';
     else text_ += Json(text).dump(-1, ' ', false, Json::error_handler_t::replace);
 }
