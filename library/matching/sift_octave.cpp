@@ -8,6 +8,8 @@
 #include <set>
 #include <tuple>
 
+#pragma GCC diagnostic ignored "-Wpsabi"  // no vector leaves this file
+
 namespace vexa {
 namespace {
 
@@ -24,7 +26,7 @@ constexpr int keptRows = 128;  // enough for `reach` and all steps of smoothing
 constexpr int lanes = 16;
 using Floats = VectorOf<float, sizeof(float) * lanes>::type;
 
-inline const Floats& load(const float* at) { return *reinterpret_cast<const Floats*>(at); }
+inline Floats load(const float* at) { return *reinterpret_cast<const Floats*>(at); }
 inline void store(float* at, const Floats& values) { *reinterpret_cast<Floats*>(at) = values; }
 
 inline float larger(float a, float b) { return a > b ? a : b; }

@@ -35,7 +35,7 @@ template<class Number, size_t bytes> struct VectorOf {
 
 // The size of the processor's vector registers, for loops that use vector types explicitly.
 inline size_t vectorBytes() {
-#ifdef __x86_64__
+#if defined(__x86_64__) && !defined(__clang__)
     if (__builtin_cpu_supports("x86-64-v4")) return 64;
     if (__builtin_cpu_supports("x86-64-v3")) return 32;
 #endif
