@@ -760,29 +760,45 @@ TEST_F(RasterWriterTest, KeepsCodesOfLongPalettes) {
 
 // A GeoPackage has no mask beside its pixels. Holes are marked by a free value, or else by the opacity of a picture.
 TEST_F(RasterWriterTest, KeepsPixelsAndHolesInGeoPackages) {
-    for (const auto& [type, bands, values] :
-         {std::tuple(PT_U8, 1, 100), {PT_U8, 3, 100}, {PT_U8, 1, 256}, {PT_U8, 3, 256}, {PT_U16, 1, 100}}) {
+    constexpr int32_t columns = 33, rows = 20;  // GDAL has only two tiles for such a row
+    struct Case {
+        rstPixelType type;
+        int32_t bands;
+        int values;
+        std::optional<double> noData = {};
+        const char* tiles = "TILE_FORMAT=PNG";
+    };
+    for (const auto& [type, bands, values, noData, tiles] :
+         {Case{PT_U8, 1, 100}, {PT_U8, 3, 100}, {PT_U8, 1, 256}, {PT_U8, 3, 256}, {PT_U16, 1, 100}}) {
+        SCOPED_TRACE(std::to_string(type) + ", " + std::to_string(bands) + " bands, " + std::to_string(values) +
+                     " values, " + tiles);
         std::vector<OwnedPlane> owned;
         std::vector<Plane> planes;
         for (int32_t band = 0; band < bands; ++band) {
-            planes.push_back(owned.emplace_back(pattern(type, band)).plane());
+            planes.push_back(owned.emplace_back(pattern(type, band, columns, rows)).plane());
             visitPlane(planes.back(), [&](auto view) {
+                using T = typename decltype(view)::Value;
                 for (size_t i = 0; i < view.size(); ++i)
-                    view.pixels[i] =
-                        static_cast<typename decltype(view)::Value>((i * 7 + static_cast<size_t>(band)) % values);
+                    view.pixels[i] = static_cast<T>((i * 7 + static_cast<size_t>(band)) % values);
                 // This valid pixel has the value that was chosen for holes at first.
-                view.pixels[0] = static_cast<typename decltype(view)::Value>(FreeValue(type).ofType().value());
+                if (!noData) view.pixels[0] = static_cast<T>(FreeValue(type).ofType().value());
             });
         }
         NewRaster shape = plain;
+        shape.columns = columns;
+        shape.rows = rows;
         shape.type = type;
         shape.bands = bands;
+        shape.noData = noData;
+        shape.options = {"BLOCKSIZE=16", tiles};
         RasterWriter writer(path("a.gpkg"), formatNamed("GPKG"), shape, true);
         writer.write(0, 0, planes);
         const auto made = writer.finish();
-        for (int32_t band = 0; band < bands; ++band)
-            EXPECT_EQ(differences(planes[static_cast<size_t>(band)], readAll(*made, band + 1).plane()), 0)
-                << bands << " bands, " << values << " values";
+        const auto expectAll = [&](const char* state) {
+            for (int32_t band = 0; band < bands; ++band)
+                EXPECT_EQ(differences(planes[static_cast<size_t>(band)], readAll(*made, band + 1).plane()), 0) << state;
+        };
+        expectAll("new");
     }
 }
 

@@ -149,6 +149,19 @@ std::vector<std::string> layoutOptions(const FileSize& size) {
     return options;
 }
 
+void correctPackage(CPLStringList& options, const FileSize& size) {
+    // GDAL halves the size of the raster until it fits into one tile. It rounds down, so that the last columns or rows
+    // would have no tile at some sizes, such as 513. A larger tile holds them.
+    const char* const side = options.FetchNameValueDef("BLOCKSIZE", "256");
+    const int64_t width = atoi(options.FetchNameValueDef("BLOCKXSIZE", side)),
+                  height = atoi(options.FetchNameValueDef("BLOCKYSIZE", side));
+    if (width < 1 || height < 1 || options.FetchNameValue("TILING_SCHEME")) return;
+    int halvings = 0;
+    while (size.columns >> halvings > width || size.rows >> halvings > height) ++halvings;
+    if (width << halvings < size.columns) options.SetNameValue("BLOCKXSIZE", std::to_string(width + 1).c_str());
+    if (height << halvings < size.rows) options.SetNameValue("BLOCKYSIZE", std::to_string(height + 1).c_str());
+}
+
 }  // namespace
 
 CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, const FileSize& size,
@@ -177,6 +190,7 @@ CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, con
     if (format.driver == "GTiff" && options.FetchBool("TILED", false) && !saysHeight &&
         layoutOptions(size).front() == "TILED=NO")
         options.SetNameValue("BLOCKYSIZE", nullptr);
+    if (format.driver == "GPKG") correctPackage(options, size);
     return options;
 }
 
