@@ -92,6 +92,12 @@ struct RasterWriter::State {
         // four bands. Nor could it have holes if a valid pixel gets the value that was chosen for them.
         this->format.canCreate = false;
         if (type <= PT_U8) this->shape.colors = distinctColors(shape.colors);
+        // In signed integers, it marks holes by the lowest value only. That is the one chosen if there is no other.
+        if (type == PT_S16 && (shape.noData || !shape.noDataOfBands.empty())) {
+            this->shape.hasHoles = true;
+            this->shape.noData.reset();
+            this->shape.noDataOfBands.clear();
+        }
     }
 
     CPLStringList optionsOf(const RasterFormat& made, const std::vector<std::string>& more) const {

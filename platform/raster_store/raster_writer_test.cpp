@@ -768,8 +768,12 @@ TEST_F(RasterWriterTest, KeepsPixelsAndHolesInGeoPackages) {
         std::optional<double> noData = {};
         const char* tiles = "TILE_FORMAT=PNG";
     };
-    for (const auto& [type, bands, values, noData, tiles] :
-         {Case{PT_U8, 1, 100}, {PT_U8, 3, 100}, {PT_U8, 1, 256}, {PT_U8, 3, 256}, {PT_U16, 1, 100}}) {
+    for (const auto& [type, bands, values, noData, tiles] : {Case{PT_U8, 1, 100},
+                                                             {PT_U8, 3, 100},
+                                                             {PT_U8, 1, 256},
+                                                             {PT_U8, 3, 256},
+                                                             {PT_U16, 1, 100},
+                                                             {PT_S16, 1, 100, -9999}}) {
         SCOPED_TRACE(std::to_string(type) + ", " + std::to_string(bands) + " bands, " + std::to_string(values) +
                      " values, " + tiles);
         std::vector<OwnedPlane> owned;

@@ -359,7 +359,10 @@ std::shared_ptr<RasterSource> savePixels(const RasterSource& source, const std::
     // Only GDAL's copying keeps the dimensions of a netCDF file. Other rasters have none, and are copied block by
     // block.
     const bool needsDimensions = format.driver == "netCDF" && info->driver != "netCDF";
-    const bool needsNoData = format.driver == "SAGA" && !usableNoData(info->bands[0].noData, type);
+    // SAGA grids need a value for no data, and GeoPackages have only one for signed integers.
+    const std::optional<double>& noData = info->bands[0].noData;
+    const bool needsNoData = (format.driver == "SAGA" && !usableNoData(noData, type)) ||
+                             (format.driver == "GPKG" && type == PT_S16 && noData && *noData != INT16_MIN);
     const bool needsMask =
         !info->bands.back().isAlpha && info->bands[0].validity == BandInfo::Validity::byNoData &&
         blursNoData(format,
