@@ -100,9 +100,10 @@ struct RasterWriter::State {
         }
     }
 
-    CPLStringList optionsOf(const RasterFormat& made, const std::vector<std::string>& more) const {
-        return creationOptions(made, type,
-                               {shape.columns, shape.rows, static_cast<size_t>(shape.bands), hasPlainBands()}, more);
+    CPLStringList optionsOf(const RasterFormat& made, const std::vector<std::string>& more,
+                            bool addsOpacity = false) const {
+        const auto bands = static_cast<size_t>(shape.bands) + addsOpacity;
+        return creationOptions(made, type, {shape.columns, shape.rows, bands, hasPlainBands()}, more);
     }
     bool hasPlainBands() const {
         return !shape.hasAlpha && !shape.colorRoles.empty() && shape.colorRoles.back() != GCI_AlphaBand;
@@ -343,7 +344,7 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
                     : nullptr;
             if (view) s.expectedFile.hasPlainBands = false;
             hasOpacity = view != nullptr;
-            const CPLStringList options = s.optionsOf(s.format, s.shape.options);
+            const CPLStringList options = s.optionsOf(s.format, s.shape.options, hasOpacity);
             GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(s.format.driver.c_str());
             const PackingThreads threads;
             DatasetHandle copy(driver.CreateCopy(s.save.path().c_str(), view ? view.get() : &dataset, FALSE,

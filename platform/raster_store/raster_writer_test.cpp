@@ -772,6 +772,7 @@ TEST_F(RasterWriterTest, KeepsPixelsAndHolesInGeoPackages) {
                                                              {PT_U8, 3, 100},
                                                              {PT_U8, 1, 256},
                                                              {PT_U8, 3, 256},
+                                                             {PT_U8, 3, 100, 255, "TILE_FORMAT=JPEG"},
                                                              {PT_U16, 1, 100},
                                                              {PT_S16, 1, 100, -9999}}) {
         SCOPED_TRACE(std::to_string(type) + ", " + std::to_string(bands) + " bands, " + std::to_string(values) +

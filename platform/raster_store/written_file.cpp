@@ -149,7 +149,12 @@ std::vector<std::string> layoutOptions(const FileSize& size) {
     return options;
 }
 
-void correctPackage(CPLStringList& options, const FileSize& size) {
+void correctPackage(CPLStringList& options, rstPixelType type, const FileSize& size) {
+    if (type > PT_U8 && isInteger(type)) options.SetNameValue("TILE_FORMAT", nullptr);  // is only for pictures
+    // Tiles packed as JPEG have no opacity. With this option, those that aren't opaque are packed as PNG.
+    const bool hasOpacity = size.bands == 2 || size.bands == 4;
+    if (hasOpacity && EQUAL(options.FetchNameValueDef("TILE_FORMAT", ""), "JPEG"))
+        options.SetNameValue("TILE_FORMAT", "PNG_JPEG");
     // GDAL halves the size of the raster until it fits into one tile. It rounds down, so that the last columns or rows
     // would have no tile at some sizes, such as 513. A larger tile holds them.
     const char* const side = options.FetchNameValueDef("BLOCKSIZE", "256");
@@ -190,7 +195,7 @@ CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, con
     if (format.driver == "GTiff" && options.FetchBool("TILED", false) && !saysHeight &&
         layoutOptions(size).front() == "TILED=NO")
         options.SetNameValue("BLOCKYSIZE", nullptr);
-    if (format.driver == "GPKG") correctPackage(options, size);
+    if (format.driver == "GPKG") correctPackage(options, type, size);
     return options;
 }
 
@@ -220,6 +225,10 @@ void checkPacking(const RasterFormat& format, rstPixelType type, const FileSize&
 }
 
 bool changesPixels(const RasterFormat& format, const CPLStringList& options) {
+    if (format.driver == "GPKG") {
+        const std::string tiles = options.FetchNameValueDef("TILE_FORMAT", "PNG");
+        return !EQUAL(tiles.c_str(), "PNG") && !EQUAL(tiles.c_str(), "TIFF");
+    }
     const std::string packing = options.FetchNameValueDef("COMPRESS", format.driver.c_str());
     if (EQUAL(packing.c_str(), "WEBP"))
         return !options.FetchBool("LOSSLESS", options.FetchBool("WEBP_LOSSLESS", false));
