@@ -759,8 +759,9 @@ TEST_F(RasterWriterTest, KeepsCodesOfLongPalettes) {
 }
 
 // A GeoPackage has no mask beside its pixels. Holes are marked by a free value, or else by the opacity of a picture.
+// Changes leave the rest of their tiles as it was.
 TEST_F(RasterWriterTest, KeepsPixelsAndHolesInGeoPackages) {
-    constexpr int32_t columns = 33, rows = 20;  // GDAL has only two tiles for such a row
+    constexpr int32_t columns = 33, rows = 20, dotColumn = 7, dotRow = 1;  // GDAL has only two tiles for such a row
     struct Case {
         rstPixelType type;
         int32_t bands;
@@ -804,6 +805,19 @@ TEST_F(RasterWriterTest, KeepsPixelsAndHolesInGeoPackages) {
                 EXPECT_EQ(differences(planes[static_cast<size_t>(band)], readAll(*made, band + 1).plane()), 0) << state;
         };
         expectAll("new");
+        const OwnedPlane dot(1, 1, type);
+        {
+            const size_t count = 1;
+            fillPlane(dot.plane(), static_cast<double>(50 + count));
+            dot.plane().mask.setAll();
+            made->write(1, dotColumn, dotRow, std::vector(count, dot.plane()));
+            made->flush();
+            for (size_t band = 0; band < count; ++band)
+                std::memcpy(
+                    static_cast<uint8_t*>(planes[band].pixels) + (dotRow * columns + dotColumn) * bytesPerPixel(type),
+                    dot.plane().pixels, static_cast<size_t>(bytesPerPixel(type)));
+            expectAll("changed");
+        }
     }
 }
 

@@ -9,6 +9,7 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
+#include "platform/raster_store/gdal_gaps/picture_tiles.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/written_file.h"
 
@@ -517,6 +518,7 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
     std::optional<HeldBlocks> heldBlocks;
     const CellWindow part{column, row, planes[0].width, planes[0].height};
     if (sharesBlocks(dataset)) heldBlocks.emplace(bands, part, errors);
+    std::optional<WholeTiles> tiles(std::in_place, dataset, part, errors);
     GDALRasterBand* sharedMask = nullptr;  // the mask for all bands
     bool madeMask = false;
     const OwnedMask anyValid(planes[0].size(), false);
@@ -560,6 +562,7 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
         else putMask(dataset, *band.GetMaskBand(), part, pixels.mask, errors);
     }
     heldBlocks.reset();
+    tiles.reset();
     // The mask is written before the cache is emptied below, because HeldBlocks waits for other threads only if the
     // cache is rather full.
     if (sharedMask) putMask(dataset, *sharedMask, part, anyValid, errors);
