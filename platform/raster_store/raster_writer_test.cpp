@@ -806,8 +806,7 @@ TEST_F(RasterWriterTest, KeepsPixelsAndHolesInGeoPackages) {
         };
         expectAll("new");
         const OwnedPlane dot(1, 1, type);
-        {
-            const size_t count = 1;
+        for (const size_t count : {size_t{1}, planes.size()}) {
             fillPlane(dot.plane(), static_cast<double>(50 + count));
             dot.plane().mask.setAll();
             made->write(1, dotColumn, dotRow, std::vector(count, dot.plane()));

@@ -25,4 +25,8 @@ private:
     std::vector<std::unique_ptr<GDALRasterBlock, DropLock>> blocks_;
 };
 
+// True for a GeoPackage whose tiles are packed as JPEG or WebP. Looks at three tiles in the middle, since those at the
+// border may be packed otherwise.
+bool hasLossyTiles(GDALDataset& dataset);
+
 }  // namespace vexa

@@ -4,6 +4,7 @@
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/gdal_gaps/picture_tiles.h"
 #include "platform/raster_store/slices/dimensions.h"
 #include "platform/raster_store/gdal_driver.h"
 #include "platform/raster_store/path_tests.h"
@@ -154,10 +155,16 @@ DatasetHandle openByContent(const std::string& name, unsigned flags) {
     const KeepingNoPictures none;
     constexpr const char* ofFunctions[]{computedRasterDriver, nullptr};  // other drivers would examine the name, too
     if (isComputedRaster(name)) return DatasetHandle(GDALDataset::Open(name.c_str(), flags, ofFunctions));
-    // GDAL 3.8 and later refuse to change cloud-optimised TIFF files, which lose their order of blocks by that. Drivers
-    // that don't know an option with @ ignore it.
-    constexpr const char* forChanges[]{"@IGNORE_COG_LAYOUT_BREAK=YES", nullptr};
-    DatasetHandle file(GDALDataset::Open(name.c_str(), flags, nullptr, flags & GDAL_OF_UPDATE ? forChanges : nullptr));
+    // GDAL 3.8 and later refuse to change cloud-optimised TIFF files, which lose their order of blocks by that. In
+    // GeoPackages, it would pack changed tiles with losses. Drivers that don't know an option with @ ignore it.
+    constexpr const char* forChanges[]{"@IGNORE_COG_LAYOUT_BREAK=YES", "@TILE_FORMAT=PNG", "@ZLEVEL=1", nullptr};
+    const bool isToChange = flags & GDAL_OF_UPDATE;
+    DatasetHandle file(GDALDataset::Open(name.c_str(), flags, nullptr, isToChange ? forChanges : nullptr));
+    // As PNG, the pyramids of a photo that is packed as JPEG would take more room than the photo itself.
+    if (file && isToChange && hasLossyTiles(*file)) {
+        file.reset();
+        file.reset(GDALDataset::Open(name.c_str(), flags));
+    }
     // TIFF files are never netCDF variables, and asking them would make GDAL read all of their metadata and companions.
     const bool isHidden = file && !EQUAL(file->GetDriverName(), "GTiff") && !EQUAL(file->GetDriverName(), "netCDF") &&
                           file->GetMetadataItem("_NCProperties") && !IsSubDataset(name);
