@@ -584,6 +584,11 @@ void RasterSource::write(int32_t firstBand, int32_t column, int32_t row, std::sp
             return plane.width > info->columns - column || plane.height > info->rows - row;
         }))
         fail(E_INVALIDARG, "The pixels to write lie outside of " + path() + ".");
+    // Databases have no masks. Writing deletes pyramids first, so it mustn't begin if it can only fail.
+    for (size_t i = 0; i < planes.size() && DatabaseChange::canHold(info->driver); ++i)
+        if (const BandInfo& band = info->bands[static_cast<size_t>(firstBand - 1) + i];
+            band.validity == BandInfo::Validity::all && !band.isAlpha && !planes[i].mask.allValid())
+            fail(E_FAIL, path() + " can't keep which pixels hold no data.");
     const auto alone = this->exclusiveLock();
     const std::lock_guard lock(state_->writerMutex);
     if (!state_->writer) state_->beginWriting();

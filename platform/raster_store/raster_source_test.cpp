@@ -984,6 +984,9 @@ TEST_F(RasterSourceTest, BuildsPyramidsWhateverTheFormat) {
             std::string_view(driver) == "GPKG" ? const_cast<char**>(smallTiles) : nullptr, nullptr, nullptr));
         const auto source = RasterSource::open(path(name));
         source->buildPyramids(Resampling::nearest, 2);
+        const OwnedPlane hole(1, 1, PT_U8);
+        hole.plane().mask.clear(0);
+        EXPECT_THROW(source->write(1, 0, 0, hole.plane()), Failure) << name;
         EXPECT_EQ(source->info()->bands[0].pyramids.size(), 2u) << name;
         source->dropPyramids();
         EXPECT_FALSE(fileExists(path(name) + ".ovr"));
