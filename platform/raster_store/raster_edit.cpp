@@ -301,6 +301,9 @@ void RasterSource::setColors(int32_t band, const Colors& colors) {
 }
 
 void RasterSource::setNoData(int32_t band, std::optional<double> value) {
+    // GDAL would store the lowest value in place of any other one.
+    if (info()->driver == "GPKG" && info()->type() == PT_S16 && value.value_or(INT16_MIN) != INT16_MIN)
+        fail(E_NOTIMPL, "Signed integers in " + path() + " can only have -32768 for no data.");
     change({.make =
                 [&](GDALDataset& dataset) {
                     GDALRasterBand& target = bandOf(dataset, band);

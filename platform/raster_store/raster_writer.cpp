@@ -92,11 +92,10 @@ struct RasterWriter::State {
         // four bands. Nor could it have holes if a valid pixel gets the value that was chosen for them.
         this->format.canCreate = false;
         if (type <= PT_U8) this->shape.colors = distinctColors(shape.colors);
-        // In signed integers, it marks holes by the lowest value only. That is the one chosen if there is no other.
-        if (type == PT_S16 && (shape.noData || !shape.noDataOfBands.empty())) {
-            this->shape.hasHoles = true;
-            this->shape.noData.reset();
-            this->shape.noDataOfBands.clear();
+        // In signed integers, it marks holes by the lowest value only.
+        if (type == PT_S16 && shape.noData && *shape.noData != INT16_MIN) {
+            this->shape.noData = INT16_MIN;
+            this->shape.noDataMayGo = true;  // if a valid cell has it, the raster is refused
         }
     }
 

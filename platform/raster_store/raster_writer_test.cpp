@@ -820,6 +820,25 @@ TEST_F(RasterWriterTest, KeepsPixelsAndHolesInGeoPackages) {
     }
 }
 
+// In signed integers, a GeoPackage can mark holes by the lowest value only.
+TEST_F(RasterWriterTest, SavesHeightsInGeoPackages) {
+    NewRaster shape = plain;
+    shape.type = PT_S16;
+    shape.noData = -9999;
+    const auto made = RasterWriter(path("a.gpkg"), formatNamed("GPKG"), shape).finish();
+    EXPECT_EQ(made->info()->bands[0].noData, -32768);
+    const OwnedPlane lowest = pattern(PT_S16, 0);
+    fillPlane(lowest.plane(), -32768);
+    RasterWriter writer(path("b.gpkg"), formatNamed("GPKG"), shape);
+    writer.write(0, 0, {&lowest.plane(), 1});
+    EXPECT_THROW(writer.finish(), Failure);
+
+    shape.noData.reset();
+    const auto whole = write("c.gpkg", "GPKG", shape, false, false);
+    EXPECT_THROW(whole->setNoData(1, 5), Failure);
+    EXPECT_FALSE(whole->info()->bands[0].noData);
+}
+
 TEST_F(RasterWriterTest, TakesNothingFromAnEarlierRasterOfItsName) {
     for (const char* file : {"a.tif.aux.xml", "a.tif.ovr", "a.tif.msk", "a.tiff"}) std::ofstream(path(file)) << "old";
     write("a.tif", "TIFF", plain);
