@@ -80,7 +80,7 @@ std::string itemOf(const std::string& file, const std::string& item) {
     std::string catalog = linkFrom(file, textIn(told, "url"));
     if (catalog.empty()) fail(E_FAIL, file + " has no \"url\" of a STAC catalog.");
     if (hasExtension(item, ".json") || hasExtension(item, ".geojson")) return linkFrom(catalog, item);
-    while (catalog.back() == '/') catalog.pop_back();
+    while (catalog.ends_with('/')) catalog.pop_back();
     if (hasExtension(catalog, ".json"))
         fail(E_FAIL, catalog + " has no search: its items are named by their files, such as scene/item.json.");
     size_t slash = item.find('/');
