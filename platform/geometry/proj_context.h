@@ -34,6 +34,7 @@ PjPtr bestOperations(const SpatialReference& from, const SpatialReference& to);
 // operations, which ignore the difference between two datums.
 std::vector<PjPtr> operationsBetween(const SpatialReference& from, const SpatialReference& to, const Box2& area,
                                      bool withGuesses = false);
+[[noreturn]] void failWithoutTransformation(const SpatialReference& from, const SpatialReference& to);
 
 // Caches PROJ objects for a thread, as they are slow to create and can't be shared by threads. An object stays valid
 // until some hundred others have been requested.

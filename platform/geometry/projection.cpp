@@ -32,6 +32,13 @@ PJ* operationOf(const SpatialReference& from, const SpatialReference& to) {
     return known->get({from.id(), to.id()}, [&] { return bestOperations(from, to); });
 }
 
+// As "WGS 84 + EGM96 height": between two kinds of heights, the maps are often the same.
+std::string nameWithHeights(const SpatialReference& reference) {
+    if (reference.verticalCode() == 0) return reference.name();
+    const PjPtr heights(proj_crs_get_sub_crs(projContext(), reference.handle(), 1));  // null above the ellipsoid
+    return reference.name() + " + " + (heights ? proj_get_name(heights.get()) : "ellipsoidal height");
+}
+
 constexpr double nan = std::numeric_limits<double>::quiet_NaN();
 
 }  // namespace
@@ -45,9 +52,7 @@ PjPtr bestOperations(const SpatialReference& from, const SpatialReference& to) {
             writeTrace("geometry.projection", "No transformation from " + from.name() + " to " + to.name() +
                                                   " can be carried out: places are taken over without a shift.");
     }
-    if (!operation)
-        fail(E_FAIL, "There is no transformation from " + from.name() + " to " + to.name() +
-                         " with the grids that are installed.");
+    if (!operation) failWithoutTransformation(from, to);
     return operation;
 }
 
@@ -63,6 +68,11 @@ Projection::Projection(const SpatialReference& from, const SpatialReference& to)
         identity_ = source_.sameAs(target_);
     }
     if (!identity_) operationOf(source_, target_);
+}
+
+void failWithoutTransformation(const SpatialReference& from, const SpatialReference& to) {
+    fail(E_FAIL, "There is no transformation from " + nameWithHeights(from) + " to " + nameWithHeights(to) +
+                     " with the grids that are installed.");
 }
 
 bool worksWithoutDatumShift(const SpatialReference& from, const SpatialReference& to) {

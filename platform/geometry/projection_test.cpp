@@ -189,8 +189,14 @@ TEST(Projection, GoesOnWithoutAShiftWhereNoneCanBeHad) {
 TEST(Projection, NeverPassesOverADatumInSilence) {
     EXPECT_THROW(Projection(SpatialReference(), SpatialReference::fromCode(4326)), Failure);
     // The grid of this geoid (3855) isn't installed.
-    EXPECT_THROW(Projection(SpatialReference::fromCode(4326, 3855), SpatialReference::fromCode(4326, heights)),
-                 Failure);
+    try {
+        Projection(SpatialReference::fromCode(4326, 3855), SpatialReference::fromCode(4326, heights));
+        ADD_FAILURE() << "heights were taken over";
+    } catch (const Failure& reason) {
+        EXPECT_EQ(reason.text(),
+                  "There is no transformation from WGS 84 + EGM2008 height to WGS 84 + ellipsoidal "
+                  "height with the grids that are installed.");
+    }
     EXPECT_THROW(Projection(SpatialReference::fromCode(32633, 3855), SpatialReference::fromCode(4326, egm96)), Failure);
     EXPECT_TRUE(Projection(SpatialReference(), SpatialReference()).isIdentity());
 }

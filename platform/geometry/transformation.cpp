@@ -85,9 +85,7 @@ DatumTransformation DatumTransformation::findBest(const SpatialReference& from, 
     std::vector<PjPtr> operations = operationsBetween(from, to, area);
     if (operations.empty() && worksWithoutDatumShift(from, to))
         operations = operationsBetween(from.withVertical(0), to.withVertical(0), area, true);
-    if (operations.empty())
-        fail(E_FAIL, "There is no transformation from " + from.name() + " to " + to.name() +
-                         " with the grids that are installed.");
+    if (operations.empty()) failWithoutTransformation(from, to);
     return {proj_get_name(operations[0].get()), from, to, {pipelineOf(operations[0].get())}};
 }
 
