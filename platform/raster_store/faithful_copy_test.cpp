@@ -200,6 +200,24 @@ TEST_F(FaithfulCopyTest, NamesTheMapSoThatOthersFindThePlace) {
         EXPECT_GE(kept[format], 5) << format;
 }
 
+// Without them, other programs take heights in feet for metres.
+TEST_F(FaithfulCopyTest, TellsTheCodesOfMapAndHeights) {
+    const auto source = RasterSource::open(make("a.tif", GDT_Byte, 1, {}, [](GDALDataset& dataset) {
+        std::array<double, 6> place{150000, 10, 0, 450000, 0, -10};
+        dataset.SetGeoTransform(place.data());
+    }));
+    for (const auto& raster : {source, saveRaster(*source, path("b.ntf"), formatNamed("NITF"))})
+        for (const auto& [name, map, heights] :
+             {std::tuple("EPSG:7415", "28992", "5709"), {"EPSG:8767", "2263", "6360"}}) {
+            SCOPED_TRACE(raster->path() + " " + name);
+            raster->setReference(SpatialReference::fromText(name));
+            const DatasetHandle there(GDALDataset::Open(raster->path().c_str()));
+            ASSERT_TRUE(there && there->GetSpatialRef());
+            EXPECT_STREQ(there->GetSpatialRef()->GetAuthorityCode("PROJCS"), map);
+            EXPECT_STREQ(there->GetSpatialRef()->GetAuthorityCode("VERT_CS"), heights);
+        }
+}
+
 // IMAGINE files store datum parameters with each reference, which must not make it a different one.
 TEST_F(FaithfulCopyTest, OfImagineFilesTakesAnyReference) {
     const auto copy =

@@ -232,6 +232,12 @@ OGRSpatialReference gdalReferenceOf(const SpatialReference& reference) {
     made.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
     if (reference.isKnown() && made.importFromWkt(reference.text().c_str()) != OGRERR_NONE)
         fail(E_INVALIDARG, "The reference \"" + reference.name() + "\" can't be written to raster files.");
+    // Files store the codes of the map and of its heights. Where both have a code together, the text tells only that.
+    if (made.IsCompound() && made.GetAuthorityCode(nullptr) && !made.GetAuthorityCode("VERT_CS") &&
+        reference.code() > 0 && reference.verticalCode() > 0)
+        if (const auto parts = SpatialReference::fromCode(reference.code(), reference.verticalCode());
+            parts == reference)
+            made.importFromWkt(parts.text().c_str());
     return made;
 }
 

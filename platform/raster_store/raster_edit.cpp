@@ -379,7 +379,7 @@ void RasterSource::setReference(const SpatialReference& reference) {
                 },
             .tellBeside =
                 [&](const std::string& path) {
-                    if (reference.isKnown()) setAuxReference(path, reference.text());
+                    if (reference.isKnown()) setAuxReference(path, wktOf(gdalReferenceOf(reference)));
                 },
             .correct = [&](const std::string& path) { correctFeet(path, reference.unitFactor()); }});
     // the old .prj file would contradict the new reference
