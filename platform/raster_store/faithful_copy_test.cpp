@@ -233,18 +233,19 @@ TEST_F(FaithfulCopyTest, OfImagineFilesTakesAnyReference) {
 }
 
 TEST_F(FaithfulCopyTest, TakesHeightsToOtherFormats) {
-    const SpatialReference map = SpatialReference::fromCode(25833);
     const auto source = RasterSource::open(make("a.tif", GDT_Float32, 1, {}, [](GDALDataset& dataset) {
         std::array<double, 6> place{500000, 10, 0, 5300000, 0, -10};
         dataset.SetGeoTransform(place.data());
     }));
-    for (const auto& [format, heights, kept] : {std::tuple("IMG", 7837, 7837),
-                                                {"IMG", 6360, 6360},
-                                                {"netCDF", 7837, 7837},
-                                                {"netCDF", SpatialReference::ellipsoidalHeights, 0}}) {
+    for (const auto& [format, code, heights, kept] : {std::tuple("IMG", 25833, 7837, 7837),
+                                                      {"IMG", 25833, 6360, 6360},
+                                                      {"IMG", 32633, 6360, 6360},
+                                                      {"netCDF", 25833, 7837, 7837},
+                                                      {"netCDF", 25833, SpatialReference::ellipsoidalHeights, 0}}) {
+        const SpatialReference map = SpatialReference::fromCode(code);
         source->setReference(map.withVertical(heights));
         const auto copy = saveRaster(*source, path(std::string("b.") + format), formatNamed(format));
-        EXPECT_EQ(copy->info()->reference.code(), 25833) << format << " " << heights;
+        EXPECT_EQ(copy->info()->reference.code(), code) << format << " " << heights;
         EXPECT_EQ(copy->info()->reference.verticalCode(), kept) << format << " " << heights;
         if (std::string_view(format) == "IMG") {  // a netCDF file keeps its first reference
             copy->setReference(map);

@@ -219,7 +219,7 @@ SpatialReference ownReferenceOf(GDALDataset& dataset) {
         dataset.GetSpatialRef() ? dataset.GetSpatialRef() : dataset.GetGCPSpatialRef();
     if (!told || !EQUAL(dataset.GetDriverName(), "HFA")) return referenceOf(told);
     const SpatialReference reference = withoutUsualShift(*told, geoTransformOf(dataset));
-    if (GDAL_VERSION_NUM < GDAL_COMPUTE_VERSION(3, 10, 0) || told->IsCompound()) return reference;
+    if (told->IsCompound()) return reference;
     OGRSpatialReference withHeights;
     const std::string text = imagineReference(dataset.GetDescription());
     const bool isRead = !text.empty() && withHeights.importFromWkt(text.c_str()) == OGRERR_NONE;

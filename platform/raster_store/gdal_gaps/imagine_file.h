@@ -13,7 +13,7 @@ namespace vexa {
 bool dropImagineStatistics(const std::string& path);
 
 // The WKT of the reference that other programs write beside the file's own description; empty if there is none. Only it
-// has the heights, and from release 3.10 on, GDAL doesn't read it for maps with a code.
+// has the heights, and GDAL doesn't read it for maps with a code: before release 3.10 for a few, then for all.
 std::string imagineReference(const std::string& path);
 
 // Changes the names that an IMAGINE file contains. It names the file of its pyramids (itself or NAME.rrd), and for
