@@ -628,6 +628,10 @@ private:
         oldRecord.findGround(store_.path_);
         if (!lostGroundOf(oldRecord.ground()).empty())
             return;  // without its elevation model the image can't be placed anew
+        if (newRecord.raster.path != oldRecord.raster.path) {  // it was named through a link, which may not last
+            newRecord.moveTo(oldRecord.raster.path);
+            newRecord.storeRelativePath(store_.path_);
+        }
         std::vector<int> changedFields{static_cast<int>(raster_), static_cast<int>(lowestField_),
                                        static_cast<int>(highestField_)};
         if (dateField_ >= 0 && !isNull(row.values[static_cast<size_t>(dateField_)]) &&
@@ -657,13 +661,15 @@ private:
 
     void removeMissing() {
         std::set<std::string> folders;
-        for (const NewImage& image : images_) folders.insert(splitPath(ExtractFileName(image.path)).folder);
+        const auto folderOf = [&](const std::string& path) {
+            return splitPath(ExtractFileName(withoutLinks(path))).folder;
+        };
+        for (const NewImage& image : images_) folders.insert(folderOf(image.path));
         for (const auto& [path, id] : existingRows_) {
             const std::string file = ExtractFileName(path);
             std::error_code none;
             // The disk that a symbolic link leads to may just be disconnected.
-            if (!folders.contains(splitPath(file).folder) || std::filesystem::is_symlink(file, none) || !isGone(path))
-                continue;
+            if (!folders.contains(folderOf(path)) || std::filesystem::is_symlink(file, none) || !isGone(path)) continue;
             store_.remove({id});
             statistics_.reset();
             result_.changedImages.push_back({path, "is gone, so this catalog no longer shows it."});

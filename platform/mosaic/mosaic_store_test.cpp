@@ -329,10 +329,16 @@ TEST_F(MosaicStoreTest, NeverShowsItself) {
 TEST_F(MosaicStoreTest, AddsAnImageOnceByWhateverWay) {
     std::filesystem::create_directory(path("photos"));
     std::filesystem::create_directory_symlink("photos", path("link"));
-    image("photos/a.tif", 500000, 5000000, 2);
+    for (const char* name : {"photos/a.tif", "photos/b.tif"}) image(name, 500000, 5000000, 2);
     MosaicStore city = newCity(), land = MosaicStore::create(path("Land.qmd"), utm33);
-    const auto first = city.add({path("link/a.tif")}).ids;
-    EXPECT_EQ(city.add({path("photos/a.tif"), path("link/a.tif")}).ids, (std::vector{first[0], first[0]}));
+    const std::vector paths{path("photos/a.tif"), path("photos/b.tif")};
+    const auto first = city.add(paths).ids;
+    EXPECT_EQ(city.add({path("link/a.tif"), path("photos/a.tif"), path("link/a.tif")}).ids,
+              (std::vector{first[0], first[0], first[0]}));
+    EXPECT_EQ(city.images(), paths) << "a link may not last";
+    std::filesystem::remove(paths[1]);
+    city.add({path("link/a.tif")});
+    EXPECT_EQ(city.images(), std::vector{paths[0]});
     // An image of another catalog has no file at its path.
     for (int i = 0; i < 2; ++i) {
         const auto added = land.add({path("City.qmd/Raster.OBJECTID=" + std::to_string(first[0]))});
