@@ -306,6 +306,7 @@ expect "a surface of points" 0 'surface.tif' "$vexa" surface points.las surface.
 expect "its height" 0 '^ *110\.(2|1999)' gdallocationinfo -valonly surface.tif 25 9
 gdal_translate -q -a_srs EPSG:2263 surface.tif feet.tif
 expect "a fill that tells no unit" 0 'the unit of its heights' "$vexa" surface points.las infeet.tif cellsize=2 fill=feet.tif
+expect "a surface that tells no unit" 0 'the unit of its heights' "$vexa" run ZhaoDistance Source=feet.tif Cost=feet.tif Surface=feet.tif Distance=way.tif
 expect "a surface without cells" 2 'cellsize=SIZE is missing' "$vexa" surface points.las x.tif
 expect "a surface without points" 1 'no adjusted points' "$vexa" surface City.qmd x.tif cellsize=2
 expect "a report of nothing" 1 'no adjustment yet' "$vexa" report City.qmd x.html

@@ -243,6 +243,16 @@ private:
         if (isTorn_) warn(message::pathsEndAtEdges);
         if (!hasLinks_)
             notice("\"Backlink\" isn't made: only with \"UseNetworkDistance\" do ways lead from cell to cell.");
+        for (const auto& [which, name] :
+             {std::pair(fmm::Input::surface, "Surface"), {fmm::Input::vertical, "Vertical"}})
+            if (inputs_.contains(which)) warnOfUntoldUnit(name, inputs_[which]->reference);
+    }
+    // On maps in feet, elevation models are often in metres all the same, and nothing in the file tells so.
+    void warnOfUntoldUnit(const std::string& name, const SpatialReference& map) {
+        if (map.verticalCode() != 0 || metresPerHeight(map) == 1) return;
+        notice("\"" + name + "\" doesn't tell the unit of its heights, so they count in that of its map. If they are " +
+               "metres, that is the wrong unit: use a copy whose reference says so, as EPSG:" +
+               (map.code() > 0 ? std::to_string(map.code()) : "CODE") + "+5703 does.");
     }
 
     int32_t stages() const override { return blocks().count() == 1 ? 1 : 0; }
