@@ -75,13 +75,21 @@ Ref<IGeodataXform> orbitTransform(const Ref<IRasterDataset>& dataset) {
     return nullptr;
 }
 
+int32_t verticalCodeOf(const Ref<ISpatialReference>& reference) {  // 0 without a vertical reference
+    int32_t code = 0;
+    if (reference) check(reference->get_VerticalCode(&code), "reading the vertical reference");
+    return code;
+}
+int32_t verticalCodeOf(const Ref<IRaster>& raster) {
+    Ref<ISpatialReference> reference;
+    check(raster.query<IRasterProps>()->get_SpatialReference(reference.out()), "reading the reference");
+    return verticalCodeOf(reference);
+}
+
 // Whether heights have to be converted from sea level to the ellipsoid, from which sensor models measure. The
 // difference is tens of metres. Elevation models without a vertical reference are used as they are.
 bool isAboveSeaLevel(const Ref<IRaster>& heights) {
-    Ref<ISpatialReference> reference;
-    check(heights.query<IRasterProps>()->get_SpatialReference(reference.out()), "reading the heights");
-    int32_t code = 0;
-    if (reference) check(reference->get_VerticalCode(&code), "reading the heights");
+    const int32_t code = verticalCodeOf(heights);
     // Codes in this range stand for heights above an ellipsoid. All others count as heights above sea level, because
     // they differ from the geoid by only a metre or two.
     if (code == 0 || (code >= 115700 && code < 115900)) return false;
@@ -175,9 +183,7 @@ bool followGrid(const Ref<IRaster>& raster) {
 // they are: in another unit, or above another level, they would be wrong.
 void keepHeights(const Ref<ISpatialReference>& own, const Ref<ISpatialReference>& reference) {
     constexpr int32_t untold = 0, unnamed = -1;
-    int32_t heights = untold, wanted = untold;
-    if (own) check(own->get_VerticalCode(&heights), "reading the reference");
-    check(reference->get_VerticalCode(&wanted), "reading the reference");
+    const int32_t heights = verticalCodeOf(own), wanted = verticalCodeOf(reference);
     if (heights == untold || heights == unnamed || heights == wanted) return;
     check(reference->put_VerticalCode(heights), "keeping the reference of heights");
     if (wanted != untold)
@@ -377,6 +383,10 @@ void warnOfLosses(const Ref<IRaster>& raster, const Ref<IRasterDataset>& savedDa
         warn("Other programs don't see exactly where %s lies: its file can't tell that.\n");
     Ref<IRaster> made;
     check(savedDataset->CreateDefaultRaster(made.out()), "reading the copy");
+    if (verticalCodeOf(raster) != 0 && verticalCodeOf(made) == 0)
+        warn(
+            "%s doesn't tell what its heights count from, nor in which unit: its format has no place for that on this "
+            "map.\n");
     const std::vector<std::string> names = bandNames(raster), kept = bandNames(made);
     if (kept.size() == 1 && hasPalette(raster) && !hasPalette(made))
         warn("%s has no colours, only their codes: this format or pixel type has no palette.\n");

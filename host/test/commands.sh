@@ -359,6 +359,7 @@ expect "copy onto a folder" 1 'is a folder' "$vexa" copy ramp.tif .
 expect "copy with a wrong key" 2 'no option "size=3"' "$vexa" copy ramp.tif x.tif size=3
 expect "copy of what isn't there" 2 'holds nothing of the raster, which reaches over' "$vexa" copy ramp.tif x.tif extent=0,0,10,10
 head -c 3000 ramp.tif > cut.tif
+expect "copy that loses the unit of heights" 0 'nor in which unit' "$vexa" copy ramp.tif heights.ntf reference=EPSG:32633+6360
 expect "copy of a damaged raster" 1 "x.img can't be written from .*cut.tif: .*[Rr]ead" "$vexa" copy cut.tif x.img
 expect "a raster inside of a file" 0 '40 x 30 cells' "$vexa" info GTIFF_DIR:1:ramp.tif
 gdal_translate -q -a_nodata nan ramp.tif nan.tif
