@@ -27,6 +27,17 @@ std::string rounded(double metres) {  // to two significant digits
     return text.data();
 }
 
+std::string withRoundedNumbers(const std::string& text) {  // "[0.0123,null]" becomes "[0.01,null]"
+    std::string shortText;
+    for (const char* rest = text.c_str(); *rest;) {
+        char* end = nullptr;
+        const double number = std::strtod(rest, &end);
+        shortText += end == rest ? std::string(1, *rest) : rounded(number);
+        rest = std::max<const char*>(end, rest + 1);
+    }
+    return shortText;
+}
+
 // Empty if no image has a sensor model.
 std::string firstSensor(const std::string& catalog, bool& isPlaced) {
     for (const std::string& image : itemsOf(catalog)) {
@@ -127,7 +138,11 @@ void print(const Outcome& outcome, const RegistrationTables& tables, ITable* poi
         if (text.starts_with(isWrong)) continue;
         else if (name.starts_with("Messages[")) std::printf("%s\n", text.substr(text.find(']') + 1).c_str());
         else if (name == "ControlRMS" || name == "CheckRMS")
-            std::printf("%s: %s %s, in plan and in height\n", name.c_str(), text.c_str(), unitOfErrors(catalog));
+            std::printf("%s: %s %s, in plan and in height\n", name.c_str(), withRoundedNumbers(text).c_str(),
+                        unitOfErrors(catalog));
+        else if (name == "RMS")
+            std::printf("RMS: %s %s\n", withRoundedNumbers(text).c_str(),
+                        adjustmentOf(catalog) == "POLYORD0" ? unitOfErrors(catalog) : "pixels");
         else std::printf("%s: %s\n", name.c_str(), text.c_str());
     for (const auto& [id, reason] : outcome.leftOut)
         if (const std::string name = imageName(tables, std::stoll(id));

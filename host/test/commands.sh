@@ -422,7 +422,8 @@ chmod a-w measured measured/City.qmd
 [ "$(id -u)" = 0 ] || expect "tie points where nothing can be written" 1 'readonly' timeout 5 "$vexa" tiepoints measured/City.qmd
 chmod u+w measured measured/City.qmd
 expect "images before an adjustment" 1 'there are no tie points yet' "$vexa" adjust City.qmd
-expect "an adjustment" 0 '24 of 24 images adjusted; neighbours meet within' "$vexa" adjust flight/City.qmd
+expect "an adjustment" 0 '^RMS: [0-9]\.[0-9]{1,2} pixels .*24 of 24 images adjusted; neighbours meet within' \
+  bash -o pipefail -c '"$0" adjust flight/City.qmd | tr "\n" " "' "$vexa"
 "$vexa" surface flight/City.qmd heights.tif cellsize=2 >/dev/null
 here=$(basename "$folder")
 expect "photos over heights that end inside of them" 0 '^[1-9][0-9]* % of what the images show is hidden' \
