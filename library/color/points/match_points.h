@@ -2,8 +2,9 @@
 // or the colours of those that stay fixed. The places form a grid over the map, and the remaining differences are
 // stored as residuals beside each image's model. New corrections replace the old ones in a single step at the end.
 //
-// Images of a flight may have other exposures, and the sun on the same side. Steps between images may come from either;
-// side_light.h finds out which. Contrast is adjusted beside brightness, and tells nothing about it.
+// Images of a flight may have other exposures, and the sun on one side, which may differ between two days. Steps between
+// images may come from either; side_light.h finds out which. Contrast is adjusted beside brightness, and tells nothing
+// about it.
 //
 // A hill that is higher than an image's height model says appears displaced in it. To compare the same ground
 // nevertheless, pass the heights of the ground, or have each place searched for in all images that may show it.

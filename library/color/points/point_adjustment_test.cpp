@@ -55,19 +55,23 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
         int32_t images;
         // `later`: offset of the second half of the images, taken on a brighter day.
         double corners, exposures, side, most, later = 0;
-        double tone = -1;  // relation of brightness to recorded exposure; below 0: nothing is recorded
-    } cases[]{{6, 0.3, 0, 0, 0.03},      {6, 0, 0.1, 0, 0.03},        {20, 0, 0.1, 0, 0.02},
-              {20, 0, 0, 0.2, 0.01},     {8, 0, 0.03, 0.05, 0.02},    {5, 0, 0.1, 0.05, 0.11},
-              {12, 0, 0, 0, 0.06, 0.12}, {12, 0, 0, 0, 0.02, 0, 0.4}, {20, 0, 0, 0.2, 0.01, 0, 0}};
+        double tone = -1;      // relation of brightness to recorded exposure; below 0: nothing is recorded
+        double laterSide = 1;  // light in the second half, as a multiple of `side`
+    } cases[]{{6, 0.3, 0, 0, 0.03},        {6, 0, 0.1, 0, 0.03},
+              {20, 0, 0.1, 0, 0.02},       {20, 0, 0, 0.2, 0.01},
+              {8, 0, 0.03, 0.05, 0.02},    {5, 0, 0.1, 0.05, 0.11},
+              {12, 0, 0, 0, 0.06, 0.12},   {12, 0, 0, 0, 0.02, 0, 0.4},
+              {20, 0, 0, 0.2, 0.01, 0, 0}, {20, 0, 0, 0.2, 0.1, 0.12, -1, -1}};
     for (const auto& one : cases) {
         SCOPED_TRACE(&one - cases);
         std::vector<double> told;
         for (int32_t image = 0; one.tone >= 0 && image < one.images; ++image)
             told.push_back((2 * image < one.images ? -0.3 : 0.3) + 0.1 * (image % 3 - 1));
         const auto seen = [&](int32_t image, double x, double y) {
+            const double side = 2 * image < one.images ? one.side : one.side * one.laterSide;
             const double climb = told.empty() ? 0 : one.tone * told[static_cast<size_t>(image)];
             return ColorSight{image, x, y,
-                              shown * (1 - one.corners * (x * x + y * y) / 2 + one.side * x / 2 + climb) +
+                              shown * (1 - one.corners * (x * x + y * y) / 2 + side * x / 2 + climb) +
                                   (image * 5 % 7 - 2.5) / 3 * one.exposures + (2 * image < one.images ? 0 : one.later)};
         };
         std::vector<SharedPlace> points;
