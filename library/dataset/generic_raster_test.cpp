@@ -154,6 +154,7 @@ TEST_F(GenericRasterTest, KeyPropertiesCoverThoseOfTheDatasetAndAreCopiedAndSave
     const auto own = raster.query<IRasterKeyProperties>();
     check(own->SetBandProperty(Bstr("WAVELENGTH"), 3, Variant(2)));
     check(own->RemoveBandProperty(Bstr("gain"), 3));
+    check(own->SetBandProperty(Bstr("Gain"), 4, Variant(3)));  // of a band that was removed
     Ref<IClone> clone;
     check(raster.query<IClone>()->Clone(clone.out()));
     Ref<IDataset> saved;

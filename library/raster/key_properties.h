@@ -65,17 +65,20 @@ public:
         return guarded([&] { ownProperties_[band][bstrToUtf8(name)] = std::nullopt; });
     }
     // Gives what was set on the raster itself to a dataset with the same bands; it has the others from those behind. Some
-    // formats have no place for properties, and some objects no stored form: these are left out.
-    void writeTo(const Ref<IUnknown>& dataset) const {
+    // formats have no place for properties, and some objects no stored form: these are left out. So is what was set on
+    // bands from `count` on: the raster may have lost them since, or its filter joins them.
+    void writeTo(const Ref<IUnknown>& dataset, int32_t count) const {
         const auto target = dataset.query<IRasterKeyProperties>();
         if (!target) return;
-        for (const auto& [band, properties] : ownProperties_)
+        for (const auto& [band, properties] : ownProperties_) {
+            if (band >= count) break;
             for (const auto& [name, value] : properties) {
                 const HRESULT result = value ? target->SetBandProperty(Bstr(name), band, *value)
                                              : target->RemoveBandProperty(Bstr(name), band);
                 const bool isUnstorable = result == E_FAIL && value && value->type() == VT_UNKNOWN;
                 if (result != E_NOTIMPL && !isUnstorable) check(result);
             }
+        }
     }
 
 protected:

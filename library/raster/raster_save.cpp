@@ -274,7 +274,8 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
             // Counts the values now, as other programs would find a table without counts.
             if (const auto counted = openValueTable(file, 1)) counted->count();
         }
-        if (const auto* properties = dynamic_cast<const KeyProperties*>(this)) properties->writeTo(savedDataset);
+        if (const auto* properties = dynamic_cast<const KeyProperties*>(this))
+            properties->writeTo(savedDataset, static_cast<int32_t>(savedFile->info()->bands.size()));
         return give(dataset, savedDataset);
     });
 }
