@@ -17,6 +17,7 @@
 #include "platform/raster_core/plane_correction.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/raster_input.h"
 
 #include "statistics/raster_tiles.h"
 #include "statistics/scan_statistics.h"
@@ -44,6 +45,22 @@ TEST_F(MosaicRaster, PassesOverAllPixelsLeaveOutTheGroundBetweenImages) {
         EXPECT_EQ(statistics.running.maximum, 9);
         EXPECT_TRUE(hasHoles(*pixels.source, 1));
     }
+}
+
+// On a map centred on the Pacific, images in degrees lie on both sides of the date line.
+TEST_F(MosaicRaster, PassesOverAllPixelsSeeImagesBeyondTheDateLine) {
+    const int east170 = -49'983, west160 = -50'016, south40 = 550'004;  // a cell of 10 degrees each
+    check(members->Append(image("zealand.tif", east170, south40, 1, 1, 5, GDT_Byte, "EPSG:4326").get()));
+    check(members->Append(image("pacific.tif", west160, south40, 1, 1, 9, GDT_Byte, "EPSG:4326").get()));
+    const Ref<IRaster> map = rasterOver(pixelsOf(mosaic.get()).source);
+    const auto view = map.query<IRasterProps>();
+    check(view->put_SpatialReference(newReference(SpatialReference::fromCode(3857)).get()));
+    check(view->put_Extent(newEnvelope({18'000'000, -5'530'000, 24'000'000, -5'500'000}).get()));
+    check(view->put_Width(12'000));
+    check(view->put_Height(300));
+    const BandStatistics statistics = scanStatistics(pixelsOf(map.get())).at(0);
+    EXPECT_EQ(statistics.running.minimum, 5);
+    EXPECT_EQ(statistics.running.maximum, 9);
 }
 
 // Errors of shared base classes must name the class that was called.

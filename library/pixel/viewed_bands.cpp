@@ -2,6 +2,7 @@
 
 #include "pixel/cell_places.h"
 #include "pixel/resample.h"
+#include "pixel/shown_blocks.h"
 #include "platform/raster_core/gaussian_blur.h"
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/filled_windows.h"
@@ -123,24 +124,29 @@ void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plan
 }
 
 std::optional<std::vector<CellWindow>> ViewedBands::filledWindows() const {
-    auto windows = view_.xform ? std::nullopt : filledWindowsOf(*bands_.source);
+    const auto windows = view_.xform ? std::nullopt : filledWindowsOf(*bands_.source);
     if (!windows) return {};
-    // Pixels may be mixed from cells around them, and the edges of projected windows are only known roughly.
-    const auto widened = [](CellWindow window) {
-        const int64_t x = 4 + window.columns / 64, y = 4 + window.rows / 64;
-        return CellWindow{window.column - x, window.row - y, window.columns + 2 * x, window.rows + 2 * y};
-    };
-    const SpatialReference& reference = view_.reference.isKnown() ? view_.reference : shape_->reference;
-    const double turn = reference.isGeographic() ? 360 / reference.degreesPerUnit() : 0;
-    std::vector<CellWindow> viewWindows;
+    constexpr int64_t reach = 4;  // pixels may be mixed from so many cells around them
+    std::vector<Box2> areas;      // in columns and rows of the bands, in each turn of longitude
     for (const CellWindow& window : *windows) {
-        const Box2 extent = way_.toMap(shape_->grid.extentOf(window));
-        if (extent.isEmpty()) return {};
-        for (const double shift : {0.0, -turn, turn}) {
-            const Box2 shifted{extent.xMin + shift, extent.yMin, extent.xMax + shift, extent.yMax};
-            viewWindows.push_back(widened(view_.grid.window(shifted)));
-            if (turn == 0) break;
-        }
+        const auto left = static_cast<double>(window.column), top = static_cast<double>(window.row);
+        const Box2 area =
+            Box2{left, top, left + static_cast<double>(window.columns), top + static_cast<double>(window.rows)}.grown(
+                reach, reach);
+        areas.push_back(area);
+        if (way_.turn() > 0)
+            for (const double shift : {-way_.turn(), way_.turn()})
+                areas.push_back({area.xMin + shift, area.yMin, area.xMax + shift, area.yMax});
+    }
+    if (!isStraight()) return blocksShowing(way_, view_.grid, areas);
+    std::vector<CellWindow> viewWindows;
+    const GridGeometry& grid = shape_->grid;
+    for (const Box2& area : areas) {
+        const CellWindow window =
+            view_.grid.window({grid.left + area.xMin * grid.cellWidth, grid.top - area.yMax * grid.cellHeight,
+                               grid.left + area.xMax * grid.cellWidth, grid.top - area.yMin * grid.cellHeight});
+        viewWindows.push_back(
+            {window.column - reach, window.row - reach, window.columns + 2 * reach, window.rows + 2 * reach});
     }
     return viewWindows;
 }
