@@ -21,16 +21,14 @@ void propagate(FmmRunState& run) {
 // The first run of a block with sources that have different characteristics.
 RunReport runInTurns(Tiles& tiles) {
     RunReport report{.hasChanged = true};
-    std::vector<Arrival> sources = takeArrivals(tiles), bestArrivals;  // the best values of all previous rounds
-    const auto endRound = [&] {
-        for (const Arrival& arrival : bestArrivals) putArrival(tiles, arrival);
-    };
+    std::vector<Arrival> sources = takeArrivals(tiles);
+    CellPlane<CellState> bestStates;  // of all previous rounds, if there are any
     std::size_t round = 0, finishedTurns = 0;
     const std::vector<Turn> turns = turnsOf(tiles, sources);
     for (const Turn& turn : turns) {
         if (turn.round != round) {
-            endRound();
-            bestArrivals = takeArrivals(tiles);
+            if (!bestStates) bestStates = {tiles.size(), tiles.memory()};
+            moveBetterStates(tiles, bestStates);
             round = turn.round;
         }
         FmmRunState run(tiles, 0, 0);
@@ -40,7 +38,7 @@ RunReport runInTurns(Tiles& tiles) {
         report.valueWarning |= run.valueWarning;
         tiles.host().progress(static_cast<double>(++finishedTurns) / static_cast<double>(turns.size()));
     }
-    endRound();
+    if (bestStates) putBetterStates(tiles, bestStates);
     report.changes = tiles.takeChanges();
     return report;
 }

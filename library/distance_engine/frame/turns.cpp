@@ -21,17 +21,22 @@ bool outdoes(const Manner& a, const Manner& b) {
            std::get<3>(a) == std::get<3>(b);
 }
 
+// Resets all cells with a value, after a call of `use` with their index.
+template<class Use> void resetCells(Tiles& tiles, Use use) {
+    tiles.forEachCell(tiles.box(), [&](CellIndex i, std::int64_t, Position) {
+        Cell& cell = tiles.cells[i];
+        if (cell.source == 0 || cell.value == closed) return;
+        use(i);
+        cell.value = notReached;
+        cell.source = 0;
+    });
+}
+
 }  // namespace
 
 std::vector<Arrival> takeArrivals(Tiles& tiles) {
     std::vector<Arrival> arrivals;
-    tiles.forEachCell(tiles.box(), [&](CellIndex i, std::int64_t, Position) {
-        Cell& cell = tiles.cells[i];
-        if (cell.source == 0 || cell.value == closed) return;
-        arrivals.push_back({tiles.stateOf(i), i});
-        cell.value = notReached;
-        cell.source = 0;
-    });
+    resetCells(tiles, [&](CellIndex i) { arrivals.push_back({tiles.stateOf(i), i}); });
     return arrivals;
 }
 
@@ -39,6 +44,19 @@ bool putArrival(Tiles& tiles, const Arrival& arrival) {
     if (!(arrival.value < tiles.cells[arrival.cell].value)) return false;
     tiles.put(arrival.cell, arrival);
     return true;
+}
+
+void moveBetterStates(Tiles& tiles, const CellPlane<CellState>& bestStates) {
+    resetCells(tiles, [&](CellIndex i) {
+        CellState& best = bestStates[i];
+        if (best.source == 0 || !(best.value < tiles.cells[i].value)) best = tiles.stateOf(i);
+    });
+}
+
+void putBetterStates(Tiles& tiles, const CellPlane<CellState>& bestStates) {
+    tiles.forEachCell(tiles.box(), [&](CellIndex i, std::int64_t, Position) {
+        if (bestStates[i].source != 0) putArrival(tiles, {bestStates[i], i});
+    });
 }
 
 std::vector<Turn> turnsOf(const Tiles& tiles, std::span<Arrival> sources) {

@@ -20,6 +20,12 @@ std::vector<Arrival> takeArrivals(Tiles& tiles);
 // Returns false if the cell has an equal or better value.
 bool putArrival(Tiles& tiles, const Arrival& arrival);
 
+// Resets all cells with a value, and stores those values in `bestStates` that are at least as good as what is there. An
+// empty state has no source.
+void moveBetterStates(Tiles& tiles, const CellPlane<CellState>& bestStates);
+// Assigns the cells those of the stored values that are better than theirs.
+void putBetterStates(Tiles& tiles, const CellPlane<CellState>& bestStates);
+
 // Sources that start together. Where their fronts meet those of later turns in the same round, theirs win. Each round
 // begins with empty cells.
 struct Turn {
