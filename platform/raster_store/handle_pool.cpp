@@ -179,7 +179,9 @@ HandlePool::Use HandlePool::acquire(const std::atomic<bool>& isClosed, bool isSt
         const std::lock_guard lock(mutex_);
         lastUse_ = ++clock_;
         generation = generation_;
-        ++inUse_;
+        constexpr size_t usesInTurns = 8;  // enough that threads rarely unpack the same tile
+        if (++inUse_ > 1) sharedUsesLeft_ = usesInTurns;
+        else if (sharedUsesLeft_ > 0) --sharedUsesLeft_;
         if (isClosed) return {*this, {}, generation, isStraight};
         for (size_t i = idleHandles_.size(); i-- > 0;) {
             if (idleHandles_[i].isStraight != isStraight) continue;
@@ -290,7 +292,7 @@ void noteNewFiles() { ++newFiles; }
 
 bool HandlePool::areShared() const {
     const std::lock_guard lock(mutex_);
-    return inUse_ + static_cast<size_t>(std::ranges::count(idleHandles_, false, &Idle::isStraight)) > 1;
+    return sharedUsesLeft_ > 0;
 }
 
 void HandlePool::waitForReaders() {

@@ -60,7 +60,8 @@ public:
     // True if NAME.ovr existed when the pool was last up to date. Pyramids that another program is still writing don't
     // count.
     bool hasPyramidsBeside() const;
-    // True if several threads have read small parts, even if they don't at this moment.
+    // True while several threads use the file. Between their reads, one often has it for itself, so this stays true for
+    // the next few uses.
     bool areShared() const;
     // Returns after 5 seconds even if a handle is still in use: its reader may be waiting for the caller.
     void waitForReaders();
@@ -93,6 +94,7 @@ private:
     uint64_t generation_ = 0;
     uint64_t lastUse_ = 0;
     size_t inUse_ = 0;
+    size_t sharedUsesLeft_ = 0;
     // When the files were last checked, in hundredths of a second; negative until the first read after the raster was
     // described.
     std::atomic<int64_t> lastLook_ = 0;

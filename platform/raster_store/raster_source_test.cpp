@@ -188,6 +188,21 @@ TEST_F(RasterSourceTest, ReadsManyBandsTogether) {
     }
 }
 
+// Threads share what they unpack, and drop the rest. A single reader needs the blocks of the other bands next.
+TEST_F(RasterSourceTest, KeepsUnpackedBandsOnceOtherThreadsAreDone) {
+    makeFile(path("a.tif"), "GTiff", GDT_Byte, 2, {"INTERLEAVE=PIXEL", "COMPRESS=LZW", "BLOCKYSIZE=10"});
+    const auto source = RasterSource::open(path("a.tif"));
+    source->use([&](GDALDataset&) { source->use([](GDALDataset&) {}); });  // as two threads would
+    const OwnedPlane row(width, 1, PT_U8);
+    for (int y = 0; y < 10; ++y)
+        for (const int band : {1, 2}) source->read(band, {0, static_cast<double>(y), width, 1}, row.plane());
+    source->use([](GDALDataset& dataset) {
+        GDALRasterBlock* const block = dataset.GetRasterBand(2)->TryGetLockedBlockRef(0, 0);
+        ASSERT_TRUE(block);
+        block->DropLock();
+    });
+}
+
 // The raster says that its bands lie together, as the file below it does.
 TEST_F(RasterSourceTest, ReadsBandsOfSeveralTypesOfVirtualRasters) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 2);
