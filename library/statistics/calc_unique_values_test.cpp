@@ -3,10 +3,14 @@
 #include "platform/core/test_persisted.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/tables/objects.h"
+#include "statistics/pixel_counts.h"
 #include "statistics/unique_values.h"
 
+#include <atomic>
 #include <cmath>
+#include <cstring>
 #include <map>
+#include <thread>
 
 namespace vexa {
 namespace {
@@ -81,6 +85,28 @@ TEST_F(CalcUniqueValuesTest, CountsManyValuesAsTheyCome) {
     EXPECT_GT(more, 1000U);
     EXPECT_EQ(calculator->AddFromPixelBlock(block.get(), 0, set.get()), S_OK);
     EXPECT_EQ(found.size(), more);
+}
+
+// Other threads would have to open a file first.
+TEST_F(CalcUniqueValuesTest, CountsSmallRastersOnOneThread) {
+    struct Packed final : PixelSource {
+        std::shared_ptr<const SourceShape> shape() const override {
+            return std::make_shared<SourceShape>(SourceShape{{.columns = 100, .rows = 100}, {}, {{PT_U8, {}}}});
+        }
+        bool isCostly() const override { return true; }
+        Origin originOf(int32_t) const override { return {}; }
+        void readInside(int32_t, const CellArea&, std::span<const Plane> planes, Resampling) const override {
+            isElsewhere = isElsewhere || std::this_thread::get_id() != caller;
+            std::memset(planes[0].pixels, 7, planes[0].size());
+            planes[0].mask.setAll();
+        }
+        const std::thread::id caller = std::this_thread::get_id();
+        mutable std::atomic<bool> isElsewhere = false;
+    };
+    const auto source = std::make_shared<const Packed>();
+    PixelCounts(*valueCountsOf(set.get())).addAll({source, 1, 1}, 100, 10);
+    EXPECT_EQ(taken(), "7 x 10000");
+    EXPECT_FALSE(source->isElsewhere);
 }
 
 TEST_F(CalcUniqueValuesTest, CountsTheRowsOfATable) {

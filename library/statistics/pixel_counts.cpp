@@ -104,7 +104,12 @@ template<class Number, class T, class Convert> void PixelCounts::tally(const Pla
 void PixelCounts::finish() { values_.addRising(std::move(totalCounts_)); }
 
 void PixelCounts::addAll(const SourceBands& band, int32_t tileWidth, int32_t tileHeight) {
-    const TileReading how{.firstBand = band.firstBand, .count = 1, .filledWindows = filledWindowsOf(*band.source)};
+    const GridGeometry grid = band.source->shape()->grid;
+    const TileReading how{// Each thread opens the file for itself, which takes longer than to count a small raster.
+                          .usesThreads = int64_t{grid.columns} * grid.rows > 1 << 22,
+                          .firstBand = band.firstBand,
+                          .count = 1,
+                          .filledWindows = filledWindowsOf(*band.source)};
     RasterStatusHelper status;
     status.FireStart(static_cast<int64_t>(tilesToRead(*band.source, tileWidth, tileHeight, how).size()),
                      messageText(message::calculatingUniqueValues));

@@ -61,6 +61,7 @@ inline size_t readingThreads(const PixelSource& source, size_t partBytes, bool a
 
 struct TileReading {
     bool readsAhead = false;
+    bool usesThreads = true;  // false: the caller's thread reads, whatever the source supports
     std::optional<CellWindow> part;
     std::optional<rstPixelType> type;
     int32_t firstBand = 1;         // the first band
@@ -157,7 +158,7 @@ void readTiles(const PixelSource& source, int32_t tileWidth, int32_t tileHeight,
     for (const SourceBand& band : bands)
         tileBytes += static_cast<size_t>(tileWidth) * static_cast<size_t>(tileHeight) *
                      static_cast<size_t>(bytesPerPixel(how.type.value_or(band.type)));
-    inOrder(tiles.size(), readingThreads(source, tileBytes, how.readsAhead), read, take);
+    inOrder(tiles.size(), how.usesThreads ? readingThreads(source, tileBytes, how.readsAhead) : 0, read, take);
 }
 
 // Whether a band, or a part of it, has invalid pixels. Stops reading at the first one.
