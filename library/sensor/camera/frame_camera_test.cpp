@@ -37,17 +37,21 @@ TEST(KonradyLens, UndoesItselfWhicheverWayItIsTold) {
     }
 }
 
+// The lens goes on beyond its frame if that is only an estimate. With the second term it folds back just behind the
+// corners.
 TEST(KonradyLens, ShowsNothingTwice) {
     const Box2 frame{-10, -8, 10, 8};
-    for (const bool adds : {false, true}) {
-        const KonradyLens lens({0, 8e-4, 0, 0, 0, 0}, adds, frame, 0.01);
-        for (const double beyond : {1.01, 1.05, 1.2, 3.0})
-            for (const Coord edge : {Coord{10, 0}, {0, -8}}) {
-                const Coord within = lens.undistorted(edge);
-                const Coord seen = lens.distorted({within.x * beyond, within.y * beyond});
-                EXPECT_FALSE(frame.contains(seen)) << seen.x << ", " << seen.y;
+    for (const bool endsAtFrame : {true, false})
+        for (const bool adds : {false, true})
+            for (const double k1 : {8e-4, adds ? -8e-4 : 1.8e-3}) {
+                const KonradyLens lens({0, k1, 0, 0, 1e-5, 0}, adds, frame, 0.01, endsAtFrame);
+                for (const double beyond : {1.01, 1.05, 1.2, 3.0, 30.0})
+                    for (const Coord edge : {Coord{10, 0}, {0, -8}}) {
+                        const Coord within = lens.undistorted(edge);
+                        const Coord seen = lens.distorted({within.x * beyond, within.y * beyond});
+                        EXPECT_FALSE(frame.contains(seen)) << k1 << ": " << seen.x << ", " << seen.y;
+                    }
             }
-    }
 }
 
 TEST(FrameCamera, AnglesComeBack) {

@@ -148,12 +148,15 @@ TEST(FrameXform, ShowsNoPlaceThatItsImageDoesNotReach) {
         check(camera->put_KonradyParameters(Variant(std::vector<double>{0, -1e-4, 0, 0, 0, 0}).get()));
         EXPECT_LT(moved(camera, TransformReverse, {400, 0}).x, 6000);
         EXPECT_GT(moved(camera, TransformReverse, {2800, 0}).x, 6000);
-        // Calibrations don't place the principal point exactly amid the image. The lens reaches its last column even so.
-        check(camera->putref_PrincipalPoint(newPoint({corner.x + 17.8, corner.y - 12}).get()));
-        const double edge = moved(camera, TransformForward, {5999, -2000}).x;
-        check(camera->put_ImageWidth(6000));
-        check(camera->put_ImageHeight(4000));
-        EXPECT_NEAR(edge, moved(camera, TransformForward, {5999, -2000}).x, 1e-3);
+        // The lens reaches the last column also if the principal point isn't amid the image.
+        for (const double middle : {17.8, 12.0}) {
+            check(camera->putref_PrincipalPoint(newPoint({corner.x + middle, corner.y - 12}).get()));
+            check(camera->put_ImageWidth(0));
+            const double edge = moved(camera, TransformForward, {5999, -2000}).x;
+            check(camera->put_ImageWidth(6000));
+            check(camera->put_ImageHeight(4000));
+            EXPECT_NEAR(edge, moved(camera, TransformForward, {5999, -2000}).x, 1e-3);
+        }
     }
 }
 

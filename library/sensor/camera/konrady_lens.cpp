@@ -2,6 +2,7 @@
 
 #include "platform/core/least_squares.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace vexa {
@@ -22,37 +23,57 @@ Shift shiftAt(const KonradyLens::Terms& k, Coord p) {
             factor + 2 * slope * y2 + 6 * k[5] * p.y + 2 * k[4] * p.x};
 }
 
-bool holds(const Box2& box, Coord p) {
-    return box.isEmpty() || (p.x >= box.xMin && p.x <= box.xMax && p.y >= box.yMin && p.y <= box.yMax);
+// The radius at which the polynomial, added with this sign, folds back; infinite if that isn't within a billion pixels.
+// Up to there its Jacobian is positive definite, so that no two places become one.
+double foldOf(const KonradyLens::Terms& k, double sign, double pixel) {
+    const double decentering = std::hypot(k[4], k[5]);
+    const auto isRising = [&](double r) {  // along the radius on the side that folds first, opposite to the decentering
+        const double r2 = r * r, slope = k[0] + r2 * (3 * k[1] + r2 * (5 * k[2] + r2 * 7 * k[3]));
+        return 1 + sign * slope > 6 * decentering * r;
+    };
+    double radius = pixel;
+    for (double growth = 1.02; growth > 1 + 1e-12;) {
+        if (radius > 1e9 * pixel) return INFINITY;
+        if (isRising(radius * growth)) radius *= growth;
+        else growth = std::sqrt(growth);
+    }
+    return radius;
 }
 
 }  // namespace
 
-KonradyLens::KonradyLens(const Terms& terms, bool addsDistortion, const Box2& frame, double pixel)
-    : terms_(terms), adds_(addsDistortion), pixel_(pixel) {
+KonradyLens::KonradyLens(const Terms& terms, bool addsDistortion, const Box2& frame, double pixel, bool endsAtFrame)
+    : terms_(terms),
+      adds_(addsDistortion),
+      pixel_(pixel),
+      fold_(foldOf(terms, addsDistortion ? 1 : -1, pixel)),
+      endsAtFrame_(endsAtFrame && !frame.isEmpty()) {
     if (frame.isEmpty()) return;
-    const double margin = 10 * pixel;
-    const Box2 film{frame.xMin - margin, frame.yMin - margin, frame.xMax + margin, frame.yMax + margin};
+    film_ = frame.grown(10 * pixel, 10 * pixel);
     constexpr int steps = 32;
-    Box2 trueArea;
     for (int i = 0; i <= steps; ++i) {
-        const double x = film.xMin + film.width() * i / steps, y = film.yMin + film.height() * i / steps;
-        for (const Coord edge : {Coord{x, film.yMin}, {x, film.yMax}, {film.xMin, y}, {film.xMax, y}})
-            if (const Coord place = undistorted(edge); std::isfinite(place.x) && std::isfinite(place.y))
-                trueArea.add(place);
+        const double x = film_.xMin + film_.width() * i / steps, y = film_.yMin + film_.height() * i / steps;
+        for (const Coord edge : {Coord{x, film_.yMin}, {x, film_.yMax}, {film_.xMin, y}, {film_.xMax, y}})
+            if (const Coord place = adds_ ? unshifted(edge) : shifted(edge); std::isfinite(place.x + place.y))
+                trueArea_.add(place);
     }
-    film_ = film;
-    trueArea_ = trueArea;
 }
 
 Coord KonradyLens::shifted(Coord place) const {
-    const Coord by = shiftAt(terms_, place).offset;
-    return adds_ ? Coord{place.x + by.x, place.y + by.y} : Coord{place.x - by.x, place.y - by.y};
+    // Behind its fold the polynomial would lead back into the image. Instead, the lens keeps the scale it has there.
+    const double scale = std::max(1.0, std::hypot(place.x, place.y) / fold_), sign = adds_ ? 1 : -1;
+    const Coord inside{place.x / scale, place.y / scale}, by = shiftAt(terms_, inside).offset;
+    return {scale * (inside.x + sign * by.x), scale * (inside.y + sign * by.y)};
 }
 
 Coord KonradyLens::unshifted(Coord place) const {
+    const double radius = std::hypot(place.x, place.y), sign = adds_ ? 1 : -1;
+    if (radius > 0 && std::isfinite(fold_)) {
+        const Coord end = shifted({place.x * fold_ / radius, place.y * fold_ / radius});
+        const double reach = std::hypot(end.x, end.y);
+        if (radius >= reach) return {place.x * fold_ / reach, place.y * fold_ / reach};
+    }
     // Newton's method, to a thousandth of a pixel. A point for which it doesn't converge stays where it is.
-    const double sign = adds_ ? 1 : -1;
     Coord position = place;
     for (int i = 0; i < 20; ++i) {
         const Shift shift = shiftAt(terms_, position);
@@ -71,11 +92,11 @@ Coord KonradyLens::unshifted(Coord place) const {
 Coord KonradyLens::distorted(Coord place) const {
     // Outside the frame both directions leave points as they are. Otherwise a point that the lens moves out of the
     // frame could come back at another place.
-    if (!holds(trueArea_, place) && !holds(film_, place)) return place;
+    if (endsAtFrame_ && !trueArea_.contains(place) && !film_.contains(place)) return place;
     return adds_ ? shifted(place) : unshifted(place);
 }
 Coord KonradyLens::undistorted(Coord place) const {
-    if (!holds(film_, place)) return place;
+    if (endsAtFrame_ && !film_.contains(place)) return place;
     return adds_ ? unshifted(place) : shifted(place);
 }
 

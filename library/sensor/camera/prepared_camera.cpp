@@ -51,7 +51,6 @@ Vector3 placeOf(IPoint* point) {
     return {place.x, place.y, z};
 }
 
-// The size of the film around the principal point, from the interior orientation or the image size.
 KonradyLens lensOf(IFrameXform5& xform) {
     Ref<IGeodataXform> film;
     Ref<IPoint> principal;
@@ -68,19 +67,19 @@ KonradyLens lensOf(IFrameXform5& xform) {
     if (!interior.forward()) return KonradyLens(terms, direction == 1, {}, 1);
     const auto& a = *interior.forward();
     const double pixel = (std::hypot(a[1], a[4]) + std::hypot(a[2], a[5])) / 2;
+    const bool hasSize = width > 1 && height > 1;
     Box2 frame;
-    if (width > 1 && height > 1)
+    if (hasSize)
         for (const double x : {0.0, width - 1.0})
             for (const double y : {0.0, 1.0 - height})
                 frame.add(Coord{a[0] + a[1] * x + a[2] * y - middle.x, a[3] + a[4] * x + a[5] * y - middle.y});
     else {
-        // The film is counted from its middle or from the image's corner. In the second case only the distance of the
-        // principal point from there is known, and the opposite corner may be farther away.
-        constexpr double more = 1.25;
-        const double x = std::fabs(a[0]) + more * std::fabs(middle.x), y = std::fabs(a[3]) + more * std::fabs(middle.y);
+        // An estimate: the film is counted from its middle or from the image's corner, and the principal point lies
+        // near the middle.
+        const double x = std::fabs(a[0]) + std::fabs(middle.x), y = std::fabs(a[3]) + std::fabs(middle.y);
         if (x > 0 && y > 0) frame = {-x, -y, x, y};
     }
-    return KonradyLens(terms, direction == 1, frame, pixel);
+    return KonradyLens(terms, direction == 1, frame, pixel, hasSize);
 }
 
 PreparedCamera PreparedCamera::of(IFrameXform5& xform) {
