@@ -8,6 +8,7 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/value_scale.h"
 
+#include <algorithm>
 #include <numbers>
 
 namespace vexa {
@@ -68,18 +69,19 @@ private:
 
 double turnOf(int32_t reference) { return reference == 3857 ? 2 * std::numbers::pi * Ellipsoid().semiMajorAxis : 360; }
 
-// The grid that is read: the DEM's own cells if they aren't finer than requested, otherwise cells of the requested
-// size. In a DEM that covers all longitudes the window may cross the date line.
-GridGeometry windowAround(const Box2& area, const GridGeometry& dem, int32_t reference, double cellSize) {
-    const Box2 window = inTurnOf(dem.extent(), reference, area.grown(area.width() / 2, area.height() / 2));
+// The grid whose cells are read: the DEM's own if they aren't finer than requested, otherwise cells of the requested
+// size. Ground lies between their centres, so there is one more cell on each side of the window that needs it. In a DEM
+// that covers all longitudes the window may cross the date line.
+GridGeometry gridAround(const Box2& window, const GridGeometry& dem, int32_t reference, double cellSize) {
     if (window.isEmpty() || !(window.width() > 0) || !(window.height() > 0))
         fail(E_INVALIDARG, "The area of the terrain is empty.");
     const double round = dem.columns * dem.cellWidth - turnOf(reference);
     const int32_t beyond = std::abs(round) < dem.cellWidth / 2 ? dem.columns / 2 : 0;
-    if (!dem.extent().grown(beyond * dem.cellWidth, 0).holds(window))
+    const CellWindow demCells{-beyond, 0, dem.columns + 2 * beyond, dem.rows}, touchedCells = dem.window(window);
+    if (touchedCells.intersection(demCells) != touchedCells)
         fail(E_DEM_EXTENT, "The DEM doesn't reach as far as the terrain.");
     if (cellSize <= std::min(dem.cellWidth, dem.cellHeight)) {
-        const CellWindow cells = dem.window(window).intersection({-beyond, 0, dem.columns + 2 * beyond, dem.rows});
+        const CellWindow cells = dem.window(window.grown(dem.cellWidth / 2, dem.cellHeight / 2)).intersection(demCells);
         const Box2 extent = dem.extentOf(cells);
         if (cells.columns <= mostCells && cells.rows <= mostCells)
             return {extent.xMin,
@@ -90,15 +92,15 @@ GridGeometry windowAround(const Box2& area, const GridGeometry& dem, int32_t ref
                     static_cast<int32_t>(cells.rows)};
     }
     const auto sizeFor = [&](double length) { return std::max(cellSize, length / mostCells); };
-    return GridGeometry::fitted(window, sizeFor(window.width()), sizeFor(window.height()), CellRounding::whole);
+    const double width = sizeFor(window.width()), height = sizeFor(window.height());
+    return GridGeometry::fitted(window.grown(width, height), width, height, CellRounding::covering);
 }
 
 struct Heights {
-    int64_t count = 0;
+    int64_t count = 0;  // in the window
     float lowest = std::numeric_limits<float>::infinity(), highest = -lowest;
 
     void add(float height) {
-        ++count;
         lowest = std::min(lowest, height);
         highest = std::max(highest, height);
     }
@@ -110,8 +112,8 @@ struct Heights {
 };
 
 // Fills the posts with ellipsoidal heights, on all processors. Returns the heights as they are in the DEM.
-Heights readHeights(const ViewedBands& dem, const GridGeometry& grid, const HeightCorrection& correction,
-                    TerrainPosts& posts) {
+Heights readHeights(const ViewedBands& dem, const GridGeometry& grid, const CellWindow& window,
+                    const HeightCorrection& correction, TerrainPosts& posts) {
     Heights total;
     const auto readPart = [&](size_t part) {
         const int32_t firstRow = static_cast<int32_t>(part) * rowsAtOnce,
@@ -131,6 +133,9 @@ Heights readHeights(const ViewedBands& dem, const GridGeometry& grid, const Heig
                 if (isHeight) partHeights.add(height);
             }
             correction.apply(firstRow + row, heights, grid.columns);
+            if (firstRow + row >= window.row && firstRow + row < window.row + window.rows)
+                partHeights.count += std::count_if(heights + window.column, heights + window.column + window.columns,
+                                                   [](float height) { return height == height; });
         }
         return partHeights;
     };
@@ -157,7 +162,8 @@ ElevationSource FetchElevationSource(const SourceBands& dem, const Box2& area, d
     if (code != 4326 && code != 3857)
         fail(E_DEM_REFERENCE,
              "The DEM is neither in degrees of WGS 84 nor in Web Mercator, so no terrain can be built of it.");
-    const GridGeometry grid = windowAround(area, shape->grid, code, cellSize);
+    const Box2 extent = inTurnOf(shape->grid.extent(), code, area.grown(area.width() / 2, area.height() / 2));
+    const GridGeometry grid = gridAround(extent, shape->grid, code, cellSize);
     cellSize = (grid.cellWidth + grid.cellHeight) / 2;
     const HeightCorrection correction(grid, shape->reference.verticalCode()
                                                 ? shape->reference
@@ -166,17 +172,17 @@ ElevationSource FetchElevationSource(const SourceBands& dem, const Box2& area, d
     TerrainPosts posts(grid, code == 3857);
     const ViewedBands heightsOfDem({trueValues(dem.source), dem.firstBand, dem.count},
                                    {grid, shape->reference, nullptr, ResampleBilinear});
-    const Heights heights = readHeights(heightsOfDem, grid, correction, posts);
-    if (heights.count * 4 < grid.cellCount() * 3) {
-        const Box2 window = grid.extent();
-        throw TooFewHeights("The DEM has too few heights between " + numberText(window.xMin) + ", " +
-                            numberText(window.yMin) + " and " + numberText(window.xMax) + ", " +
-                            numberText(window.yMax) + ".");
-    }
+    const CellWindow window = grid.window(extent).intersection({0, 0, grid.columns, grid.rows});
+    const Heights heights = readHeights(heightsOfDem, grid, window, correction, posts);
+    if (heights.count * 4 < window.columns * window.rows * 3)
+        throw TooFewHeights("The DEM has too few heights between " + numberText(extent.xMin) + ", " +
+                            numberText(extent.yMin) + " and " + numberText(extent.xMax) + ", " +
+                            numberText(extent.yMax) + ".");
     return {std::move(posts),
             {heights.lowest, heights.highest},
             grid.cellWidth == shape->grid.cellWidth && grid.cellHeight == shape->grid.cellHeight,
-            {}};
+            {},
+            extent};
 }
 
 }  // namespace vexa

@@ -38,6 +38,7 @@ struct ElevationSource {
     // Whether the posts have the DEM's full resolution, so that a smaller area would show no more detail.
     bool isFinest = true;
     DemIdentity dem;
+    Box2 extent{};  // the area that the posts were read for; they enclose it as far as the DEM reaches
 };
 
 class TerrainHelper {
@@ -49,7 +50,8 @@ public:
           tree_(posts_),
           range_(source.range),
           isFinest_(source.isFinest),
-          dem_(std::move(source.dem)) {}
+          dem_(std::move(source.dem)),
+          extent_(source.extent) {}
 
     double GetHeight(Coord place) const { return posts_.heightAt(place); }
     Geocentric GetSurfacePoint(Coord place) const;  // not-a-number where there is no ground
@@ -69,7 +71,7 @@ public:
     ImageGround groundIn(const ImageRays& image, double maxDistance = anyDistance) const;
 
     std::pair<float, float> GetElevationRange() const { return range_; }  // in the DEM's own height system
-    Box2 extent() const { return posts_.grid().extent(); }                // in the DEM's coordinates
+    const Box2& extent() const { return extent_; }                        // in the DEM's coordinates
     const DemIdentity& dem() const { return dem_; }
     bool isFinest() const { return isFinest_; }
 
@@ -79,6 +81,7 @@ private:
     const std::pair<float, float> range_;
     const bool isFinest_;
     const DemIdentity dem_;
+    const Box2 extent_;
 };
 
 }  // namespace vexa

@@ -66,6 +66,31 @@ TEST(ElevationSource, HeightsAreAboveTheEllipsoid) {
     }
 }
 
+// Views may be narrower than a cell.
+TEST(ElevationSource, ReachesAsFarAsItsArea) {
+    for (const double cell : {second / 100, second, 30 * second}) {
+        const GridGeometry grid{10, 46, cell, cell, 600, 600};
+        const SourceBands dem = slope(grid, 4326, SpatialReference::ellipsoidalHeights);
+        const Coord middle = grid.extent().centre();
+        for (const double size : {0.3, 1.0, 7.0})
+            for (const double offset : {0.7, 1.3, 2.0}) {
+                SCOPED_TRACE(std::to_string(cell) + " " + std::to_string(size) + " " + std::to_string(offset));
+                const double side = size * std::max(cell, second / 10), left = middle.x + offset * side + cell,
+                             bottom = middle.y - offset * side;
+                double cellSize = second / 10;
+                const TerrainHelper ground(
+                    FetchElevationSource(dem, {left, bottom, left + side, bottom + side}, cellSize));
+                EXPECT_TRUE(ground.extent().holds({left - 0.49 * side, bottom, left + 1.49 * side, bottom + side}));
+                for (const double x : {-0.49, 0.4, 1.49})
+                    for (const double y : {-0.49, 0.6, 1.49}) {
+                        const Coord place{left + x * side, bottom + y * side};
+                        EXPECT_NEAR(ground.GetHeight(place), slopeAt({place.x - middle.x, place.y - middle.y}, cell),
+                                    0.01);
+                    }
+            }
+    }
+}
+
 // Stored values in decimetres, with a scale as files have it.
 class InDecimetres final : public ColoredSource {
 public:
@@ -138,6 +163,16 @@ TEST(ElevationSource, CountsHeightsThatAreNone) {
     EXPECT_THROW(FetchElevationSource(dem(3), area, cellSize), TooFewHeights);
     const TerrainHelper ground(FetchElevationSource(dem(7), area, cellSize));
     EXPECT_TRUE(std::isfinite(ground.GetElevationRange().first));
+
+    // Cells around the area and its margin may be empty, although ground would need them at its edge.
+    const SourceBands island = slope(grid, 4326);
+    const auto view = static_cast<const MemorySource&>(*island.source).plane(1).as<float>();
+    for (int32_t row = 0; row < grid.rows; ++row)
+        for (int32_t column = 0; column < grid.columns; ++column)
+            if (column < 100 || column > 103 || row < 100 || row > 103) view.at(column, row) = std::nanf("");
+    const Box2 middle = grid.extentOf({101, 101, 2, 2});
+    EXPECT_TRUE(
+        std::isfinite(TerrainHelper(FetchElevationSource(island, middle, cellSize)).GetHeight(middle.centre())));
 }
 
 TEST(TerrainService, SharesTheGroundOfOneDem) {
