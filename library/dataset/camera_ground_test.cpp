@@ -5,6 +5,7 @@
 #include <vexa/xforms.h>
 
 #include "dataset/test_ramps.h"
+#include "platform/com/module.h"
 #include "platform/core/containers.h"
 #include "platform/core/record.h"
 #include "platform/core/xml.h"
@@ -173,6 +174,33 @@ TEST_F(CameraGround, IsKnownToVideo) {
     EXPECT_EQ(camera->IsBelowTerrain(nullptr), S_OK);
     check(sensor->putref_DEM(nullptr));
     EXPECT_EQ(camera->IsBelowTerrain(nullptr), E_NO_TERRAIN);
+}
+
+// As if each time another program loaded the document and stored it.
+TEST_F(CameraGround, StaysAsLargeInDocuments) {
+    const auto video = [&] {
+        const auto camera = create<ICameraXform2>(classes::CameraXform2);
+        check(camera->SetImageSize(1000, 1000));
+        place(*camera);
+        check(camera->SetMaxRayDistance(5000));
+        check(camera.query<ISensorXform>()->putref_DEM(dem.get()));
+        check(camera.query<IRasterXform>()->Prepare(0, 0, 0, nullptr));
+        return camera;
+    };
+    const auto groundOf = [](const Ref<ICameraXform2>& camera) {
+        Ref<IEnvelope> extent;
+        check(camera.query<IRasterXform>()->get_FullExtent(extent.out()));
+        return boxOf(extent.get());
+    };
+    const Box2 extent = groundOf(video());
+    auto text = toXml(video().get());
+    for (int i = 0; i < 4; ++i) {
+        for (const auto drop : thisModule.keepers)
+            if (drop) drop();
+        const auto loaded = fromXml(text).query<ICameraXform2>();
+        ASSERT_EQ(groundOf(loaded), extent) << i;
+        text = toXml(loaded.get());
+    }
 }
 
 TEST_F(CameraGround, IsUnderPhotos) {

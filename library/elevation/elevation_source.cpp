@@ -156,13 +156,13 @@ Box2 inTurnOf(const Box2& extent, int32_t reference, const Box2& area) {
     return {area.xMin + shift, area.yMin, area.xMax + shift, area.yMax};
 }
 
-ElevationSource FetchElevationSource(const SourceBands& dem, const Box2& area, double& cellSize) {
+ElevationSource FetchElevationSource(const SourceBands& dem, const Box2& area, double& cellSize, double margin) {
     const std::shared_ptr<const SourceShape> shape = dem.source->shape();
     const int32_t code = shape->reference.code();
     if (code != 4326 && code != 3857)
         fail(E_DEM_REFERENCE,
              "The DEM is neither in degrees of WGS 84 nor in Web Mercator, so no terrain can be built of it.");
-    const Box2 extent = inTurnOf(shape->grid.extent(), code, area.grown(area.width() / 2, area.height() / 2));
+    const Box2 extent = inTurnOf(shape->grid.extent(), code, area.grown(margin * area.width(), margin * area.height()));
     const GridGeometry grid = gridAround(extent, shape->grid, code, cellSize);
     cellSize = (grid.cellWidth + grid.cellHeight) / 2;
     const HeightCorrection correction(grid, shape->reference.verticalCode()

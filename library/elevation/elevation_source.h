@@ -21,10 +21,10 @@ struct TooFewHeights : std::runtime_error {
 // Shifts the area by full circles to the longitudes of `extent`, as a DEM may count them from 0 to 360.
 Box2 inTurnOf(const Box2& extent, int32_t reference, const Box2& area);
 
-// Reads `area` with a margin of half its size on each side. The cells have the requested size, but aren't finer
+// Reads `area` with a margin on each side, as a share of its size. The cells have the requested size, but aren't finer
 // than the DEM's, and at most 4096 in a row or column cover the area. `cellSize` returns the size that was used, even if
 // the function throws. Raises E_DEM_REFERENCE, E_DEM_EXTENT, TooFewHeights, or E_FAIL if there is no transformation to
 // ellipsoidal heights.
-ElevationSource FetchElevationSource(const SourceBands& dem, const Box2& area, double& cellSize);
+ElevationSource FetchElevationSource(const SourceBands& dem, const Box2& area, double& cellSize, double margin = 0.5);
 
 }  // namespace vexa

@@ -92,7 +92,7 @@ bool serves(const TerrainHelper& terrain, const DemIdentity& dem, const Box2& ar
 }
 
 // Builds a terrain with cells of 0.1 arc seconds, or with the first coarser size for which the DEM has enough heights.
-Terrain newTerrain(const SourceBands& pixels, const DemIdentity& dem, const Box2& area) {
+Terrain newTerrain(const SourceBands& pixels, const DemIdentity& dem, const Box2& area, double margin) {
     std::exception_ptr lastFailure;
     double usedCellSize = 0;
     for (const double seconds : {0.1, 1 / 3.0, 1.0, 3.0}) {
@@ -100,7 +100,7 @@ Terrain newTerrain(const SourceBands& pixels, const DemIdentity& dem, const Box2
         if (usedCellSize > cellSize) continue;  // the last attempt already used coarser cells
         const Trace trace(5, "Terrain", [&] { return "Build terrain with cells of " + numberText(cellSize) + "."; });
         try {
-            ElevationSource source = FetchElevationSource(pixels, area, cellSize);
+            ElevationSource source = FetchElevationSource(pixels, area, cellSize, margin);
             source.dem = dem;
             return std::make_shared<const TerrainHelper>(std::move(source));
         } catch (const TooFewHeights&) {
@@ -115,14 +115,14 @@ Terrain newTerrain(const SourceBands& pixels, const DemIdentity& dem, const Box2
 
 }  // namespace
 
-Terrain GetTerrainHelper(const SourceBands& pixels, const DemIdentity& dem, const Box2& area) {
+Terrain GetTerrainHelper(const SourceBands& pixels, const DemIdentity& dem, const Box2& area, double margin) {
     return cache().findOrMake([&](const TerrainHelper& known) { return serves(known, dem, area); },
-                              [&] { return newTerrain(pixels, dem, area); });
+                              [&] { return newTerrain(pixels, dem, area, margin); });
 }
 
-Terrain GetTerrainHelper(IRaster* dem, const Box2& area) {
+Terrain GetTerrainHelper(IRaster* dem, const Box2& area, double margin) {
     const SourceBands pixels = pixelsOf(dem);
-    return GetTerrainHelper(pixels, identityOf(dem, pixels), area);
+    return GetTerrainHelper(pixels, identityOf(dem, pixels), area, margin);
 }
 
 bool Matches(const TerrainHelper& terrain, IRaster* dem, const Box2& area) {

@@ -190,6 +190,8 @@ TEST(TerrainService, SharesTheGroundOfOneDem) {
     for (const Terrain& terrain : found) EXPECT_EQ(terrain, found[0]);
 
     EXPECT_EQ(GetTerrainHelper(dem, one, part), found[0]);
+    const Box2 extent = found[0]->extent();
+    EXPECT_EQ(GetTerrainHelper(dem, other, extent, 0)->extent(), extent) << "read again without a margin";
     EXPECT_NE(GetTerrainHelper(dem, other, area), found[0]) << "another DEM of the same name";
     EXPECT_NE(GetTerrainHelper(dem, one, {10.06, 45.90, 10.10, 45.92}), found[0]) << "reaches beyond";
     for (const auto drop : thisModule.keepers)

@@ -251,24 +251,7 @@ public:
         });
     }
     HRESULT put_FullExtent(IEnvelope*) override { return E_NOTIMPL; }
-    HRESULT Prepare(int32_t, double, double, IEnvelope* extent) override {
-        return guarded([&] {
-            const State oldState = state;
-            if (!oldState.dem) return S_FALSE;
-            const Ref<ISpatialReference> reference = referenceOfDem(oldState.dem.get());
-            const Ref<ISpatialReference> degrees = newReference(VideoState::ellipsoidal());
-            const Box2 area = boxOf(extent).isEmpty()
-                                  ? boxIn(newEnvelope(oldState.scene().reach(), degrees.get()).get(), reference.get())
-                                  : boxIn(extent, reference.get());
-            if (oldState.terrain && Matches(*oldState.terrain, oldState.dem.get(), area)) return S_OK;
-            const std::shared_ptr<const TerrainHelper> terrain = GetTerrainHelper(oldState.dem.get(), area);
-            state.change([&](State& s) {
-                // Keeps the new terrain only if no other DEM was set while it was read.
-                if (s.dem.get() == oldState.dem.get()) s.terrain = terrain;
-            });
-            return S_OK;
-        });
-    }
+    HRESULT Prepare(int32_t, double, double, IEnvelope* extent) override { return readTerrain(extent); }
     HRESULT get_DEM(IRaster** dem) override {
         if (!dem) return E_POINTER;
         return guarded([&] {
@@ -577,7 +560,7 @@ public:
         const State loaded = state;
         if (loaded.terrain || !loaded.dem) return;
         if (!referenceOfDem(loaded.dem.get())) state.change([](State& s) { s.dem = nullptr; });
-        else if (!boxOf(loaded.terrainArea.get()).isEmpty()) Prepare(0, 0, 0, loaded.terrainArea.get());
+        else if (!boxOf(loaded.terrainArea.get()).isEmpty()) readTerrain(loaded.terrainArea.get(), 0);
     }
 
     // ---- operations that only CameraXform supports
@@ -600,6 +583,26 @@ public:
 
 private:
     std::shared_ptr<const VideoMoment> currentMoment() const { return state.currentMoment(); }
+
+    // Reads the terrain of an area, or of what the image shows if that is empty.
+    HRESULT readTerrain(IEnvelope* extent, double margin = 0.5) {
+        return guarded([&] {
+            const State oldState = state;
+            if (!oldState.dem) return S_FALSE;
+            const Ref<ISpatialReference> reference = referenceOfDem(oldState.dem.get());
+            const Ref<ISpatialReference> degrees = newReference(VideoState::ellipsoidal());
+            const Box2 area = boxOf(extent).isEmpty()
+                                  ? boxIn(newEnvelope(oldState.scene().reach(), degrees.get()).get(), reference.get())
+                                  : boxIn(extent, reference.get());
+            if (oldState.terrain && Matches(*oldState.terrain, oldState.dem.get(), area)) return S_OK;
+            const std::shared_ptr<const TerrainHelper> terrain = GetTerrainHelper(oldState.dem.get(), area, margin);
+            state.change([&](State& s) {
+                // Keeps the new terrain only if no other DEM was set while it was read.
+                if (s.dem.get() == oldState.dem.get()) s.terrain = terrain;
+            });
+            return S_OK;
+        });
+    }
 
     HRESULT tell(double* value, const auto& of) {
         if (!value) return E_POINTER;
