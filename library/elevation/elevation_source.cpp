@@ -29,10 +29,11 @@ public:
         columnsEach_ = static_cast<double>(grid.columns) / columnsOfNodes_;
         rowsEach_ = static_cast<double>(grid.rows) / rowsOfNodes_;
         std::vector<Coord> places;
+        const double pole = reference.isGeographic() ? 90 : INFINITY;  // the grid may reach beyond
         for (int32_t row = 0; row <= rowsOfNodes_; ++row)
             for (int32_t column = 0; column <= columnsOfNodes_; ++column)
-                places.push_back(
-                    {grid.left + column * columnsEach_ * grid.cellWidth, grid.top - row * rowsEach_ * grid.cellHeight});
+                places.push_back({grid.left + column * columnsEach_ * grid.cellWidth,
+                                  std::clamp(grid.top - row * rowsEach_ * grid.cellHeight, -pole, pole)});
         shifts_.resize(places.size());
         Projection(reference, SpatialReference::fromCode(4326, SpatialReference::ellipsoidalHeights))
             .apply(places, shifts_.data());

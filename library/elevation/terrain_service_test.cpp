@@ -91,6 +91,14 @@ TEST(ElevationSource, ReachesAsFarAsItsArea) {
     }
 }
 
+// Cells that are coarser than the DEM's reach beyond it.
+TEST(ElevationSource, ReachesThePole) {
+    const SourceBands dem = slope({10, 90, second, second, 100, 100}, 4326);
+    double cellSize = 3 * second;
+    const TerrainHelper ground(FetchElevationSource(dem, dem.shape().grid.extent(), cellSize, 0));
+    EXPECT_TRUE(std::isfinite(ground.GetHeight({10 + 50 * second, 90 - 2 * second})));
+}
+
 // Stored values in decimetres, with a scale as files have it.
 class InDecimetres final : public ColoredSource {
 public:
