@@ -134,6 +134,12 @@ TEST(DistortionXform, RefusesWhatIsNoLens) {
         ASSERT_EQ(lens->get_DistortionProperties(kept.out()), S_OK);
         EXPECT_EQ(property(kept.get(), "fx").as<double>(), 3000);
     }
+    // Pixels without a size have no places, but don't keep the lens from being made.
+    EXPECT_EQ(lens->put_DistortionProperties(
+                  parametersOf(
+                      {{"Model", "Vexa Perspective"}, {"ps", 0.0}, {"w", 36.0}, {"h", 24.0}, {"cx", 0.0}, {"cy", 0.0}})
+                      .get()),
+              S_OK);
     EXPECT_EQ(lens->put_DistortionProperties(nullptr), E_POINTER);
     EXPECT_EQ(lens->put_DistortionProperties(parametersOf({{"Model", "Identity"}}).get()), S_OK);
     EXPECT_TRUE(isIdentity(lens));

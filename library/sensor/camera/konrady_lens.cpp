@@ -33,7 +33,7 @@ double foldOf(const KonradyLens::Terms& k, double sign, double pixel) {
     };
     double radius = pixel;
     for (double growth = 1.02; growth > 1 + 1e-12;) {
-        if (radius > 1e9 * pixel) return INFINITY;
+        if (radius >= 1e9 * pixel) return INFINITY;  // also if pixels have no size
         if (isRising(radius * growth)) radius *= growth;
         else growth = std::sqrt(growth);
     }
