@@ -257,6 +257,17 @@ bool isGone(const std::string& image) {
     }
 }
 
+// The number of symbolic links among the folders that lead to an image.
+int linksIn(const std::string& image) {
+    int count = 0;
+    std::error_code none;
+    for (std::filesystem::path file = ExtractFileName(image); file.has_relative_path();) {
+        file = file.parent_path();
+        count += std::filesystem::is_symlink(file, none);
+    }
+    return count;
+}
+
 // Tells whether the date in the catalog was changed from the date in the image's metadata.
 bool isCorrected(const Value& date, const ItemRecord& image) {
     std::map<std::string, std::string> told;
@@ -628,7 +639,8 @@ private:
         oldRecord.findGround(store_.path_);
         if (!lostGroundOf(oldRecord.ground()).empty())
             return;  // without its elevation model the image can't be placed anew
-        if (newRecord.raster.path != oldRecord.raster.path) {  // it was named through a link, which may not last
+        // A link may lead elsewhere tomorrow.
+        if (linksIn(newRecord.raster.path) > linksIn(oldRecord.raster.path)) {
             newRecord.moveTo(oldRecord.raster.path);
             newRecord.storeRelativePath(store_.path_);
         }
@@ -661,15 +673,15 @@ private:
 
     void removeMissing() {
         std::set<std::string> folders;
-        const auto folderOf = [&](const std::string& path) {
-            return splitPath(ExtractFileName(withoutLinks(path))).folder;
-        };
-        for (const NewImage& image : images_) folders.insert(folderOf(image.path));
+        for (const NewImage& image : images_)
+            for (const std::string& path : {image.path, withoutLinks(image.path)})
+                folders.insert(splitPath(ExtractFileName(path)).folder);
         for (const auto& [path, id] : existingRows_) {
             const std::string file = ExtractFileName(path);
             std::error_code none;
             // The disk that a symbolic link leads to may just be disconnected.
-            if (!folders.contains(folderOf(path)) || std::filesystem::is_symlink(file, none) || !isGone(path)) continue;
+            if (!folders.contains(splitPath(file).folder) || std::filesystem::is_symlink(file, none) || !isGone(path))
+                continue;
             store_.remove({id});
             statistics_.reset();
             result_.changedImages.push_back({path, "is gone, so this catalog no longer shows it."});

@@ -332,13 +332,23 @@ TEST_F(MosaicStoreTest, AddsAnImageOnceByWhateverWay) {
     for (const char* name : {"photos/a.tif", "photos/b.tif"}) image(name, 500000, 5000000, 2);
     MosaicStore city = newCity(), land = MosaicStore::create(path("Land.qmd"), utm33);
     const std::vector paths{path("photos/a.tif"), path("photos/b.tif")};
-    const auto first = city.add(paths).ids;
+    const auto first = city.add({path("link/a.tif"), path("link/b.tif")}).ids;
+    EXPECT_EQ(city.add(paths).ids, first);
     EXPECT_EQ(city.add({path("link/a.tif"), path("photos/a.tif"), path("link/a.tif")}).ids,
               (std::vector{first[0], first[0], first[0]}));
     EXPECT_EQ(city.images(), paths) << "a link may not last";
     std::filesystem::remove(paths[1]);
     city.add({path("link/a.tif")});
     EXPECT_EQ(city.images(), std::vector{paths[0]});
+    // Images aren't gone if the link to their folder leads elsewhere now.
+    image("photos/c.tif", 500000, 5000000, 2);
+    city.add({path("link/c.tif")});
+    std::filesystem::create_directory(path("new"));
+    image("new/d.tif", 500000, 5000000, 2);
+    std::filesystem::remove(path("link"));
+    std::filesystem::create_directory_symlink("new", path("link"));
+    city.add({path("new/d.tif")});
+    EXPECT_EQ(city.images(), (std::vector{paths[0], path("link/c.tif"), path("new/d.tif")}));
     // An image of another catalog has no file at its path.
     for (int i = 0; i < 2; ++i) {
         const auto added = land.add({path("City.qmd/Raster.OBJECTID=" + std::to_string(first[0]))});
