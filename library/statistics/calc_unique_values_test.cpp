@@ -1,7 +1,10 @@
 #include <vexa/statistics.h>
 
+#include "platform/core/scratch.h"
 #include "platform/core/test_persisted.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_store/formats.h"
+#include "platform/raster_store/raster_writer.h"
 #include "platform/tables/objects.h"
 #include "statistics/pixel_counts.h"
 #include "statistics/unique_values.h"
@@ -87,26 +90,38 @@ TEST_F(CalcUniqueValuesTest, CountsManyValuesAsTheyCome) {
     EXPECT_EQ(found.size(), more);
 }
 
-// Other threads would have to open a file first.
-TEST_F(CalcUniqueValuesTest, CountsSmallRastersOnOneThread) {
-    struct Packed final : PixelSource {
+// Other threads would have to open a file first. Computing the pixels may take much longer than that.
+TEST_F(CalcUniqueValuesTest, CountsSmallFilesOnOneThreadAndComputedPixelsOnSeveral) {
+    struct Shown final : PixelSource {
+        explicit Shown(std::shared_ptr<const PixelSource> from) : origin(std::move(from)) {}
         std::shared_ptr<const SourceShape> shape() const override {
             return std::make_shared<SourceShape>(SourceShape{{.columns = 100, .rows = 100}, {}, {{PT_U8, {}}}});
         }
         bool isCostly() const override { return true; }
-        Origin originOf(int32_t) const override { return {}; }
+        Origin originOf(int32_t) const override { return {origin}; }
         void readInside(int32_t, const CellArea&, std::span<const Plane> planes, Resampling) const override {
             isElsewhere = isElsewhere || std::this_thread::get_id() != caller;
             std::memset(planes[0].pixels, 7, planes[0].size());
             planes[0].mask.setAll();
         }
+        const std::shared_ptr<const PixelSource> origin;
         const std::thread::id caller = std::this_thread::get_id();
         mutable std::atomic<bool> isElsewhere = false;
     };
-    const auto source = std::make_shared<const Packed>();
-    PixelCounts(*valueCountsOf(set.get())).addAll({source, 1, 1}, 100, 10);
-    EXPECT_EQ(taken(), "7 x 10000");
-    EXPECT_FALSE(source->isElsewhere);
+    ScratchFileHelper scratch;
+    const auto fileOf = [&](int32_t side) {
+        const NewRaster shape{
+            .columns = side, .rows = side, .transform = {{0, 1, 0, 0, 0, -1}}, .options = {"COMPRESS=LZW"}};
+        return RasterWriter(scratch.makeFolder() + "/a.tif", formatNamed("TIFF"), shape).finish();
+    };
+    for (const auto& [origin, isElsewhere] : {std::pair<std::shared_ptr<const PixelSource>, bool>{nullptr, true},
+                                              {fileOf(200), true},
+                                              {fileOf(100), false}}) {
+        const auto source = std::make_shared<const Shown>(origin);
+        PixelCounts(*valueCountsOf(set.get())).addAll({source, 1, 1}, 100, 10);
+        EXPECT_EQ(taken(), "7 x 10000");
+        EXPECT_EQ(source->isElsewhere, isElsewhere);
+    }
 }
 
 TEST_F(CalcUniqueValuesTest, CountsTheRowsOfATable) {

@@ -5,6 +5,7 @@
 #include "platform/core/settings.h"
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/filled_windows.h"
+#include "platform/raster_store/raster_source.h"
 
 #include <algorithm>
 #include <cmath>
@@ -59,6 +60,18 @@ private:
 // Gives equal numbers equal bits: 0 and -0, and all kinds of not-a-number.
 template<class T> T oneOfEquals(T value) { return value == value ? value + T(0) : std::numeric_limits<T>::quiet_NaN(); }
 
+// Whether the pixels are those of a small file, cell by cell. Each thread would open it for itself, which takes longer
+// than to count it. Computed pixels may take any time, and so may a small view of a large file.
+bool isSmallFile(const SourceBands& band) {
+    const GridGeometry grid = band.source->shape()->grid;
+    if (grid.cellCount() > 1 << 22) return false;
+    Origin origin{band.source, band.firstBand};
+    for (Origin next; (next = origin.source->originOf(origin.band)).source; origin = next)
+        if (next.keptProperties != Kept::values || next.source->shape()->grid != grid) return false;
+    const auto* const file = dynamic_cast<const RasterSource*>(origin.source.get());
+    return file && !file->info()->compression.empty();
+}
+
 }  // namespace
 
 void PixelCounts::add(const Plane& plane) {
@@ -104,9 +117,7 @@ template<class Number, class T, class Convert> void PixelCounts::tally(const Pla
 void PixelCounts::finish() { values_.addRising(std::move(totalCounts_)); }
 
 void PixelCounts::addAll(const SourceBands& band, int32_t tileWidth, int32_t tileHeight) {
-    const GridGeometry grid = band.source->shape()->grid;
-    const TileReading how{// Each thread opens the file for itself, which takes longer than to count a small raster.
-                          .usesThreads = int64_t{grid.columns} * grid.rows > 1 << 22,
+    const TileReading how{.usesThreads = !isSmallFile(band),
                           .firstBand = band.firstBand,
                           .count = 1,
                           .filledWindows = filledWindowsOf(*band.source)};
