@@ -3,6 +3,7 @@
 
 #include "platform/core/file.h"
 #include "platform/core/path.h"
+#include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/georeference/file_place.h"
@@ -123,6 +124,9 @@ struct RasterWriter::State {
     bool replace;
     SaveFolder save;
     DatasetHandle dataset;  // the draft; some formats are only written from a finished raster
+    // The NoData values that a mask replaces. White may be one of them, and pixels that are red have it in their first band
+    // alone. They are valid, and keep their colour.
+    std::vector<std::optional<double>> colorsOfHoles;
     WantedFile expectedFile;
     HoleMarks holes;
 };
@@ -206,7 +210,12 @@ void RasterWriter::State::begin() {
     if (shape.hasAlpha) roles.back() = GCI_AlphaBand;
     const bool hasOpacity = std::ranges::count(roles, GCI_AlphaBand) > 0;
     if (!hasOpacity && blursNoData(format, wantedOptions)) {
-        shape.hasHoles = shape.hasHoles || shape.noData || !shape.noDataOfBands.empty();
+        std::vector<std::optional<double>> values = shape.noDataOfBands;
+        values.resize(static_cast<size_t>(shape.bands), shape.noData);
+        if (std::ranges::any_of(values, [](const auto& value) { return value.has_value(); })) {
+            shape.hasHoles = true;
+            colorsOfHoles = std::move(values);
+        }
         shape.noData.reset();
         shape.noDataOfBands.clear();
     }
@@ -323,7 +332,13 @@ void RasterWriter::write(int32_t column, int32_t row, std::span<const Plane> pla
     if (!s.dataset) fail(E_UNEXPECTED, s.save.target() + " is finished.");
     if (planes.size() != static_cast<size_t>(s.dataset->GetRasterCount()))
         fail(E_INVALIDARG, "Each band needs its plane.");
-    s.holes.write(*s.dataset, column, row, planes, inHoles);
+    if (s.colorsOfHoles.empty()) return s.holes.write(*s.dataset, column, row, planes, inHoles);
+    const OwnedPlanes colored(planes[0].width, planes[0].height, planes.size(), s.type);
+    for (size_t i = 0; i < planes.size(); ++i) {
+        convertPlane(planes[i], colored[i]);
+        if (!fillInvalid(colored[i], s.colorsOfHoles[i].value_or(0))) fillInvalid(colored[i], 0);
+    }
+    s.holes.write(*s.dataset, column, row, colored, 0);
 }
 
 std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(RasterSource& made)>& complete) {

@@ -270,6 +270,17 @@ TEST_F(RasterWriterTest, FilesThatChangePixelsKeepOneMask) {
         expectMask(*write("a.dat", format));
         shape.noData.reset();
         expectMask(*write("a.dat", format));
+
+        // Where white is NoData, red pixels have its value in the first band alone, and are valid.
+        for (const Plane& plane : planes) {
+            const bool isRed = &plane == &planes[0];
+            fillPlane(plane, isRed ? 255 : 60);
+            plane.mask.fill(0, plane.size(), !isRed);
+        }
+        shape.noData = 255;
+        const OwnedPlane red = readAll(*write("a.dat", format), 1);
+        EXPECT_TRUE(red.plane().mask.allValid());
+        EXPECT_GT(static_cast<const uint8_t*>(red.plane().pixels)[0], 200);
     }
 }
 

@@ -529,7 +529,7 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
         const bool isAlpha = band.GetColorInterpretation() == GCI_AlphaBand;  // an alpha band marks invalid pixels by 0
         const bool laterNoData = i < noDataOfBands.size() && noDataOfBands[i];
         const std::optional<double> noData = laterNoData ? noDataOfBands[i] : usableNoData(noDataOf(band), type);
-        const bool isFilled = inHoles && noData == inHoles && source.type == type && !isAlpha;
+        const bool isFilled = inHoles && noData.value_or(*inHoles) == inHoles && source.type == type && !isAlpha;
 
         Plane pixels = source;
         std::optional<OwnedPlane> own;
