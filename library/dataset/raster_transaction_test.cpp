@@ -376,15 +376,19 @@ TEST_F(RasterTransactionTest, KeepsHolesOfOneBand) {
     for (const auto& [name, format, packing] :
          {std::tuple("a.tif", "TIFF", "COMPRESS=LZW"), {"a.img", "IMAGINE Image", "COMPRESSED=YES"}}) {
         SCOPED_TRACE(name);
-        std::string compression;
+        std::shared_ptr<const RasterInfo> made;
         {
-            const NewRaster shape{
-                .columns = columns, .rows = rows, .bands = 3, .type = PT_S16, .hasHoles = false, .options = {packing}};
+            const NewRaster shape{.columns = columns,
+                                  .rows = rows,
+                                  .bands = 3,
+                                  .type = PT_S16,
+                                  .hasHoles = false,
+                                  .options = {packing, "BLOCKYSIZE=8"}};
             RasterWriter writer(path(name), formatNamed(format), shape);
             writer.write(0, 0, planesOf(ramps.get()));
-            compression = writer.finish()->info()->compression;
+            made = writer.finish()->info();
         }
-        EXPECT_NE(compression, "");
+        EXPECT_NE(made->compression, "");
         const Ref<IRasterDataset> dataset = open(name);
         const Ref<IRasterBand> band = bandOf(dataset, 1);
         const Ref<IPixelBlock> block = filled(4, 4, 7, PT_S16);
@@ -393,18 +397,29 @@ TEST_F(RasterTransactionTest, KeepsHolesOfOneBand) {
         EXPECT_EQ(seen(dataset, 8, 8)[0], valueAt(8, 8));
 
         const auto transaction = band.query<IRasterTransaction2>();
-        check(transaction->put_MaxOperations(1));
+        const Ref<IRasterBand> waiting = bandOf(dataset, 2);
+        const double old = inFile(path(name), 20, 20, 3);
+        for (const Ref<IRasterBand>& one : {band, waiting}) {
+            check(one.query<IRasterTransaction2>()->put_MaxOperations(2));
+            edit(one, 20, 20, 4, 4, 9);
+        }
+        edit(waiting, 8, 8, 4, 4, 9);
         check(transaction->BeginOperation());
         check(band.query<IRawPixels>()->Write(newPnt(8, 8).get(), block.get()));
         check(transaction->EndOperation());
         check(transaction->Commit());
+        EXPECT_EQ(inFile(path(name), 20, 20, 2), 9);
+        EXPECT_EQ(inFile(path(name), 20, 20, 3), old);
+        check(waiting.query<IRasterTransaction2>()->Undo(2, nullptr));
         const Ref<IPixelBlock> kept = read(full(open(name)), 8, 8, 2, 1);
         for (const int32_t one : {0, 1, 2}) {
             const auto plane = planeOf(kept.get(), one).as<int16_t>();
             EXPECT_EQ(plane.isValid(0, 0), one != 1) << one;
             EXPECT_EQ(plane.at(1, 0), one == 1 ? 7 : static_cast<int16_t>(valueAt(9, 8, one))) << one;
         }
-        EXPECT_EQ(RasterSource::open(path(name))->info()->compression, compression);
+        const auto info = RasterSource::open(path(name))->info();
+        EXPECT_EQ(info->compression, made->compression);
+        EXPECT_EQ(info->bands[0].blockHeight, made->bands[0].blockHeight);  // it isn't made anew
     }
 }
 

@@ -137,29 +137,38 @@ namespace {
 
 constexpr int32_t tileSize = 1024;
 
+// Calls `work(column, row, planes)` for the edited areas of `count` bands, part by part.
+template<class Work>
+void forEachEdit(const PixelSource& editedSource, int32_t first, size_t count, const std::vector<EditedArea>& areas,
+                 const RasterInfo& info, Work work) {
+    const auto bands = std::span(info.bands).subspan(static_cast<size_t>(first - 1), count);
+    for (const EditedArea& area : areas) {
+        const EditedArea part = area.intersection({0, 0, info.columns, info.rows});
+        const auto readTile = [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+            const OwnedPlanes planes(width, height, bands);
+            x += part.left;
+            y += part.top;
+            editedSource.read(first, asArea({x, y, width, height}), planes);
+            work(x, y, planes);
+        };
+        forEachTile(part.right - part.left, part.bottom - part.top, tileSize, tileSize, readTile);
+    }
+}
+
 // Writes the edited areas of `count` bands together.
 void writeEdits(const PixelSource& editedSource, int32_t first, size_t count, const std::vector<EditedArea>& areas,
                 RasterSource& target) {
-    const auto info = target.info();
-    const auto bands = std::span(info->bands).subspan(static_cast<size_t>(first - 1), count);
     const std::vector<EditedArea> parts = separated(areas);
     int64_t pixels = 0;
     for (const EditedArea& area : parts) pixels += int64_t{area.right - area.left} * (area.bottom - area.top);
     RasterStatusHelper status;
     status.FireStart(pixels, "Saving the edits...");
-    for (const EditedArea& area : parts) {
-        const EditedArea part = area.intersection({0, 0, info->columns, info->rows});
-        const auto writeTile = [&](int32_t x, int32_t y, int32_t width, int32_t height) {
-            const OwnedPlanes planes(width, height, bands);
-            x += part.left;
-            y += part.top;
-            editedSource.read(first, asArea({x, y, width, height}), planes);
-            checkHoles(target, first, x, y, planes);
-            target.write(first, x, y, planes);
-            status.FireSteps(int64_t{width} * height);
-        };
-        forEachTile(part.right - part.left, part.bottom - part.top, tileSize, tileSize, writeTile);
-    }
+    const auto write = [&](int32_t x, int32_t y, std::span<const Plane> planes) {
+        checkHoles(target, first, x, y, planes);
+        target.write(first, x, y, planes);
+        status.FireSteps(static_cast<int64_t>(planes[0].size()));
+    };
+    forEachEdit(editedSource, first, count, parts, *target.info(), write);
 }
 
 // The changed raster in another format, which allows changes that its own doesn't.
@@ -243,6 +252,7 @@ bool addNoDataValue(RasterSource& file, const std::function<void(RasterSource& c
     if (!hasHole || !value) return false;
     if (DatabaseChange::canHold(info->driver)) return file.setNoData(1, value), true;
     // The value goes into the file itself, as a rewritten file would have it there. `setNoData` prefers the companion.
+    file.flush();  // pixels that were written before the first hole
     const GdalErrors errors(file.path());
     DatasetHandle dataset = openRasterFile(file.path(), FileUse::change);
     for (GDALRasterBand* band : dataset->GetBands()) band->SetNoDataValue(*value);
@@ -372,7 +382,13 @@ void RasterBand::commitEdits() {
                 const std::vector<EditedArea> otherAreas = other.edits->editedAreas();
                 allAreas.insert(allAreas.end(), otherAreas.begin(), otherAreas.end());
             }
-            writeEdits(*shownBands, 1, copy.info()->bands.size(), allAreas, copy);
+            // If they weren't, the copy is still used, and mustn't have got the edits of the other bands.
+            const auto info = copy.info();
+            const auto check = [&](int32_t x, int32_t y, std::span<const Plane> planes) {
+                checkHoles(copy, 1, x, y, planes);
+            };
+            forEachEdit(*shownBands, 1, info->bands.size(), separated(allAreas), *info, check);
+            writeEdits(*shownBands, 1, info->bands.size(), allAreas, copy);
             areTogether = true;
         };
         changePixels(file, pyramidMethod(), write, true);
