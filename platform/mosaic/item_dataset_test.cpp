@@ -274,6 +274,10 @@ TEST_F(ItemDatasetTest, CorrectsFilesOnlyWhereTheyLay) {
                {.part = CellWindow{3, 2, 5, 6}});
     city.add({path("a.tif")});
     EXPECT_NEAR(extentOfDataset(item()).xMin, 501030, 1e-3);
+    // So does another reference of heights.
+    RasterSource::open(path("a.tif"))->setReference(utm33.withVertical(5773));
+    city.add({path("a.tif")});
+    EXPECT_EQ(points.count({.where = "Status = 1"}), 2);
 
     struct Case {
         double left;

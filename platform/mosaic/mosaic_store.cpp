@@ -145,11 +145,16 @@ bool isNear(const Box2& a, const Box2& b, double cell) {
                      std::abs(a.yMax - b.yMax)}) < cell / 100;
 }
 
+// What heights count from is no matter of place.
+bool areOnSameMap(const RasterInfo& a, const RasterInfo& b) {
+    return a.reference.withVertical(0) == b.reference.withVertical(0);
+}
+
 // Tells whether an image with a georeference of its own now has another one.
 bool hasOtherExtent(const RasterInfo& before, const RasterInfo& now) {
     if (!before.transform) return false;
     const GridGeometry grid = now.grid();
-    return !now.transform || !(before.reference == now.reference) ||
+    return !now.transform || !areOnSameMap(before, now) ||
            !isNear(before.grid().extent(), grid.extent(),
                    std::min(std::abs(grid.cellWidth), std::abs(grid.cellHeight)));
 }
@@ -177,7 +182,7 @@ bool showsTheSame(ItemRecord oldRecord, ItemRecord newRecord) {
 // Tells whether one raster is a part of the other in the same grid.
 bool isClipOf(const RasterInfo& before, const RasterInfo& now) {
     const GridGeometry a = before.grid(), b = now.grid();
-    if (a == b || !before.isUpright() || !now.isUpright() || !(before.reference == now.reference)) return false;
+    if (a == b || !before.isUpright() || !now.isUpright() || !areOnSameMap(before, now)) return false;
     const Coord corner = a.cellsAt({b.left, b.top}), end = a.cellsAt({b.extent().xMax, b.extent().yMin});
     const auto isWhole = [](double cells) { return std::abs(cells - std::round(cells)) < 0.01; };
     const auto isWithin = [](const GridGeometry& part, const GridGeometry& whole) {
