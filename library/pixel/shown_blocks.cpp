@@ -6,7 +6,8 @@
 namespace vexa {
 namespace {
 
-constexpr int64_t smallestSide = 256;  // smaller blocks are read as quickly as they are examined
+// Smaller blocks are read as quickly as they are examined. Maps of the whole earth would have millions of them.
+constexpr int32_t smallestSide = 256, mostBlocksAlongSide = 512;
 // Blocks are examined once they are such a part of the map. In larger ones, the whole earth could lie between two
 // samples. Where the map ends, its outermost pixels may lie anywhere.
 constexpr int64_t leastBlocks = 1 << 8, leastBlocksAtEnds = 1 << 18;
@@ -15,7 +16,10 @@ bool isNowhere(Coord place) { return !std::isfinite(place.x + place.y); }
 
 class Search {
 public:
-    Search(const MapWay& way, const GridGeometry& grid) : way_(way), grid_(grid) {}
+    Search(const MapWay& way, const GridGeometry& grid)
+        : way_(way),
+          grid_(grid),
+          smallestSide_(std::max(smallestSide, std::max(grid.columns, grid.rows) / mostBlocksAlongSide + 1)) {}
 
     void addBlocks(const CellWindow& block, const std::vector<Box2>& areas) {
         if (!isPartOfMap(block, leastBlocks)) return divide(block, areas);
@@ -60,7 +64,7 @@ private:
         return places;
     }
     void divide(const CellWindow& block, const std::vector<Box2>& areas) {
-        if (std::max(block.columns, block.rows) <= smallestSide) return blocks_.push_back(block);
+        if (std::max(block.columns, block.rows) <= smallestSide_) return blocks_.push_back(block);
         CellWindow first = block, second = block;
         if (block.columns > block.rows) {
             first.columns /= 2;
@@ -77,6 +81,7 @@ private:
 
     const MapWay& way_;
     const GridGeometry& grid_;
+    const int64_t smallestSide_;
     std::vector<CellWindow> blocks_;
 };
 

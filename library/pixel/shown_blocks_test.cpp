@@ -24,4 +24,12 @@ TEST(ShownBlocks, LieOnBothSidesOfTheDateLineAndOnlyWhereImagesAre) {
     EXPECT_LT(pixels, map.cellCount() / 500);
 }
 
+// Finding them mustn't take longer than to read a sample of their pixels.
+TEST(ShownBlocks, AreFewOnMapsOfTheWholeEarth) {
+    const GridGeometry degrees{-180, 90, 0.0001, 0.0001, 3'600'000, 1'800'000};
+    const GridGeometry map{-20'037'508, 20'037'508, 12, 12, 3'339'584, 3'339'584};
+    const MapWay way(degrees, SpatialReference::fromCode(4326), nullptr, SpatialReference::fromCode(3857));
+    EXPECT_LT(blocksShowing(way, map, {{500'000, 500'000, 1'500'000, 1'000'000}}).size(), 5000u);
+}
+
 }  // namespace vexa
