@@ -488,13 +488,15 @@ TEST_F(RasterTransactionTest, AValueForNoDataIsThatOfOneBand) {
             fives.plane().mask.setAll();
             if (hasHoles) fives.plane().mask.clear(0);
             writer.write(0, 0, std::vector<Plane>(3, fives.plane()));
-            writer.finish();
-            const bool isTiff = std::string(format) == "TIFF";
+            writer.finish()->buildPyramids(Resampling::nearest, 1);
+            const bool isTiff = std::string(format) == "TIFF", isPossible = isTiff || !hasHoles;
             EXPECT_EQ(bandOf(open(name.c_str()), 1).query<IRasterProps>()->put_NoDataValue(Variant(9).get()) == S_OK,
-                      isTiff || !hasHoles);
+                      isPossible);
             const auto info = RasterSource::open(path(name))->info();
+            EXPECT_EQ(info->bands[0].pyramids.empty(), isPossible);
             for (const size_t one : {0, 1, 2})
                 EXPECT_EQ(info->bands[one].noData, isTiff ? (one == 1 ? 9 : 7) : hasHoles ? 7 : 9) << name << one;
+            EXPECT_EQ(bandOf(open(name.c_str()), 1).query<IRasterProps>()->put_NoDataValue(Variant(7).get()), S_OK);
         }
 }
 

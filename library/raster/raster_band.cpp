@@ -282,18 +282,24 @@ HRESULT RasterBand::put_NoDataValue(VARIANT noData) {
         const auto oldInfo = file->info();
         const auto ownIndex = static_cast<size_t>(number() - 1);
         const std::optional<double> requestedValue = noDataOf(noData, 0);
+        const auto checkOtherBands = [&] {
+            for (size_t band = 0; band < oldInfo->bands.size(); ++band)
+                if (const BandInfo& oldBand = oldInfo->bands[band];
+                    band != ownIndex && oldBand.validity == BandInfo::Validity::byNoData &&
+                    !sameNoData(oldBand.noData, requestedValue) && hasHoles(*file, static_cast<int32_t>(band + 1)))
+                    fail(E_NOTIMPL, file->path() + " has one value that stands for no data for all of its bands.");
+        };
+        if (hasOneNoData(oldInfo->driver)) checkOtherBands();  // a change that is undone would cost the pyramids
         file->setNoData(number(), requestedValue);
         // The headers of many formats have one NoData value for all bands. A change for this band would then change the
         // others, too.
         const std::optional<double> writtenValue = file->info()->bands.at(ownIndex).noData;
-        std::vector<int32_t> otherBands;
         bool isForAll = false;
         for (size_t band = 0; band < oldInfo->bands.size(); ++band) {
             const BandInfo& oldBand = oldInfo->bands[band];
             if (band == ownIndex || !oldBand.noData || oldBand.isAlpha ||
                 sameNoData(oldBand.noData, file->info()->bands.at(band).noData))
                 continue;
-            if (oldBand.validity == BandInfo::Validity::byNoData) otherBands.push_back(static_cast<int32_t>(band + 1));
             try {
                 if (!isForAll) file->setNoData(static_cast<int32_t>(band + 1), oldBand.noData);
             } catch (const Failure& failure) {
@@ -306,8 +312,7 @@ HRESULT RasterBand::put_NoDataValue(VARIANT noData) {
         // Restores the old value, so that the others' NoData pixels can be counted. If they have none, the new value is
         // set for all bands.
         file->setNoData(number(), oldInfo->bands[ownIndex].noData);
-        if (std::ranges::any_of(otherBands, [&](int32_t band) { return hasHoles(*file, band); }))
-            fail(E_NOTIMPL, file->path() + " has one value that stands for no data for all of its bands.");
+        checkOtherBands();
         file->setNoData(number(), requestedValue);
     });
 }

@@ -31,6 +31,8 @@ RasterFormat formatNamed(std::string_view name);                  // raises E_IN
 std::string formatNameOf(std::string_view driver);
 // True if the format has a validity mask for each band. Most formats have one mask for all bands.
 bool hasMaskForEachBand(std::string_view driver);
+// True if all bands have the same value for no data, and no companion can tell another one.
+bool hasOneNoData(std::string_view driver);
 inline constexpr auto formatWithMaskForEachBand = "CRF";
 // The path at which a raster with this name is written. MRF files need their extension, because the pixels are in files
 // named by the stem.

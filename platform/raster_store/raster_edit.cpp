@@ -307,7 +307,14 @@ void RasterSource::setNoData(int32_t band, std::optional<double> value) {
     change({.make =
                 [&](GDALDataset& dataset) {
                     GDALRasterBand& target = bandOf(dataset, band);
-                    const CPLErr result = value ? target.SetNoDataValue(*value) : target.DeleteNoDataValue();
+                    CPLErr result = value ? target.SetNoDataValue(*value) : target.DeleteNoDataValue();
+                    // The value of a single band of a TIFF file is in the companion, which comes first. GDAL leaves it
+                    // there if the file itself has the new value already.
+                    int hasOwnValue = FALSE;
+                    auto* const companion = dynamic_cast<GDALPamRasterBand*>(&target);
+                    if (value && companion && EQUAL(dataset.GetDriverName(), "GTiff"))
+                        companion->GDALPamRasterBand::GetNoDataValue(&hasOwnValue);
+                    if (hasOwnValue) result = companion->GDALPamRasterBand::SetNoDataValue(*value);
                     // GDAL reports a failure for GeoPackages also when the value was stored; `isThere` finds out.
                     return DatabaseChange::canHold(dataset.GetDriverName()) ? CE_None : result;
                 },
