@@ -412,10 +412,12 @@ TEST_F(RasterWriterTest, HeightsStayExactInGrib) {
 TEST_F(RasterWriterTest, NewPhotosAreInColor) {
     NewRaster photo = plain;
     photo.bands = 3;
-    std::vector<int32_t> roles;
-    const std::shared_ptr<const RasterInfo> made = write("a.tif", "TIFF", photo)->info();
-    for (const BandInfo& band : made->bands) roles.push_back(band.colorRole);
-    EXPECT_EQ(roles, (std::vector<int32_t>{GCI_RedBand, GCI_GreenBand, GCI_BlueBand}));
+    for (const auto& [name, format] : {std::pair("a.tif", "TIFF"), {"a.mrf", "MRF"}}) {
+        std::vector<int32_t> roles;
+        const std::shared_ptr<const RasterInfo> made = write(name, format, photo)->info();
+        for (const BandInfo& band : made->bands) roles.push_back(band.colorRole);
+        EXPECT_EQ(roles, (std::vector<int32_t>{GCI_RedBand, GCI_GreenBand, GCI_BlueBand})) << format;
+    }
 }
 
 TEST_F(RasterWriterTest, SavesWhatItReads) {

@@ -149,11 +149,13 @@ std::vector<std::string> layoutOptions(const FileSize& size) {
     return options;
 }
 
+// GDAL takes the last of two or four bands for opacity, unless it is told otherwise.
+bool mayHaveOpacity(const FileSize& size) { return size.bands == 2 || size.bands == 4; }
+
 void correctPackage(CPLStringList& options, rstPixelType type, const FileSize& size) {
     if (type > PT_U8 && isInteger(type)) options.SetNameValue("TILE_FORMAT", nullptr);  // is only for pictures
     // Tiles packed as JPEG have no opacity. With this option, those that aren't opaque are packed as PNG.
-    const bool hasOpacity = size.bands == 2 || size.bands == 4;
-    if (hasOpacity && EQUAL(options.FetchNameValueDef("TILE_FORMAT", ""), "JPEG"))
+    if (mayHaveOpacity(size) && EQUAL(options.FetchNameValueDef("TILE_FORMAT", ""), "JPEG"))
         options.SetNameValue("TILE_FORMAT", "PNG_JPEG");
     // GDAL halves the size of the raster until it fits into one tile. It rounds down, so that the last columns or rows
     // would have no tile at some sizes, such as 513. A larger tile holds them.
@@ -181,7 +183,7 @@ CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, con
         for (const std::string& option : layoutOptions(size)) add(option);
     if (type < PT_U8) add("NBITS=" + std::to_string(bitsPerPixel(type)));
     if (type == PT_S8 && marksSignedBytes) add("PIXELTYPE=SIGNEDBYTE");
-    if (format.driver == "MRF" && size.hasPlainBands) add("PHOTOMETRIC=MULTISPECTRAL");
+    if (format.driver == "MRF" && size.hasPlainBands && mayHaveOpacity(size)) add("PHOTOMETRIC=MULTISPECTRAL");
     for (const std::string& option : format.options) add(option);
     if (format.driver == "GRIB" && !isInteger(type)) {  // the other encodings round them
         options.SetNameValue("DATA_ENCODING", "IEEE_FLOATING_POINT");
