@@ -2,12 +2,15 @@
 
 #include <algorithm>
 #include <cmath>
+#include <deque>
+#include <memory>
 
 namespace vexa {
 namespace {
 
-// Smaller blocks are read as quickly as they are examined. Maps of the whole earth would have millions of them.
-constexpr int32_t smallestSide = 256, mostBlocksAlongSide = 512;
+constexpr int64_t smallestSide = 256;  // smaller blocks are read as quickly as they are examined
+// On maps of the whole earth, the edges of a thousand images would cross millions of small blocks.
+constexpr size_t mostBlocks = 1 << 14;
 // Blocks are examined once they are such a part of the map. In larger ones, the whole earth could lie between two
 // samples. Where the map ends, its outermost pixels may lie anywhere.
 constexpr int64_t leastBlocks = 1 << 8, leastBlocksAtEnds = 1 << 18;
@@ -16,36 +19,42 @@ bool isNowhere(Coord place) { return !std::isfinite(place.x + place.y); }
 
 class Search {
 public:
-    Search(const MapWay& way, const GridGeometry& grid)
-        : way_(way),
-          grid_(grid),
-          smallestSide_(std::max(smallestSide, std::max(grid.columns, grid.rows) / mostBlocksAlongSide + 1)) {}
+    Search(const MapWay& way, const GridGeometry& grid) : way_(way), grid_(grid) {}
 
-    void addBlocks(const CellWindow& block, const std::vector<Box2>& areas) {
-        if (!isPartOfMap(block, leastBlocks)) return divide(block, areas);
-        const std::vector<Coord> places = placesAround(block);
+    std::vector<CellWindow> blocksShowing(const std::vector<Box2>& areas) {
+        waitingBlocks_.push_back({{0, 0, grid_.columns, grid_.rows}, std::make_shared<const std::vector<Box2>>(areas)});
+        for (; !waitingBlocks_.empty(); waitingBlocks_.pop_front()) examine(waitingBlocks_.front());
+        return std::move(blocks_);
+    }
+
+private:
+    struct Block {
+        CellWindow window;
+        std::shared_ptr<const std::vector<Box2>> areas;  // those that it may show
+    };
+
+    void examine(const Block& block) {
+        if (!isPartOfMap(block.window, leastBlocks)) return divide(block);
+        const std::vector<Coord> places = placesAround(block.window);
         Box2 shownArea;
         for (const Coord& place : places)
             if (!isNowhere(place)) shownArea.add(place);
         if (shownArea.isEmpty()) return;
         const bool hasEnd = std::ranges::any_of(places, isNowhere);
-        if (hasEnd && !isPartOfMap(block, leastBlocksAtEnds)) return divide(block, areas);
+        if (hasEnd && !isPartOfMap(block.window, leastBlocksAtEnds)) return divide(block);
 
         const double margin = hasEnd ? 3 : 1;
         shownArea = shownArea.grown(shownArea.width() * margin, shownArea.height() * margin);
         std::vector<Box2> touchedAreas;
-        std::ranges::copy_if(areas, std::back_inserter(touchedAreas),
+        std::ranges::copy_if(*block.areas, std::back_inserter(touchedAreas),
                              [&](const Box2& area) { return area.touches(shownArea); });
         if (touchedAreas.empty()) return;
         const bool isFilled = std::ranges::all_of(places, [&](Coord place) {
             return std::ranges::any_of(touchedAreas, [&](const Box2& area) { return area.contains(place); });
         });
-        if (isFilled) blocks_.push_back(block);
-        else divide(block, touchedAreas);
+        if (isFilled || blocks_.size() + waitingBlocks_.size() > mostBlocks) blocks_.push_back(block.window);
+        else divide({block.window, std::make_shared<const std::vector<Box2>>(std::move(touchedAreas))});
     }
-    std::vector<CellWindow> takeBlocks() { return std::move(blocks_); }
-
-private:
     bool isPartOfMap(const CellWindow& block, int64_t count) const {
         return block.columns * block.rows <= grid_.cellCount() / count;
     }
@@ -63,10 +72,11 @@ private:
         way_.toCells(places);
         return places;
     }
-    void divide(const CellWindow& block, const std::vector<Box2>& areas) {
-        if (std::max(block.columns, block.rows) <= smallestSide_) return blocks_.push_back(block);
-        CellWindow first = block, second = block;
-        if (block.columns > block.rows) {
+    // Halves wait behind all larger blocks, so that each part of the map is examined as closely as the others.
+    void divide(const Block& block) {
+        if (std::max(block.window.columns, block.window.rows) <= smallestSide) return blocks_.push_back(block.window);
+        CellWindow first = block.window, second = block.window;
+        if (first.columns > first.rows) {
             first.columns /= 2;
             second.column += first.columns;
             second.columns -= first.columns;
@@ -75,22 +85,20 @@ private:
             second.row += first.rows;
             second.rows -= first.rows;
         }
-        addBlocks(first, areas);
-        addBlocks(second, areas);
+        for (const CellWindow& half : {first, second}) waitingBlocks_.push_back({half, block.areas});
     }
 
     const MapWay& way_;
     const GridGeometry& grid_;
-    const int64_t smallestSide_;
+    std::deque<Block> waitingBlocks_;
     std::vector<CellWindow> blocks_;
 };
 
 }  // namespace
 
 std::vector<CellWindow> blocksShowing(const MapWay& way, const GridGeometry& grid, const std::vector<Box2>& areas) {
-    Search search(way, grid);
-    if (!areas.empty()) search.addBlocks({0, 0, grid.columns, grid.rows}, areas);
-    return search.takeBlocks();
+    if (areas.empty()) return {};
+    return Search(way, grid).blocksShowing(areas);
 }
 
 }  // namespace vexa

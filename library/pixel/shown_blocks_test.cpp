@@ -29,7 +29,12 @@ TEST(ShownBlocks, AreFewOnMapsOfTheWholeEarth) {
     const GridGeometry degrees{-180, 90, 0.0001, 0.0001, 3'600'000, 1'800'000};
     const GridGeometry map{-20'037'508, 20'037'508, 12, 12, 3'339'584, 3'339'584};
     const MapWay way(degrees, SpatialReference::fromCode(4326), nullptr, SpatialReference::fromCode(3857));
-    EXPECT_LT(blocksShowing(way, map, {{500'000, 500'000, 1'500'000, 1'000'000}}).size(), 5000u);
+    std::vector<Box2> images;
+    for (int i = 0; i < 400; ++i) {
+        const double x = 100'000 + i % 20 * 170'000, y = 200'000 + i / 20 * 70'000;
+        images.push_back({x, y, x + 60'000, y + 40'000});
+    }
+    EXPECT_LT(blocksShowing(way, map, images).size(), 40'000u);
 }
 
 }  // namespace vexa
