@@ -8,6 +8,7 @@
 #include "command/new_command.h"
 #include "command/open_input.h"
 #include "platform/core/containers.h"
+#include "platform/core/test_process.h"
 #include "platform/core/test_service.h"
 #include "platform/geometry/objects.h"
 #include "platform/mosaic/mosaic_store.h"
@@ -106,12 +107,10 @@ TEST_F(LivingHostTest, ShowsWhatIsThereNow) {
             const int32_t own = *folder == 'n' ? value : value + 20;
             if (!byOthers) makeAnew(place, own);
             else
-                ASSERT_EQ(std::system(("VEXA_VALUE=" + std::to_string(own) + " VEXA_VALUE_FOLDER='" + place +
-                                       "' /proc/" + std::to_string(::getpid()) +
-                                       "/exe --gtest_also_run_disabled_tests --gtest_brief=1 "
-                                       "--gtest_filter=LivingHostTest.DISABLED_AnotherProcess > /dev/null")
-                                          .c_str()),
-                          0);
+                ASSERT_EQ(
+                    runInAnotherProcess("LivingHostTest.DISABLED_AnotherProcess",
+                                        "VEXA_VALUE=" + std::to_string(own) + " VEXA_VALUE_FOLDER='" + place + "'"),
+                    0);
         }
         std::this_thread::sleep_for(std::chrono::milliseconds(2100));  // servers are asked again after this time
         for (const char* folder : folders) {

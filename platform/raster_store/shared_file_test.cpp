@@ -2,6 +2,7 @@
 #include "platform/com/error.h"
 #include "platform/core/file.h"
 #include "platform/core/file_stamp.h"
+#include "platform/core/test_process.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_writer.h"
@@ -114,11 +115,10 @@ TEST_F(SharedFileTest, KeepsTheEditsOfAllProcesses) {
         std::vector<std::thread> processes;
         for (int32_t p = 0; p < 4; ++p)
             processes.emplace_back([&, p] {
-                const std::string command = "VEXA_EDIT=" + std::to_string(p) + " VEXA_EDIT_FILE='" + path(file) +
-                                            "' /proc/" + std::to_string(::getpid()) +
-                                            "/exe --gtest_also_run_disabled_tests --gtest_brief=1 "
-                                            "--gtest_filter=SharedFileTest.DISABLED_AnotherProcess > /dev/null";
-                EXPECT_EQ(std::system(command.c_str()), 0);
+                EXPECT_EQ(
+                    runInAnotherProcess("SharedFileTest.DISABLED_AnotherProcess",
+                                        "VEXA_EDIT=" + std::to_string(p) + " VEXA_EDIT_FILE='" + path(file) + "'"),
+                    0);
             });
         for (std::thread& process : processes) process.join();
         for (int32_t row = 0; row < 80; ++row) EXPECT_EQ(valueIn(*source, row), 2000 + row) << "an open source sees it";

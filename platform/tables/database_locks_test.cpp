@@ -1,4 +1,5 @@
 #include "platform/tables/database_locks.h"
+#include "platform/core/test_process.h"
 
 #include <gtest/gtest.h>
 #include <sqlite3.h>
@@ -38,12 +39,7 @@ TEST(DatabaseLocks, DISABLED_ComeLater) {
 
 TEST(DatabaseLocks, LetAHostCommitWhatItBeganBefore) {
     for (const char* host : {"VEXA_JOURNAL=DELETE", "VEXA_JOURNAL=DELETE VEXA_MANY=1", "VEXA_JOURNAL=WAL"})
-        EXPECT_EQ(std::system((std::string(host) + " /proc/" + std::to_string(::getpid()) +
-                               "/exe --gtest_also_run_disabled_tests --gtest_brief=1 "
-                               "--gtest_filter=DatabaseLocks.DISABLED_ComeLater")
-                                  .c_str()),
-                  0)
-            << host;
+        EXPECT_EQ(runInAnotherProcess("DatabaseLocks.DISABLED_ComeLater", host), 0) << host;
 }
 
 }  // namespace vexa
