@@ -36,7 +36,7 @@ public:
     HRESULT ResolvePath(BSTR path, BSTR* physicalPath) override {
         if (!physicalPath) return E_POINTER;
         *physicalPath = nullptr;
-        return !path ? E_INVALIDARG : answer(physicalPath, [&] { return stores_.resolve(bstrToUtf8(path)); });
+        return !path ? E_INVALIDARG : giveFound(physicalPath, [&] { return stores_.resolve(bstrToUtf8(path)); });
     }
 
     HRESULT GetConnectionProperties(BSTR storePath, IPropertySet* properties) override {
@@ -71,7 +71,7 @@ public:
     }
 
     HRESULT GetDefaultTempFolder(BSTR* folder) override {
-        return answer(folder, [&] {
+        return giveFound(folder, [&] {
             const std::string& own = stores_.site().temporaryFolder;
             return stores_.servesSite() && !own.empty() ? std::optional(own) : std::nullopt;
         });
@@ -118,17 +118,19 @@ public:
     }
 
     HRESULT GetFileShareRasterStore(BSTR* store) override {
-        return answer(store, [&] { return stores_.pick(storeFileShare | storeRasters, "No file share raster store"); });
+        return giveFound(store,
+                         [&] { return stores_.pick(storeFileShare | storeRasters, "No file share raster store"); });
     }
     HRESULT GetCloudRasterStore(BSTR* store) override {
-        return answer(store, [&] { return stores_.pick(storeCloud | storeRasters, "No cloud raster store"); });
+        return giveFound(store, [&] { return stores_.pick(storeCloud | storeRasters, "No cloud raster store"); });
     }
     HRESULT GetStorePath(BSTR name, int32_t kind, BSTR* path) override {
         if (kind != 5 && kind != 10) return ResolvePath(name, path);
-        return answer(path, [&] { return stores_.pick(storeDatabase, "No SQL data store") + "/" + bstrToUtf8(name); });
+        return giveFound(path,
+                         [&] { return stores_.pick(storeDatabase, "No SQL data store") + "/" + bstrToUtf8(name); });
     }
     HRESULT GetPublicStores(BSTR* list) override {
-        return answer(list, [&] {
+        return giveFound(list, [&] {
             std::string names;
             for (const Store& store : stores().stores())
                 if ((store.kind & storeCloud) && !isWholeName(store.name) && fileExists(store.name))
@@ -173,13 +175,13 @@ public:
         });
     }
     HRESULT GetProviderId(int32_t index, BSTR* id) override {
-        return answer(id, [&]() -> std::optional<std::string> {
+        return giveFound(id, [&]() -> std::optional<std::string> {
             const Json* found = providers().providerAt(index);
             return found ? std::optional(textIn(*found, "id")) : std::nullopt;
         });
     }
     HRESULT GetProviderIds(BSTR* ids) override {
-        return answer(ids, [&]() -> std::optional<std::string> {
+        return giveFound(ids, [&]() -> std::optional<std::string> {
             std::string all;
             for (const Json& one : providers().list())
                 if (const std::string id = textIn(one, "id"); !id.empty()) all += (all.empty() ? "" : ",") + id;
@@ -189,7 +191,7 @@ public:
         });
     }
     HRESULT GetRegionNames(BSTR provider, BSTR* names) override {
-        return answer(names, [&]() -> std::optional<std::string> {
+        return giveFound(names, [&]() -> std::optional<std::string> {
             std::string all;
             for (const Json& region : regionsOf(provider))
                 if (const std::string name = textIn(region, "name"); !name.empty())
@@ -211,7 +213,7 @@ public:
     }
     HRESULT GetRegionId(int32_t index, BSTR url, BSTR* id) override {
         if (id) *id = nullptr;
-        return answer(id, [&]() -> std::optional<std::string> {
+        return giveFound(id, [&]() -> std::optional<std::string> {
             if (!providers().providerAt(index)) fail(E_INVALIDARG, "There is no such service.");
             const Json* region = providers().region(index, bstrToUtf8(url));
             return region ? std::optional(textIn(*region, "id")) : std::nullopt;
@@ -219,7 +221,7 @@ public:
     }
     HRESULT GetRegionName(BSTR provider, BSTR regionId, BSTR* name) override {
         if (!provider || !regionId) return E_POINTER;
-        return answer(name, [&] {
+        return giveFound(name, [&] {
             for (const Json& region : regionsOf(provider))
                 if (textIn(region, "id") == bstrToUtf8(regionId)) return textIn(region, "name");
             fail(E_FAIL, "The service has no such region.");
@@ -231,7 +233,7 @@ public:
     }
     HRESULT GetProviderOptionNames(BSTR provider, BSTR* names) override {
         if (!provider) return E_INVALIDARG;
-        return answer(names, [&] {
+        return giveFound(names, [&] {
             std::string joined;
             for (const auto& [name, value] : propertiesIn(optionsOf(bstrToUtf8(provider)).get()))
                 joined += (joined.empty() ? "" : ",") + name;
@@ -303,7 +305,7 @@ public:
         });
     }
     HRESULT GetServerPlatform(BSTR* platform) override {
-        return answer(platform, [&] {
+        return giveFound(platform, [&] {
             const std::string& told = stores_.site().platform;
             return told.empty() ? std::nullopt : std::optional(told);
         });
@@ -368,7 +370,7 @@ private:
     Providers& providers() { return stores_.providers(); }
 
     // Returns the text that `find` gives; S_FALSE and null when it is empty.
-    template<class Find> HRESULT answer(BSTR* out, Find&& find) {
+    template<class Find> HRESULT giveFound(BSTR* out, Find&& find) {
         return guarded(out, [&] {
             const std::optional<std::string> found = find();
             return found ? give(out, *found) : S_FALSE;
@@ -377,7 +379,7 @@ private:
 
     HRESULT inForm(BSTR path, const char* form, BSTR* out) {
         if (!path) return E_INVALIDARG;
-        return answer(out, [&]() -> std::optional<std::string> {
+        return giveFound(out, [&]() -> std::optional<std::string> {
             const std::string wanted = bstrToUtf8(path);
             if (startsWith(wanted, form)) return wanted;
             if (startsWith(wanted, "/fileShares/") || startsWith(wanted, "/rasterStores/"))

@@ -98,10 +98,10 @@ public:
         return element(database_.cameras(), index, camera);
     }
     HRESULT FindCamera(BSTR make, BSTR model, IPropertySet** camera) override {
-        return answer(camera, [&] { return database_.find({bstrToUtf8(make), bstrToUtf8(model)}); });
+        return giveFound(camera, [&] { return database_.find({bstrToUtf8(make), bstrToUtf8(model)}); });
     }
     HRESULT MatchCamera(BSTR make, BSTR model, IPropertySet** camera) override {
-        return answer(camera, [&]() -> std::optional<size_t> {
+        return giveFound(camera, [&]() -> std::optional<size_t> {
             const CameraFacts wanted{bstrToUtf8(make), bstrToUtf8(model)};
             if (const auto only = database_.find(wanted)) return only;
             const std::vector<size_t> found = database_.like(cameraName(wanted.make, wanted.model));
@@ -131,13 +131,13 @@ public:
     }
     HRESULT GetAllModels(IStringArray** models) override { return GetModels(nullptr, models); }
     HRESULT FindCameraForImage(VARIANT image, IPropertySet** camera) override {
-        return answer(camera, [&] {
+        return giveFound(camera, [&] {
             const auto facts = factsOf(image);
             return facts ? std::optional(database_.fitting(*facts)) : std::nullopt;
         });
     }
     HRESULT MatchCameraForImage(VARIANT image, IPropertySet** camera) override {
-        return answer(camera, [&] {
+        return giveFound(camera, [&] {
             const auto facts = factsOf(image);
             return facts ? database_.closest(*facts) : std::nullopt;
         });
@@ -150,7 +150,7 @@ public:
     HRESULT get_RigCount(int32_t* count) override { return give(count, database_.rigs().size()); }
     HRESULT GetRig(int32_t index, IPropertySet** rig) override { return element(database_.rigs(), index, rig); }
     HRESULT FindRig(BSTR name, IPropertySet** rig) override {
-        return answer(
+        return giveFound(
             rig,
             [&]() -> std::optional<size_t> {
                 const auto found = std::ranges::find_if(
@@ -169,14 +169,14 @@ private:
         return guarded([&] { return give(record, copyOf(all[static_cast<size_t>(index)].record)); });
     }
     // Hands out the record that `search` finds; S_FALSE when it finds no camera.
-    template<class T> HRESULT answer(IPropertySet** record, auto&& search, const std::vector<T>& all) {
+    template<class T> HRESULT giveFound(IPropertySet** record, auto&& search, const std::vector<T>& all) {
         if (!record) return E_POINTER;
         return guarded([&] {
             const std::optional<size_t> found = search();
             return found ? give(record, copyOf(all[*found].record)) : S_FALSE;
         });
     }
-    HRESULT answer(IPropertySet** record, auto&& search) { return answer(record, search, database_.cameras()); }
+    HRESULT giveFound(IPropertySet** record, auto&& search) { return giveFound(record, search, database_.cameras()); }
     HRESULT list(IStringArray** out, auto&& fill) {
         if (!out) return E_POINTER;
         return guarded([&] {
