@@ -89,7 +89,7 @@ private:
     // Object stores replace a file after a complete upload. All other places are written to directly.
     bool replacesWhenComplete() const {
         const std::string name = gdalName(path_);
-        return std::ranges::any_of(std::initializer_list{"/vsis3/", "/vsigs/", "/vsioss/", "/vsiswift/"},
+        return std::ranges::any_of(std::initializer_list<const char*>{"/vsis3/", "/vsigs/", "/vsioss/", "/vsiswift/"},
                                    [&](const char* store) { return name.starts_with(store); });
     }
 

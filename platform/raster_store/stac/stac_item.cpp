@@ -99,12 +99,12 @@ bool isImage(const Json& asset) {
     if (type.empty()) {
         std::string link = textIn(asset, "href");
         link.resize(std::min(link.find('?'), link.size()));
-        return std::ranges::any_of(std::initializer_list{".tif", ".tiff", ".jp2"},
+        return std::ranges::any_of(std::initializer_list<const char*>{".tif", ".tiff", ".jp2"},
                                    [&](const char* extension) { return hasExtension(link, extension); });
     }
-    return std::ranges::any_of(
-        std::initializer_list{"image/tiff", "image/vnd.stac.geotiff", "image/jp2", "image/jpeg", "image/png"},
-        [&](const char* image) { return type.starts_with(image); });
+    return std::ranges::any_of(std::initializer_list<const char*>{"image/tiff", "image/vnd.stac.geotiff", "image/jp2",
+                                                                  "image/jpeg", "image/png"},
+                               [&](const char* image) { return type.starts_with(image); });
 }
 bool hasRole(const Json& asset, std::initializer_list<const char*> wanted) {
     return std::ranges::any_of(listIn(asset, "roles"), [&](const Json& role) {
