@@ -29,8 +29,7 @@ template<class Number> struct PostColumn {
 };
 template<class Number>
 [[gnu::always_inline]] inline std::array<Number, 3> placeOfPost(const PostRow<Number>& row,
-                                                                const PostColumn<Number>& column,
-                                                                const Number& height) {
+                                                                const PostColumn<Number>& column, Number height) {
     const Number radius = row.radius + height * row.cosine;
     return {radius * column.sine, row.north + height * row.northward + radius * column.north,
             row.up + height * row.upward + radius * column.up};

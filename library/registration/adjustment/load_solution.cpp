@@ -115,8 +115,8 @@ public:
           images_(into.images, {"ImageID", "Data"}),
           status_(cancel) {
         if (queryAs<IFeatureClass>(into.points))
-            points_.emplace(into.points, std::initializer_list{"ImageID", "PointID"});
-        if (into.pairs) pairs_.emplace(into.pairs, std::initializer_list{"ImageID", "ImageID2", "ID"});
+            points_.emplace(into.points, std::initializer_list<const char*>{"ImageID", "PointID"});
+        if (into.pairs) pairs_.emplace(into.pairs, std::initializer_list<const char*>{"ImageID", "ImageID2", "ID"});
         const double most = 5 * options.number("maxResidual", 5);
         if (most >= 3) residualLimit_ = most;
         const SpatialReference own = points_ ? points_->table().schema().reference : SpatialReference();

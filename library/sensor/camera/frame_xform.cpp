@@ -72,7 +72,8 @@ struct FrameState : SensorState {
         if (a.reading || principalPoint) a("PrincipalPoint", principalPoint, {.forms = inText, .type = "Point"});
         if (a.reading || position) a("SensorPosition", position, {.forms = inText, .type = "Point"});
         a("ExteriorOrientation", rotation);
-        if constexpr (!a.reading) {  // written for human readers only: the angles follow from the rotation
+        // Written for human readers only: the angles follow from the rotation.
+        if constexpr (!std::remove_reference_t<decltype(a)>::reading) {
             const OrientationAngles angles = anglesOf(rotation, clockwise);
             for (const auto& [name, angle] :
                  {std::pair("Omega", angles.omega), {"Phi", angles.phi}, {"Kappa", angles.kappa}})

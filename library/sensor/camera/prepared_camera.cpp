@@ -115,7 +115,7 @@ PreparedCamera PreparedCamera::of(IFrameXform5& xform) {
     if (isBent && kind == KonradyEven) camera.lens = lensOf(xform);
     check(xform.get_CurvatureAndRefraction(&curves));
     if (curves) {
-        FrameCamera::Atmosphere& air = camera.atmosphere.emplace();
+        FrameCamera::Atmosphere& air = camera.atmosphere.emplace(FrameCamera::Atmosphere{});
         check(xform.get_EarthRadius(&air.earthRadius));
         check(xform.get_AverageZ(&air.groundHeight));
         if (!frame && map.isProjected()) air.unit = map.unitFactor();
