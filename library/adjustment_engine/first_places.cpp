@@ -32,18 +32,26 @@ size_t countMisplaced(const Block& block, const std::vector<KnownPlace>& centres
     const std::vector<bool> sayNothing = seenFromOnePlace(block);
     std::vector<bool> isLost(block.images.size());
     std::vector<double> misses;
+    size_t tiedCount = 0, unknownCount = 0;  // images that share points, and those of them that these tell nothing of
     for (size_t i = 0; i < isLost.size(); ++i) {
         misses.clear();
+        bool isTied = false;
         for (const int32_t s : ofImage.of(i)) {
             const Sight& sight = block.sights[static_cast<size_t>(s)];
             const auto point = static_cast<size_t>(sight.point);
-            if (ofPoint.of(point).size() < 2 || sayNothing[point]) continue;
+            if (ofPoint.of(point).size() < 2) continue;
+            isTied = true;
+            if (sayNothing[point]) continue;
             const auto missed = block.missedBy(sight);
             misses.push_back(missed ? std::hypot(missed->x, missed->y) : INFINITY);
         }
+        tiedCount += isTied;
+        unknownCount += isTied && misses.empty();
         if (misses.empty()) continue;
         isLost[i] = upperMedian(misses) > usualMiss;
     }
+    // Places on another continent pull the ground so far away that nothing contradicts anything.
+    if (2 * unknownCount > tiedCount) return isLost.size();
     for (const KnownPlace& known : centres)
         if (isFar(known, block)) isLost[static_cast<size_t>(known.of)] = true;
     return static_cast<size_t>(std::ranges::count(isLost, true));

@@ -17,12 +17,14 @@ TEST(FirstPlaces, AreFoundWhateverWasToldOfHeadings) {
         bool headings;  // whether any are recorded
         bool apart;     // two flights that share no points
         size_t contradicting;
-        double astray;  // metres by which the places of two images are wrong
+        double astray;  // metres by which the places of some images are wrong
         double drift;   // metres by which heights drift during the flight
+        std::vector<size_t> strays{3, 17};
     } cases[]{
         {"all is well", 0, 0, true, false, 0},
         {"some receivers are astray", 0, 0, true, false, 0, 60},
         {"or on another continent", 0, 0, true, false, 0, 5e6},
+        {"or find their satellites late", 0, 0, true, false, 0, 500, 0, {0, 1, 2}},
         {"some fly backwards", 180, 11, true, false, 3},
         {"cameras are mounted across", 90, 1, true, false, 24},
         {"nobody tells of headings", 137, 1, false, false, 0},
@@ -50,7 +52,7 @@ TEST(FirstPlaces, AreFoundWhateverWasToldOfHeadings) {
                 m[r + 1] = c * y - s * x;
             }
         }
-        for (const size_t i : {3, 17}) block.images[i].centre[0] += one.astray;
+        for (const size_t i : one.strays) block.images[i].centre[0] += one.astray;
         for (size_t i = 0; i < block.images.size(); ++i)
             block.images[i].centre[2] += one.drift * (static_cast<double>(i) / (TestBlock::images - 1) - 0.5);
         BundleOptions options = views.knownAs(block, 3, 5);
@@ -58,7 +60,7 @@ TEST(FirstPlaces, AreFoundWhateverWasToldOfHeadings) {
             if (!one.headings) known.deviations[2] = INFINITY;
         const Contradictions found = findPlaces(block, options);
         EXPECT_EQ(found.turns.size(), one.contradicting);
-        EXPECT_EQ(found.places.size(), one.astray > 0 ? 2u : 0u);
+        EXPECT_EQ(found.places.size(), one.astray > 0 ? one.strays.size() : 0);
         EXPECT_EQ(found.heights.size(), one.drift > 0 ? truth.images.size() : 0u);
         for (size_t i = 0; i < truth.images.size(); ++i) {
             const Vector3 &at = block.images[i].centre, &to = truth.images[i].centre;

@@ -269,20 +269,36 @@ private:
 // and turn the whole network.
 void dropMisplacedImages(std::vector<size_t>& images, std::vector<Vector3>& from, std::vector<Vector3>& to) {
     constexpr double maxErrorRatio = 4;  // times the median error
-    for (const size_t least = std::max<size_t>(3, from.size() * 2 / 3); from.size() > least;) {
+    const auto drop = [&](ptrdiff_t i) {
+        images.erase(images.begin() + i);
+        from.erase(from.begin() + i);
+        to.erase(to.begin() + i);
+    };
+    const auto usualMiss = [&](const Similarity& toMap) {
+        std::vector<double> misses = toMap.misses(from, to);
+        return upperMedian(misses);
+    };
+    const size_t least = std::max<size_t>(3, from.size() * 2 / 3);
+    constexpr size_t fewest = 10;  // of fewer images, most may agree by chance
+    if (from.size() >= fewest) {
+        // Several wrong places side by side, as at the start of a flight, pull a fit of all images to them.
+        const auto ofAll = Similarity::between(from, to), ofMost = Similarity::ofMost(from, to);
+        if (!ofAll || !ofMost) return;
+        const double usual = usualMiss(*ofMost);
+        if (maxErrorRatio * usual < usualMiss(*ofAll)) {
+            const std::vector<double> misses = ofMost->misses(from, to);
+            for (size_t i = misses.size(); i-- > 0;)
+                if (misses[i] > maxErrorRatio * usual) drop(static_cast<ptrdiff_t>(i));
+        }
+    }
+    while (from.size() > least) {
         const auto toMap = Similarity::between(from, to);
         if (!toMap) return;
-        std::vector<double> misses;
-        for (size_t i = 0; i < from.size(); ++i) {
-            const Vector3 at = toMap->apply(from[i]);
-            misses.push_back(std::hypot(at[0] - to[i][0], at[1] - to[i][1], at[2] - to[i][2]));
-        }
+        std::vector<double> misses = toMap->misses(from, to);
         const auto worst = std::ranges::max_element(misses) - misses.begin();
         const double most = misses[static_cast<size_t>(worst)];
         if (most <= maxErrorRatio * upperMedian(misses)) return;
-        images.erase(images.begin() + worst);
-        from.erase(from.begin() + worst);
-        to.erase(to.begin() + worst);
+        drop(worst);
     }
 }
 

@@ -1,7 +1,13 @@
 #include "adjustment_engine/similarity.h"
 
+#include "platform/core/median.h"
+
 #include <Eigen/Geometry>
 #include <Eigen/SVD>
+
+#include <array>
+#include <cmath>
+#include <random>
 
 namespace vexa {
 namespace {
@@ -38,6 +44,39 @@ std::optional<Similarity> Similarity::between(std::span<const Vector3> from, std
             similarity.rotation[static_cast<size_t>(3 * i + k)] = transform(i, k) / similarity.scale;
     }
     return similarity;
+}
+
+std::optional<Similarity> Similarity::ofMost(std::span<const Vector3> from, std::span<const Vector3> to) {
+    if (from.size() != to.size() || from.size() < 3) return std::nullopt;
+    constexpr int rounds = 300;  // with a third of the pairs wrong, one in three samples has none of them
+    std::mt19937 random(5489);   // the same samples every time
+    std::optional<Similarity> best;
+    double leastMiss = INFINITY;
+    for (int round = 0; round < rounds; ++round) {
+        std::array<Vector3, 3> first, second;
+        for (size_t i = 0; i < 3; ++i) {
+            const size_t chosen = random() % from.size();
+            first[i] = from[chosen];
+            second[i] = to[chosen];
+        }
+        const auto one = between(first, second);  // none if a pair was chosen twice
+        if (!one) continue;
+        std::vector<double> all = one->misses(from, to);
+        const double usual = upperMedian(all);
+        if (!(usual < leastMiss)) continue;
+        best = one;
+        leastMiss = usual;
+    }
+    return best;
+}
+
+std::vector<double> Similarity::misses(std::span<const Vector3> from, std::span<const Vector3> to) const {
+    std::vector<double> all;
+    for (size_t i = 0; i < from.size(); ++i) {
+        const Vector3 at = apply(from[i]);
+        all.push_back(std::hypot(at[0] - to[i][0], at[1] - to[i][1], at[2] - to[i][2]));
+    }
+    return all;
 }
 
 double widthBesideLength(std::span<const Vector3> points) {

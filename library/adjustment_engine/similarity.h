@@ -16,6 +16,12 @@ struct Similarity {
     // Finds the transformation that brings the first points closest to the second, pair by pair. None for fewer than
     // three pairs, for points that aren't finite, and for points on one line, about which they may turn.
     static std::optional<Similarity> between(std::span<const Vector3> from, std::span<const Vector3> to);
+    // Finds one that brings most of the first points near the second, however far off the others are (least median of
+    // squares, Rousseeuw 1984). It fits three pairs exactly, and serves to tell the others apart.
+    static std::optional<Similarity> ofMost(std::span<const Vector3> from, std::span<const Vector3> to);
+
+    // How far the first points end up from the second.
+    std::vector<double> misses(std::span<const Vector3> from, std::span<const Vector3> to) const;
 };
 
 // The width of a set of points as a share of its length: 0 when all lie on one line or in one place.
