@@ -433,7 +433,8 @@ TEST_F(ColorCorrectionTest, KnowsWhatTheTableTells) {
     for (const int32_t image : {1, 2, 1}) {
         EXPECT_EQ(viewer->LoadItem(table.get(), full(open("i1.tif")).get(), image), S_OK);
         const uint64_t now = viewer.query<IItemCorrections>()->Revision();
-        EXPECT_EQ(std::exchange(loaded, now), loaded > 0 ? now : 0) << "all that was loaded is forgotten";
+        EXPECT_TRUE(loaded == 0 || loaded == now) << "all that was loaded is forgotten";
+        loaded = now;
     }
 
     const auto fresh = create<IRasterColorCorrection>(classes::RasterColorCorrection);
