@@ -48,6 +48,10 @@ KonradyLens::KonradyLens(const Terms& terms, bool addsDistortion, const Box2& fr
       pixel_(pixel),
       fold_(foldOf(terms, addsDistortion ? 1 : -1, pixel)),
       endsAtFrame_(endsAtFrame && !frame.isEmpty()) {
+    if (std::isfinite(fold_)) {
+        const double r2 = fold_ * fold_, radial = terms[0] + r2 * (terms[1] + r2 * (terms[2] + r2 * terms[3]));
+        nearestEnd_ = std::max(0.0, fold_ * (1 + (adds_ ? radial : -radial)) - 3 * std::hypot(terms[4], terms[5]) * r2);
+    }
     if (frame.isEmpty()) return;
     film_ = frame.grown(10 * pixel, 10 * pixel);
     constexpr int steps = 32;
@@ -60,15 +64,21 @@ KonradyLens::KonradyLens(const Terms& terms, bool addsDistortion, const Box2& fr
 }
 
 Coord KonradyLens::shifted(Coord place) const {
+    const double sign = adds_ ? 1 : -1;
+    if (!(place.x * place.x + place.y * place.y > fold_ * fold_)) {
+        const Coord by = shiftAt(terms_, place).offset;
+        return {place.x + sign * by.x, place.y + sign * by.y};
+    }
     // Behind its fold the polynomial would lead back into the image. Instead, the lens keeps the scale it has there.
-    const double scale = std::max(1.0, std::hypot(place.x, place.y) / fold_), sign = adds_ ? 1 : -1;
+    const double scale = std::hypot(place.x, place.y) / fold_;
     const Coord inside{place.x / scale, place.y / scale}, by = shiftAt(terms_, inside).offset;
     return {scale * (inside.x + sign * by.x), scale * (inside.y + sign * by.y)};
 }
 
 Coord KonradyLens::unshifted(Coord place) const {
-    const double radius = std::hypot(place.x, place.y), sign = adds_ ? 1 : -1;
-    if (radius > 0 && std::isfinite(fold_)) {
+    const double sign = adds_ ? 1 : -1;
+    if (place.x * place.x + place.y * place.y > nearestEnd_ * nearestEnd_) {
+        const double radius = std::hypot(place.x, place.y);
         const Coord end = shifted({place.x * fold_ / radius, place.y * fold_ / radius});
         const double reach = std::hypot(end.x, end.y);
         if (radius >= reach) return {place.x * fold_ / reach, place.y * fold_ / reach};

@@ -33,7 +33,9 @@ private:
 
     Terms terms_{};
     bool adds_ = false;
-    double pixel_ = 1, fold_ = INFINITY;
+    double pixel_ = 1;
+    double fold_ = INFINITY;        // the radius from which on the polynomial isn't used
+    double nearestEnd_ = INFINITY;  // what lies nearer to the middle was moved there from before the fold
     bool endsAtFrame_ = false;
     Box2 film_, trueArea_;  // the frame before and after its distortion is removed
 };
