@@ -91,7 +91,7 @@ using vexa::create;
 std::string libraryFile();                  // the raster library beside the program
 std::string quoted(std::string_view text);  // as a JSON text
 std::string lowerCase(std::string text);    // of ASCII letters
-int32_t processorCount();                   // at least 1
+int32_t processorCount();                   // those that this process may use
 std::string takeStory();                    // what the library told last, even of a success; forgotten afterwards
 // Compares the extension, as ".gpkg", without regard to letter case.
 bool endsInExtension(const std::string& path, const char* extension);

@@ -1,12 +1,13 @@
 #include "host/command.h"
 
+#include <vexa/commands.h>
+
 #include <strings.h>
 
 #include <algorithm>
 #include <cctype>
 #include <cstdio>
 #include <filesystem>
-#include <thread>
 
 namespace host {
 
@@ -33,7 +34,12 @@ std::string lowerCase(std::string text) {
     return text;
 }
 
-int32_t processorCount() { return static_cast<int32_t>(std::max(1u, std::thread::hardware_concurrency())); }
+int32_t processorCount() {
+    int32_t count = 0;
+    const auto executor = create<vexa::ICommandExecutor>(vexa::classes::CommandExecutor);
+    check(executor->get_WorkerCount(&count), "counting processors");
+    return count;
+}
 
 std::string takeStory() {
     vexa::Ref<vexa::IErrorInfo> story;

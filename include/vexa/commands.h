@@ -133,7 +133,7 @@ struct ICommandRunner : ICommandExecution {
     // Each worker ends after its current command, and new ones take over. `reason` is 0x8004805A.
     virtual HRESULT Recycle(HRESULT reason) = 0;
     virtual HRESULT put_Option(int32_t option) = 0;  // pass 0; it has no effect
-    // The number of workers from the next Execute on; below 1: one for each processor.
+    // The number of workers from the next Execute on; below 1: one for each processor that the process may use.
     virtual HRESULT put_InstanceCount(int32_t count) = 0;
     virtual HRESULT Stop() = 0;                             // ends the workers
     virtual HRESULT putref_Options(IUnknown* options) = 0;  // the server object, for hosts that have one

@@ -4,6 +4,7 @@
 #include "adjustment_engine/sparse_equations.h"
 #include "platform/com/error.h"
 #include "platform/core/median.h"
+#include "platform/core/usable_cores.h"
 
 #include <Eigen/Geometry>
 
@@ -11,7 +12,6 @@
 #include <cmath>
 #include <memory>
 #include <numeric>
-#include <thread>
 
 namespace vexa {
 namespace {
@@ -62,7 +62,7 @@ void turnBy(Rotation& rotation, const Eigen::Vector3d& by) {
 }
 
 // Threads cost more than they save in small blocks.
-size_t threadsFor(size_t sights) { return sights < 5000 ? 1 : std::thread::hardware_concurrency(); }
+size_t threadsFor(size_t sights) { return sights < 5000 ? 1 : usableCores(); }
 
 // Levenberg-Marquardt over a Schur complement (Triggs et al. 2000). Points are eliminated first, which leaves equations
 // for images and camera interiors: a block for each of them, and one for each two that share a point. Sums are made

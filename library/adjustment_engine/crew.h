@@ -1,7 +1,7 @@
 // Threads that share the iterations of a loop, one loop after the other. Iterations mustn't depend on each other, so
 // that the results are the same for any number of threads.
 //
-//     Crew crew(std::thread::hardware_concurrency());
+//     Crew crew(usableCores());
 //     crew.each(images.size(), [&](size_t i) { sums[i] = sumOf(images[i]); });
 #pragma once
 

@@ -19,6 +19,7 @@
 #include "platform/core/containers.h"
 #include "platform/core/messages.h"
 #include "platform/core/settings.h"
+#include "platform/core/usable_cores.h"
 #include "platform/geometry/objects.h"
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/block_planes.h"
@@ -27,7 +28,6 @@
 #include "platform/tables/objects.h"
 
 #include <algorithm>
-#include <thread>
 
 namespace vexa {
 namespace {
@@ -415,7 +415,7 @@ private:
     HRESULT correctAll() {
         if (settings.isIncremental) takeOverSettings();
         if (!hasMethod()) settings.balance = BalanceLocally;
-        if (!isThreadCountTold_) threads_ = static_cast<int32_t>(std::max(1U, std::thread::hardware_concurrency()));
+        if (!isThreadCountTold_) threads_ = static_cast<int32_t>(usableCores());
         surveyAll();
         if (storedCorrections_) storedCorrections_->match({});  // drop the unstored matching of an earlier run
         const bool isMatched = settings.matching != NoMatching;

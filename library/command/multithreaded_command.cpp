@@ -14,13 +14,13 @@
 #include "platform/core/properties_in.h"
 #include "platform/core/scratch.h"
 #include "platform/core/trace.h"
+#include "platform/core/usable_cores.h"
+#include "platform/core/usable_memory.h"
 #include "platform/raster_store/files.h"
 
 #include <chrono>
 #include <cmath>
 #include <map>
-#include <thread>
-#include <unistd.h>
 
 namespace vexa {
 namespace {
@@ -184,11 +184,8 @@ private:
     static int32_t concurrency(const Args& args) {
         if (const int32_t asked = args.number("Concurrency", -1); asked >= 0) return asked;
         const double each = args.number("MemoryPerInstance", 2.0) * (1 << 30);
-        const double memory =
-            static_cast<double>(::sysconf(_SC_PHYS_PAGES)) * static_cast<double>(::sysconf(_SC_PAGESIZE));
-        const double room = each > 0 ? std::floor(memory / each) : 1e6;
-        return static_cast<int32_t>(
-            std::clamp(room, 1.0, static_cast<double>(std::max(1u, std::thread::hardware_concurrency()))));
+        const double room = each > 0 ? std::floor(static_cast<double>(usableMemory()) / each) : 1e6;
+        return static_cast<int32_t>(std::clamp(room, 1.0, static_cast<double>(usableCores())));
     }
 
     HRESULT await(int32_t milliseconds, VARIANT& result) {

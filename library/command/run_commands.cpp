@@ -6,12 +6,12 @@
 #include "platform/com/numbers.h"
 #include "platform/com/object.h"
 #include "platform/core/messages.h"
+#include "platform/core/usable_cores.h"
 
 #include <algorithm>
 #include <cstdio>
 #include <deque>
 #include <exception>
-#include <thread>
 
 namespace vexa {
 namespace {
@@ -168,7 +168,7 @@ private:
         return results;
     }
     int32_t workers() const {
-        auto count = static_cast<int32_t>(std::thread::hardware_concurrency());
+        auto count = static_cast<int32_t>(usableCores());
         if (const auto told = executor_.query<ICommandExecutor>()) check(told->get_WorkerCount(&count));
         return std::max(count, 1);
     }

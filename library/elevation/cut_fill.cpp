@@ -1,6 +1,7 @@
 #include "elevation/cut_fill.h"
 
 #include "platform/core/in_order.h"
+#include "platform/core/usable_cores.h"
 #include "platform/raster_core/owned_plane.h"
 
 namespace vexa {
@@ -24,7 +25,7 @@ CutFill cutAndFill(const GridGeometry& grid, const HeightsOf& surface, const Hei
     CutFill total;
     const auto parts = static_cast<size_t>((grid.rows + rowsAtOnce - 1) / rowsAtOnce);
     inOrder(
-        parts, std::thread::hardware_concurrency(),
+        parts, usableCores(),
         [&](size_t i) {
             GridGeometry part = grid;
             const int32_t first = static_cast<int32_t>(i) * rowsAtOnce;

@@ -4,6 +4,7 @@
 #include "platform/com/numbers.h"
 #include "platform/core/in_order.h"
 #include "platform/core/settings.h"
+#include "platform/core/usable_cores.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/value_scale.h"
@@ -140,8 +141,8 @@ Heights readHeights(const ViewedBands& dem, const GridGeometry& grid, const Cell
         }
         return partHeights;
     };
-    inOrder(static_cast<size_t>((grid.rows + rowsAtOnce - 1) / rowsAtOnce), std::thread::hardware_concurrency(),
-            readPart, [&](size_t, const Heights& found) { total.add(found); });
+    inOrder(static_cast<size_t>((grid.rows + rowsAtOnce - 1) / rowsAtOnce), usableCores(), readPart,
+            [&](size_t, const Heights& found) { total.add(found); });
     return total;
 }
 

@@ -1,6 +1,7 @@
 #include "elevation/terrain_tree.h"
 
 #include "platform/core/in_order.h"
+#include "platform/core/usable_cores.h"
 
 #include <bit>
 #include <utility>
@@ -336,7 +337,7 @@ TerrainTree::TerrainTree(const TerrainPosts& posts, size_t bytesPerVector)
             }
     };
     inOrder(
-        static_cast<size_t>(levels_[0].rows), std::thread::hardware_concurrency(),
+        static_cast<size_t>(levels_[0].rows), usableCores(),
         [&](size_t row) {
             return inVectors(bytesPerVector_, [&](auto bytes) INLINED {
                 fill(levels_[0], patchRows, patchColumns, static_cast<int32_t>(row),

@@ -1,6 +1,7 @@
 #include "filter/filter_over.h"
 
 #include "platform/core/in_order.h"
+#include "platform/core/usable_cores.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/owned_planes.h"
@@ -82,8 +83,7 @@ public:
                                  static_cast<size_t>(bytesPerPixel(type)),
                      most = std::max<size_t>((size_t{256} << 20) / tileBytes, 1);
         inOrder(
-            tiles.size(), std::clamp<size_t>(std::thread::hardware_concurrency(), 1, most),
-            [&](size_t i) { return readBlock(tiles[i], type); },
+            tiles.size(), std::min<size_t>(usableCores(), most), [&](size_t i) { return readBlock(tiles[i], type); },
             [&](size_t i, const Ref<IPixelBlock>& block) {
                 const OwnedPlanes planes(static_cast<int32_t>(tiles[i].columns), static_cast<int32_t>(tiles[i].rows),
                                          shape->bands.size(), type);

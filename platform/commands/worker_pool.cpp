@@ -6,6 +6,7 @@
 #include "platform/com/object.h"
 #include "platform/core/pack.h"
 #include "platform/core/record.h"
+#include "platform/core/usable_cores.h"
 
 #include <vexa/events.h>
 
@@ -85,7 +86,7 @@ private:
 }  // namespace
 
 size_t WorkerPool::workersFor(int wanted) {
-    const size_t share = std::max<size_t>(1, std::max(1u, std::thread::hardware_concurrency()) / neighbours);
+    const size_t share = std::max<size_t>(1, usableCores() / neighbours);
     if (wanted < 1) return share;
     return neighbours > 1 ? std::min(share, static_cast<size_t>(wanted)) : static_cast<size_t>(wanted);
 }

@@ -1,5 +1,7 @@
 #include "platform/core/usable_memory.h"
 
+#include "platform/core/control_groups.h"
+
 #include <algorithm>
 #include <condition_variable>
 #include <fstream>
@@ -32,25 +34,18 @@ template<class Work> void forEachLimit(Work&& work) {
         std::ifstream("/proc/self/statm") >> pages;
         work(static_cast<int64_t>(processLimit.rlim_cur), pages * page);
     }
-    // Limits of outer control groups apply to inner ones. A container sees its own group as the outermost.
-    std::ifstream groups("/proc/self/cgroup");
-    for (std::string line; std::getline(groups, line);) {
-        const size_t kind = line.find(':') + 1, path = line.find(':', kind) + 1;
-        const bool isOld = line.compare(kind, path - kind, "memory:") == 0;
-        if (!isOld && path != kind + 1) continue;
-        const std::string root = isOld ? "/sys/fs/cgroup/memory" : "/sys/fs/cgroup", total = isOld ? "total_" : "";
-        for (std::string group = line.substr(path);; group.erase(group.rfind('/'))) {
-            const std::string folder = root + group;
-            int64_t limit = 0, used = 0;  // the file holds a word when there is no limit
-            if (std::ifstream(folder + (isOld ? "/memory.limit_in_bytes" : "/memory.max")) >> limit) {
-                std::ifstream(folder + (isOld ? "/memory.usage_in_bytes" : "/memory.current")) >> used;
-                for (const char* files : {"inactive_file", "active_file"})
-                    used -= numberAfter(folder + "/memory.stat", total + files);
-                work(limit, used);
-            }
-            if (group.find('/') == std::string::npos) break;
-        }
-    }
+    forEachControlGroup("memory", [&](const std::string& folder, bool isOld) {
+        int64_t least = INT64_MAX;
+        // Beyond "high", the system slows a process down until it hardly moves. A file holds a word if there is no limit.
+        for (const char* file : {"/memory.limit_in_bytes", "/memory.max", "/memory.high"})
+            if (int64_t limit = 0; std::ifstream(folder + file) >> limit) least = std::min(least, limit);
+        if (least == INT64_MAX) return;
+        int64_t used = 0;
+        std::ifstream(folder + (isOld ? "/memory.usage_in_bytes" : "/memory.current")) >> used;
+        for (const char* files : {"inactive_file", "active_file"})
+            used -= numberAfter(folder + "/memory.stat", (isOld ? "total_" : "") + std::string(files));
+        work(least, used);
+    });
 }
 
 struct Jobs {

@@ -1,6 +1,7 @@
 #include "platform/raster_store/gdal.h"
 
 #include "platform/core/draft.h"
+#include "platform/core/usable_cores.h"
 #include "platform/core/usable_memory.h"
 #include "platform/geometry/proj_context.h"
 #include "platform/raster_store/block_store.h"
@@ -51,7 +52,7 @@ std::atomic<int64_t> room = 128 << 20;
 bool keepsToRoom = false;
 
 int cores() {
-    static const int count = CPLGetNumCPUs();  // reads a file, so it is called once
+    static const int count = static_cast<int>(usableCores());
     return count;
 }
 
@@ -88,7 +89,7 @@ void useNoThreads() {
 // wait forever if the system refuses. If not all of them can run, none is used.
 void startThreads() {
     const char* option = CPLGetConfigOption("GDAL_NUM_THREADS", "ALL_CPUS");
-    const int count = EQUAL(option, "ALL_CPUS") ? CPLGetNumCPUs() : atoi(option);
+    const int count = EQUAL(option, "ALL_CPUS") ? cores() : atoi(option);
     if (count < 2) return;
     if (!canHaveThreads(count)) return useNoThreads();
     packingThreads = count;

@@ -3,6 +3,7 @@
 #include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/core/in_order.h"
+#include "platform/core/usable_cores.h"
 #include "platform/geometry/objects.h"
 #include "platform/tables/feature_cursor.h"
 
@@ -138,7 +139,7 @@ private:
             if (block.use_count() != 1) block = std::make_shared<CellBlock>();  // rows still hold the old block
         try {
             inOrder(
-                count, count == 1 ? 0 : std::thread::hardware_concurrency(),
+                count, count == 1 ? 0 : usableCores(),
                 [&](size_t i) { return search_.searchBlock(nextBlock_ + i, *blocks_[i]), true; },
                 [&](size_t, bool) { ++searchedCount_; });
         } catch (...) {

@@ -4,6 +4,7 @@
 #include "platform/com/text.h"
 #include "platform/core/in_order.h"
 #include "platform/core/path.h"
+#include "platform/core/usable_cores.h"
 #include "platform/raster_core/as_area.h"
 #include "platform/raster_core/vectorized.h"
 
@@ -123,7 +124,7 @@ CellWindow PixelSearch::windowOf(size_t index) const {
 // started.
 size_t PixelSearch::threads() const {
     const bool isSlow = pixels_.source->isCostly() || clause_.isSlow();
-    return isSlow && !pixels_.source->isSerial() ? std::thread::hardware_concurrency() : 0;
+    return isSlow && !pixels_.source->isSerial() ? usableCores() : 0;
 }
 
 size_t PixelSearch::blocksAtOnce() const {

@@ -9,6 +9,7 @@
 #include "operation/framework/operation_object.h"
 #include "platform/core/draft.h"
 #include "platform/core/messages.h"
+#include "platform/core/usable_cores.h"
 #include "platform/geometry/heights.h"
 #include "platform/geometry/horizon.h"
 #include "platform/geometry/projection.h"
@@ -17,7 +18,6 @@
 
 #include <cmath>
 #include <atomic>
-#include <thread>
 
 namespace vexa {
 namespace {
@@ -118,8 +118,7 @@ private:
         settings_.networkDistance = isThere("UseNetworkDistance") && !settings_.geodesic;
         severalSources_.reset();
         settings_.margin = settings_.hasFactors() && !settings_.networkDistance ? 4 : 1;
-        threads_ = argument("ThreadsPerOperation",
-                            threads() > 0 ? threads() : static_cast<int32_t>(std::thread::hardware_concurrency()));
+        threads_ = argument("ThreadsPerOperation", threads() > 0 ? threads() : static_cast<int32_t>(usableCores()));
         bindOutputs(values ? *values : source);
     }
 

@@ -1,6 +1,7 @@
 #include "registration/base/point_cloud.h"
 
 #include "platform/core/in_order.h"
+#include "platform/core/usable_cores.h"
 
 #include <algorithm>
 
@@ -77,7 +78,7 @@ std::vector<PointsAround> pointsAroundEach(std::span<const WKSPointZ> points) {
         }
         return true;
     };
-    inOrder((places.size() + part - 1) / part, std::thread::hardware_concurrency(), searchPart, [](size_t, bool) {});
+    inOrder((places.size() + part - 1) / part, usableCores(), searchPart, [](size_t, bool) {});
     return neighbours;
 }
 
