@@ -7,6 +7,9 @@ projects=$(cd "$(dirname "$0")/installed" && pwd)
 folder=$(mktemp -d); trap 'rm -rf "$folder"' EXIT
 export VEXA_SETTINGS=$folder
 cmake --install "$build" --prefix "$folder/system" >/dev/null
+# Templates of others that the library used would be taken for the host's own, which may be compiled in another way.
+foreign=$(nm -D --defined-only "$folder/system/lib/vexa/libvexaplatform.so" | awk '$3 !~ /^_Z(NK?|T.N)4vexa/ {print $3}')
+[ -z "$foreign" ] || { echo "The library exports these names:" $foreign; exit 1; }
 cmake -S "$projects" -B "$folder/build" -DCMAKE_PREFIX_PATH="$folder/system" -DHOST="$host" -DCMAKE_CXX_FLAGS="$flags" >/dev/null
 cmake --build "$folder/build" >/dev/null
 cd "$folder"
