@@ -2,6 +2,7 @@
 
 #include "platform/com/numbers.h"
 #include "platform/raster_core/as_area.h"
+#include "platform/raster_core/owned_mask.h"
 #include "platform/raster_core/owned_plane.h"
 
 #include <algorithm>
@@ -31,7 +32,17 @@ GrayImage readGray(const PixelSource& source, int32_t band, const CellArea& area
 }
 
 GrayImage readGray(const PixelSource& source, int32_t band, const CellWindow& window) {
-    return readGray(source, band, asArea(window), in32Bits(window.columns), in32Bits(window.rows), Resampling::nearest);
+    // A source may need many times the memory of the pixels that it returns, so it isn't asked for all at once.
+    constexpr int32_t rowsAtOnce = 512;
+    GrayImage image(in32Bits(window.columns), in32Bits(window.rows));
+    for (int32_t y = 0; y < image.rows; y += rowsAtOnce) {
+        const CellWindow part{window.column, window.row + y, image.columns, std::min(rowsAtOnce, image.rows - y)};
+        const OwnedMask mask(static_cast<size_t>(part.columns * part.rows), true);
+        const Plane plane{image.row(y), mask, image.columns, static_cast<int32_t>(part.rows), PT_F32};
+        source.read(band, asArea(part), plane, Resampling::nearest);
+        plane.as<float>().fillInvalid(GrayImage::hole);
+    }
+    return image;
 }
 
 }  // namespace vexa

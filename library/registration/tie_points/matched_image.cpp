@@ -13,6 +13,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/numbers.h"
 #include "platform/core/messages.h"
+#include "platform/core/usable_memory.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "registration/base/gray_band.h"
@@ -112,6 +113,10 @@ FeatureSet extractFeatures(const PixelSource& gray, const Args& options, int32_t
     if (columns < 1) columns = grayGrid.columns;
     if (rows < 1) rows = grayGrid.rows;
     const double cellsAcross = double(grayGrid.columns) / columns, cellsDown = double(grayGrid.rows) / rows;
+    const SiftOptions sift = siftOptions(options);
+    // The search keeps a tile of the image as floats, the next octave in up to the same size, and some rows of each.
+    const int64_t tilePixels = std::min(int64_t{columns} * rows, int64_t{sift.tileSide} * sift.tileSide);
+    const MemoryTurn turn(12 * tilePixels);
     return extractSift(
         columns, rows,
         [&](const CellWindow& part) {
@@ -121,7 +126,7 @@ FeatureSet extractFeatures(const PixelSource& gray, const Args& options, int32_t
                              double(part.columns) * cellsAcross, double(part.rows) * cellsDown},
                             in32Bits(part.columns), in32Bits(part.rows));
         },
-        siftOptions(options));
+        sift);
 }
 
 void MatchedImage::extract(const Args& options) {
