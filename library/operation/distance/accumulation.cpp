@@ -254,6 +254,7 @@ private:
                (map.code() > 0 ? std::to_string(map.code()) : "CODE") + "+5703 does.");
     }
 
+    int64_t bytesFor(int32_t) const override { return 0; }  // `prepare` has taken the memory for all blocks
     int32_t stages() const override { return blocks().count() == 1 ? 1 : 0; }
 
     std::vector<int32_t> run(int32_t index, bool) override {

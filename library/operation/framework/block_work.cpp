@@ -191,11 +191,8 @@ HRESULT nextResult(const Ref<IRasterCommandResults>& results, Ref<IRasterCommand
     return answer;
 }
 
-}  // namespace
-
-void runBlocks(BlockWork& work, const BlockGrid& grid, ICommandExecution* workers, ITrackCancel* cancel) {
+void runPrepared(BlockWork& work, const BlockGrid& grid, ICommandExecution* workers, ITrackCancel* cancel) {
     work.effort = {};
-    work.prepare(grid);
     const Ref<Schedule> schedule = make<Schedule>(work, grid);
     RasterStatusHelper status(cancel);
     std::string text = work.stageText();
@@ -226,10 +223,21 @@ void runBlocks(BlockWork& work, const BlockGrid& grid, ICommandExecution* worker
     work.finish();
 }
 
+}  // namespace
+
+void runBlocks(BlockWork& work, const BlockGrid& grid, ICommandExecution* workers, ITrackCancel* cancel) {
+    work.prepare(grid);
+    runPrepared(work, grid, workers, cancel);
+}
+
 void runBlocks(BlockWork& work, const BlockGrid& grid, int32_t threads, ITrackCancel* cancel) {
+    work.prepare(grid);
+    // Threads beyond those that get a MemoryTurn at once would only wait, and the allocator keeps freed memory for each.
+    if (const int64_t bytes = grid.count() > 0 ? work.bytesFor(0) : 0; bytes > 0)
+        threads = static_cast<int32_t>(std::min<int64_t>(threads, freeMemory() / 4 / bytes));
     const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
     check(executor->put_InstanceCount(std::max(1, threads)));
-    runBlocks(work, grid, executor.get(), cancel);
+    runPrepared(work, grid, executor.get(), cancel);
 }
 
 }  // namespace vexa

@@ -145,6 +145,8 @@ public:
     bool isWritten() const { return isWritten_; }
 
     void prepare(const BlockGrid& grid) override;
+    // Six numbers a cell, for inputs, work and results.
+    int64_t bytesFor(int32_t block) const override { return 48 * blocks_.block(block).cells(); }
     void finish() override;
     bool finishReports() const override { return ending().pyramids; }
     // Reads a part of an input in the cells of the results. Cells outside of the processed area are invalid.
@@ -267,8 +269,10 @@ public:
     void prepare(const BlockGrid& grid) override;
     std::vector<int32_t> run(int32_t block, bool first) final;
     void save(int32_t block) final;
-    // The block's state, and as much again for its results.
-    int64_t bytesFor(int32_t block) const final { return 2 * stateBytes(blocks().block(block)); }
+    // The block's state, and as much again for its results; but some operations have no state.
+    int64_t bytesFor(int32_t block) const final {
+        return std::max(2 * stateBytes(blocks().block(block)), Operation::bytesFor(block));
+    }
     void finish() override;
 
 protected:
