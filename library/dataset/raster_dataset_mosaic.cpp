@@ -20,6 +20,7 @@
 #include "platform/raster_store/value_scale.h"
 #include "platform/tables/objects.h"
 #include "raster/band_place.h"
+#include "raster/pixel_change.h"
 #include "raster/value_table.h"
 
 namespace vexa {

@@ -56,23 +56,20 @@ Ref<RasterBand> RasterBand::of(Ref<IRasterDataset2> dataset, std::shared_ptr<Ope
     return band;
 }
 
-void checkHoles(const RasterSource& file, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes) {
+bool keepsHoles(const RasterSource& file, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes) {
     const auto info = file.info();
     const auto hasValue = [](const BandInfo& band) { return band.validity == BandInfo::Validity::byNoData; };
     // With lossy compression no NoData value would come back as it was written.
-    const bool changesPixels = info->compression.find("JPEG") != std::string::npos;
+    const bool changesPixels = info->driver == "GTiff" && info->compression.find("JPEG") != std::string::npos;
     if (info->bands.size() < 2 || hasMaskForEachBand(info->driver) || changesPixels ||
         std::ranges::any_of(info->bands, &BandInfo::isAlpha))
-        return;
-    const auto refuse = [&] {
-        fail(E_NOTIMPL, file.path() + " has one mask for all of its bands. Holes of some need a value for no data.");
-    };
+        return true;
     bool needsMask = false;
     for (size_t i = 0, band = static_cast<size_t>(first - 1); i < planes.size() && band < info->bands.size();
          ++i, ++band)
         needsMask = needsMask || (!hasValue(info->bands[band]) && !planes[i].mask.allValid());
-    if (!needsMask) return;
-    if (std::ranges::any_of(info->bands, hasValue)) refuse();  // these bands would lose their NoData pixels
+    if (!needsMask) return true;
+    if (std::ranges::any_of(info->bands, hasValue)) return false;  // these bands would lose their NoData pixels
     const OwnedMask inAny = validInAny(planes);
     const auto count = static_cast<int32_t>(planes.size());
     if (count < static_cast<int32_t>(info->bands.size())) {
@@ -82,7 +79,11 @@ void checkHoles(const RasterSource& file, int32_t first, int32_t column, int32_t
         inAny.add(other.plane().mask);
     }
     const size_t valid = inAny.countValid();
-    if (std::ranges::any_of(planes, [&](const Plane& plane) { return plane.mask.countValid() != valid; })) refuse();
+    return std::ranges::all_of(planes, [&](const Plane& plane) { return plane.mask.countValid() == valid; });
+}
+void checkHoles(const RasterSource& file, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes) {
+    if (!keepsHoles(file, first, column, row, planes))
+        fail(E_NOTIMPL, file.path() + " has one mask for all of its bands. Holes of some need a value for no data.");
 }
 
 void writeInside(RasterSource& file, int32_t first, double column, double row, std::span<const Plane> planes) {

@@ -50,20 +50,16 @@ private:
     std::atomic<bool> isComputed_ = false;
 };
 
-// Raises E_NOTIMPL when the file has one mask for all bands and these planes have invalid pixels that are valid in the
-// other bands.
-void checkHoles(const RasterSource& file, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes);
+// Whether the file can mark the invalid pixels of these planes as it is. If its bands share a mask, it can't where other
+// bands have valid ones.
+bool keepsHoles(const RasterSource& file, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes);
+void checkHoles(const RasterSource& file, int32_t first, int32_t column, int32_t row,
+                std::span<const Plane> planes);  // raises E_NOTIMPL if it can't
 // Writes planes of any pixel type into the bands from `first` on. Parts outside of the file are cut off.
 void writeInside(RasterSource& file, int32_t first, double column, double row, std::span<const Plane> planes);
 // Calls work(column, row, planes) with the part of the planes that lies inside of the file.
 void forPartInside(const RasterSource& file, double column, double row, std::span<const Plane> planes,
                    const std::function<void(int32_t, int32_t, std::span<const Plane>)>& work);
-
-// Lets `write` change pixels of a copy that then takes the file's place, pyramids included. A format that can't be
-// changed once it is written is edited in a temporary file of another format. On an error the file stays as it was. With
-// `isExact`, it is an error, too, if the file would need a larger pixel type or another band, or lose holes.
-void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids,
-                  const std::function<void(RasterSource& copy)>& write, bool isExact = false);
 
 // The paths of the journals in which edits of the file's bands wait for a commit.
 std::vector<std::string> journalsOf(const RasterSource& file);

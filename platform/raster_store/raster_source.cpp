@@ -5,12 +5,12 @@
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/computed_raster.h"
-#include "platform/raster_store/gdal_gaps/bitmap_file.h"
 #include "platform/raster_store/gdal_gaps/cut_file.h"
 #include "platform/raster_store/database_change.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/file_change.h"
+#include "platform/raster_store/fixed_file.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/open_raster.h"
@@ -21,7 +21,6 @@
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/save_folder.h"
 #include "platform/raster_store/shared_tiles.h"
-#include "platform/raster_store/gdal_gaps/tiff_file.h"
 #include "platform/raster_store/turns.h"
 #include "platform/raster_store/slices/variable_path.h"
 #include "platform/raster_store/waiting_edits.h"
@@ -254,25 +253,11 @@ struct RasterSource::State {
         }
     }
 
-    // Raises if pixels of this file can't be changed.
-    void checkCanBeChanged() {
-        if (!formatNamed(info->driver).canEdit)
-            fail(E_FAIL, handles.path() + " can't be changed in place: its format is written as a whole.");
-        if (info->compression == "LZW" && hasOldLzw(*handles.acquire()))
-            fail(E_FAIL, handles.path() + " can't be changed in place: its way of packing isn't written any more.");
-        const bool isPackedInRows =
-            info->driver == "GTiff" && !info->compression.empty() && info->bands[0].blockHeight == 1;
-        if (isPackedInRows && isInOneStrip(*handles.acquire()))
-            fail(E_FAIL, handles.path() + " can't be changed in place: all of its rows are packed together.");
-        if (info->driver == "BMP" && sharesBytes(handles.path()))
-            fail(E_FAIL, handles.path() + " can't be changed in place: several of its pixels share a byte.");
-        if (info->driver == "PCRaster" && info->type() <= PT_U8)  // GDAL writes past the end of each line
-            fail(E_FAIL,
-                 handles.path() + " can't be changed in place: its pixels are bytes. Copy it to another format.");
-    }
     // Opens the file for writing. Others wait from now on until it is flushed.
     void beginWriting() {
-        checkCanBeChanged();  // comes first, because a refused change must not delete statistics and pyramids
+        // This comes first, because a refused change must not delete statistics and pyramids.
+        if (const std::string reason = whyFixed(*info, *handles.acquire()); !reason.empty())
+            fail(E_FAIL, handles.path() + " can't be changed in place: " + reason);
         isWriting = true;
         try {
             handles.waitForReaders();
