@@ -123,6 +123,7 @@ struct RasterSource::State {
     uint64_t writtenFile = 0;              // inode number
     std::atomic<bool> isReplaced = false;  // replaced by a raster with other cells; stays true
     std::atomic<int64_t> goneUntil = 0;    // until then, only reads look for a missing file again
+    std::atomic<bool> isRenewing = false;  // new handles show the changed file, but `info` doesn't yet
     std::atomic<uint64_t> revision = newRevision();
     uint64_t losses = 0;  // `losses` and `lastLoss` are guarded by `writerMutex`
     Failure lastLoss{S_OK};
@@ -237,6 +238,11 @@ struct RasterSource::State {
         }
     }
     void renew(bool isOfOthers = false) {
+        struct Renewing {
+            std::atomic<bool>& flag;
+            explicit Renewing(std::atomic<bool>& flag) : flag(flag) { flag = true; }
+            ~Renewing() { flag = false, flag.notify_all(); }
+        } renewing(isRenewing);
         handles.forget(isOfOthers);
         forgetSharedTiles(revision);
         revision = newRevision();
@@ -505,7 +511,7 @@ void RasterSource::readInside(int32_t firstBand, const CellArea& area, std::span
                               Resampling resampling) const {
     if (const auto computed = state_->computedPixels()) return computed->read(firstBand, area, planes, resampling);
     state_->follow();
-    const std::shared_ptr<const RasterInfo> info = this->info();
+    std::shared_ptr<const RasterInfo> info = this->info();
     state_->checkIsThere(firstBand, planes.size(), area);
     const bool isOnce = !planes.empty() && isReadOnce(*info, area, planes);
     const bool isLocal = !isWholeName(path()), isStraight = isOnce && info->driver == "GTiff" && isLocal;
@@ -545,6 +551,8 @@ void RasterSource::readInside(int32_t firstBand, const CellArea& area, std::span
             {static_cast<int64_t>(area.column), static_cast<int64_t>(area.row), planes[0].width, planes[0].height},
             planes, info->grid(), tile->first, tile->second, readTile);
     };
+    // The file may have got a mask, or a value for no data, that the description didn't tell of yet.
+    const auto isOfOtherFile = [&] { return state_->isRenewing || info != this->info(); };
     // If another program rewrites the file during a read, the result may mix old and new pixels. For small reads this
     // check would take too long.
     const auto mayMixTwoFiles = [&] {
@@ -553,8 +561,11 @@ void RasterSource::readInside(int32_t firstBand, const CellArea& area, std::span
     };
     try {
         int turns = 3;
-        do use(read, isStraight);
-        while (mayMixTwoFiles() && --turns > 0);
+        do {
+            state_->isRenewing.wait(true);
+            info = this->info();
+            use(read, isStraight);
+        } while ((isOfOtherFile() || mayMixTwoFiles()) && --turns > 0);
     } catch (const Failure&) {
         if (!shares) throw;
         mayShare = false;  // the damaged block may lie outside of this area
