@@ -41,7 +41,7 @@ struct IConnectionPointContainer : IUnknown {
 };
 
 // Progress of long operations. Each thread has one status object (class RasterStatus), on which all operations of the
-// thread fire their events. A listener stops them by S_FALSE or E_ABORT from Step, or by FALSE from Continue.
+// thread fire their events. A listener stops them by S_FALSE, E_ABORT or E_CANCELLED from Step, or by FALSE from Continue.
 struct IRasterStatusEvent : IUnknown {
     static constexpr Guid iid{"3424B100-5836-11D4-8D9B-00C04F5B87B2"};
     virtual HRESULT Start(int32_t minimum, int32_t maximum) = 0;

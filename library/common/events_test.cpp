@@ -121,8 +121,13 @@ TEST(RasterStatus, StopsWhenAnybodySaysSo) {
     std::vector<uint32_t> cookies{listen(steps, one), listen(steps, two)};
     struct {
         HRESULT first, second, result;
-    } answers[] = {{S_OK, S_OK, S_OK},          {S_FALSE, S_OK, S_FALSE}, {E_ABORT, S_FALSE, E_ABORT},
-                   {S_FALSE, E_ABORT, E_ABORT}, {E_FAIL, S_OK, S_OK},     {E_ABORT, E_FAIL, E_ABORT}};
+    } answers[] = {{S_OK, S_OK, S_OK},
+                   {S_FALSE, S_OK, S_FALSE},
+                   {E_ABORT, S_FALSE, E_ABORT},
+                   {S_FALSE, E_ABORT, E_ABORT},
+                   {E_FAIL, S_OK, S_OK},
+                   {E_ABORT, E_FAIL, E_ABORT},
+                   {E_CANCELLED, S_FALSE, E_CANCELLED}};
     for (const auto& [first, second, result] : answers) {
         one->answer = first;
         two->answer = second;

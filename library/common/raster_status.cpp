@@ -33,7 +33,8 @@ public:
         for (const auto& sink : listeners<IRasterStatusEvent>()) {
             try {
                 const HRESULT answer = sink->Step(position);
-                if (answer == E_ABORT || (answer == S_FALSE && result == S_OK)) result = answer;
+                const bool isCancel = answer == E_ABORT || answer == E_CANCELLED;
+                if (isCancel || (answer == S_FALSE && result == S_OK)) result = answer;
             } catch (...) {}
         }
         return result;
