@@ -73,6 +73,22 @@ TEST(Operations, Large_blocks_hold_their_edges_alone) {
     checkPersisted(block);
 }
 
+// An operation of a host that has only what it must have.
+struct PlainOperation final : Object<PlainOperation, IBellmanOperation, StreamForm<PlainOperation>> {
+    static constexpr Guid clsid{"00000000-0000-0000-0000-000000007402"};
+    static constexpr auto className = "PlainOperation";
+    static constexpr Versions versions{1};
+    struct State {
+        void fields(auto&) {}
+    };
+    State state;
+    HRESULT get_RasterInfo(IRasterInfo**) override { return E_NOTIMPL; }
+    HRESULT Operate(IPropertySet*, int32_t, VARIANT* result) override {
+        return give(result, Variant(newPropertySet()));
+    }
+};
+REGISTER_CLASS(PlainOperation);
+
 TEST(Operations, Tasks_travel_with_their_operation) {
     ScratchFileHelper scratch;
     const std::string folder = scratch.makeFolder("task_"), input = folder + "/in.tif", output = folder + "/out.tif";
@@ -109,14 +125,16 @@ TEST(Operations, Tasks_travel_with_their_operation) {
     setProperty(arguments.get(), "PX.JobID", "job");
     const auto operation = create<IBellmanOperation>(classes::FillOperation);
     check(operation->Bind(arguments.get()));
-    setProperty(task.get(), "Operation", PackObject(operation.get()));
     setProperty(task.get(), "Pass", "Initialization");
-    const Ref<Message> request = make<Message>(), response = make<Message>();
-    request->body = newMemoryStream();
-    SaveObject(newCommand("Bellman", 0, Variant(task), classes::BellmanCommand).get(), request->body.get());
     const ServerEnvironment serving(site.get());
-    check(create<IDCMessageHandler>(classes::BellmanHandler)->Handle(request.get(), response.get(), nullptr));
-    EXPECT_EQ(response->successCount, 1);
+    for (const Ref<IBellmanOperation>& one : {operation, Ref<IBellmanOperation>(make<PlainOperation>())}) {
+        setProperty(task.get(), "Operation", PackObject(one.get()));
+        const Ref<Message> request = make<Message>(), response = make<Message>();
+        request->body = newMemoryStream();
+        SaveObject(newCommand("Bellman", 0, Variant(task), classes::BellmanCommand).get(), request->body.get());
+        check(create<IDCMessageHandler>(classes::BellmanHandler)->Handle(request.get(), response.get(), nullptr));
+        EXPECT_EQ(response->successCount, 1);
+    }
     EXPECT_EQ(read(folder + "/of_site.tif"), read(output));
 
     const auto empty = newCommand("Bellman", 0, Variant(newPropertySet()), classes::BellmanCommand);

@@ -5,6 +5,7 @@
 #include "command/data_stores.h"
 #include "command/new_command.h"
 #include "command/site_worker.h"
+#include "operation/framework/host_operation.h"
 #include "platform/core/containers.h"
 #include "platform/core/pack.h"
 
@@ -58,9 +59,7 @@ private:
         check(runnableCommand->putref_TrackCancel(cancel));
         Variant argument, result;
         check(command.get_Argument(argument.out()));
-        Ref<IPropertySet> arguments;
-        check(operationOf(argument)->get_Arguments(arguments.out()));
-        refreshStoresFor(property(arguments.get(), "PX.JobID"));
+        refreshStoresFor(property(argumentsOf(*operationOf(argument)).get(), "PX.JobID"));
         check(runnableCommand->Execute(result.out()));
         return result;
     }

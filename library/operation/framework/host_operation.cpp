@@ -39,11 +39,6 @@ constexpr const char* nameOf(Pass pass) {
 // Methods of IBellmanOperation that a host doesn't implement return E_NOTIMPL.
 bool isWritten(HRESULT answer) { return answer != E_NOTIMPL && succeeded(check(answer)); }
 
-Ref<IPropertySet> argumentsOf(IBellmanOperation& operation) {
-    Ref<IPropertySet> arguments;
-    isWritten(operation.get_Arguments(arguments.out()));
-    return arguments;
-}
 Ref<IRasterInfo> infoOf(IBellmanOperation& operation) {
     Ref<IRasterInfo> info;
     check(operation.get_RasterInfo(info.out()));
@@ -556,6 +551,12 @@ private:
 };
 
 }  // namespace
+
+Ref<IPropertySet> argumentsOf(IBellmanOperation& operation) {
+    Ref<IPropertySet> arguments;
+    isWritten(operation.get_Arguments(arguments.out()));
+    return arguments;
+}
 
 BlockGrid gridOf(IBellmanOperation& operation, const Box2* extent) {
     const Ref<IRasterInfo> info = infoOf(operation);

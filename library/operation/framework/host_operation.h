@@ -16,6 +16,8 @@ struct HostOptions {
     ITrackCancel* cancel = nullptr;
 };
 
+// The operation's arguments; null if the host doesn't implement get_Arguments.
+Ref<IPropertySet> argumentsOf(IBellmanOperation& operation);
 // The division into blocks of the operation's raster, or of the part that the extent touches.
 BlockGrid gridOf(IBellmanOperation& operation, const Box2* extent);
 void runHostOperation(IBellmanOperation& operation, const Box2* extent, const HostOptions& options);
