@@ -2,6 +2,7 @@
 #include <vexa/command_generators.h>
 #include <vexa/function_raster.h>
 #include <vexa/job_listeners.h>
+#include <vexa/memoizer.h>
 #include <vexa/mosaic.h>
 #include <vexa/statistics.h>
 
@@ -325,6 +326,10 @@ TEST_F(RasterCommands, KeepOpenOnlyWhatIsStillTheSame) {
         }
         for (const double added : {5, 7}) EXPECT_EQ(first(sum(added)), 10 * turn + added);
     }
+    // A host may keep a dataset of its own under a path.
+    check(create<IMemoizer>(classes::RasterDatasetMemoizer)
+              ->Store(Variant(path("own.tif")), openDataset(path("south/a.tif")).get()));
+    EXPECT_EQ(first(Variant(path("own.tif"))), 60);
     std::filesystem::current_path(before);
 }
 

@@ -84,7 +84,9 @@ template<class Open> Ref<IDataset> openKept(const std::string& key, bool keep, O
     const Ref<IMemoizer> cache = keptDatasets();
     Ref<IUnknown> object;
     if (!key.empty() && check(cache->Lookup(Variant(key), object.out())) == S_OK) {
-        if (const Ref<IDataset> dataset = object.query<IKeptDataset>()->currentDataset()) return dataset;
+        // The host may keep a dataset of its own there, which then stands for the path.
+        const auto entry = object.query<IKeptDataset>();
+        if (const Ref<IDataset> dataset = entry ? entry->currentDataset() : object.query<IDataset>()) return dataset;
         check(cache->Drop(Variant(key)));
     }
     const Ref<IDataset> dataset = openDataset();
