@@ -82,6 +82,9 @@ echo '[{"command": "GenerateRaster", "Raster": "none.tif", "Extent": {"xmin": 0,
 expect "a batch that leaves the raster's own method" 1 "1 of 1 commands failed" "$vexa" batch batch.json
 echo '[{"command": "Test", "Duration": 0, "Mesage": "hi"}, {"command": "Nonsense"}]' > batch.json
 expect "a batch with a misspelt name" 1 'no argument "Mesage". It takes .Message:text Duration:number.' "$vexa" batch batch.json
+echo '[{"command": "Test", "Duration": 10000, "CancelFlag": "ramp.tif"}]' > batch.json
+expect "a batch whose command is stopped by a file" 1 "1 of 1 commands failed" timeout 5 "$vexa" batch batch.json
+echo '[{"command": "Nonsense"}]' > batch.json
 expect "a batch with an unknown command" 1 'Known are BuildPyramids' "$vexa" batch batch.json
 for set in '"Method": "TiePoints"' '"type": "PropertySet", "Method": "TiePoints"' \
     '"type": "PropertySet", "properties": [{"name": "Method", "value": [{"kind": 8, "text": "TiePoints"}]}]'; do

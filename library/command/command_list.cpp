@@ -11,8 +11,8 @@ namespace vexa {
 namespace {
 
 // Arguments that any command may have.
-constexpr std::string_view common[] = {"DataStoreInfos", "OrgAndUserId", "requestProperties",
-                                       "GpuInstance",    "nGpus",        "JobID"};
+constexpr std::string_view common[] = {"DataStoreInfos", "OrgAndUserId", "requestProperties", "GpuInstance",
+                                       "nGpus",          "JobID",        "CancelFlag"};
 
 struct Argument {
     std::string name, kind;

@@ -3,6 +3,7 @@
 #include <vexa/memoizer.h>
 #include <vexa/mosaic_commands.h>
 
+#include "command/cancel_flag.h"
 #include "command/command_list.h"
 #include "command/data_stores.h"
 #include "command/gpu_claims.h"
@@ -85,6 +86,7 @@ public:
                 return (mosaics_.get()->*ofMosaic->run)(args.wholeArgument(), result);
             }
             if (!command) fail(E_INVALID_COMMAND, messageText(message::invalidCommand));
+            const Ref<ICancelListener> cancelFlag = cancelFlagOf(args);  // listens until the command has ended
             Variant value;
             const HRESULT status = command->work(args, value);
             if (!value.empty()) {  // a command without an answer leaves the caller's value as it is

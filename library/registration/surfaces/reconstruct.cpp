@@ -2,7 +2,6 @@
 // result, as a text: some callers only tell it from a success by the type of the value.
 #include <vexa/image_registration.h>
 
-#include "command/cancel_flag.h"
 #include "command/commander.h"
 #include "platform/com/module.h"
 #include "platform/com/numbers.h"
@@ -81,7 +80,6 @@ HRESULT kelda(const Args& args, Variant& result) {
     std::string folder = property(options.get(), "ProcessingFolder").text();
     if (folder.empty()) folder = (std::filesystem::temp_directory_path() / "MorvikProc").string();
     const auto credentials = property(options.get(), "Credentials").object<IPropertySet>();
-    const Ref<ICancelListener> flag = cancelFlagOf(args);
     try {
         reconstruct(task, folder, credentials.get());
         result = Variant(int32_t{0});

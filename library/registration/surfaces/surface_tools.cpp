@@ -7,7 +7,6 @@
 #include <vexa/image_registration.h>
 #include <vexa/raster.h>
 
-#include "command/cancel_flag.h"
 #include "command/commander.h"
 #include "command/dataset_lock.h"
 #include "command/images_below.h"
@@ -186,7 +185,6 @@ private:
     bool isStaged_ = false;
     Ref<ISpatialReference> reference_;
     ScratchFileHelper scratch_;
-    const Ref<ICancelListener> flag_ = cancelFlagOf(args_);
     RasterStatusHelper status_;
 };
 
