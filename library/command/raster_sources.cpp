@@ -11,7 +11,11 @@
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/raster_input.h"
+#include "platform/raster_store/slices/band_slices.h"
 #include "platform/raster_store/slices/slices.h"
+
+#include <algorithm>
+#include <numeric>
 
 namespace vexa {
 namespace {
@@ -85,12 +89,32 @@ Ref<IRaster> chosenSlices(IUnknown* raster, IMultidimensionalDefinition* definit
     return rasterOf(withSlices(raster, definition).get(), false);
 }
 
-Ref<IRaster> bandOf(IRaster* raster, int32_t band) {
-    if (!raster || band < 0) fail(E_INVALIDARG, "There is no such band.");
+static Ref<IRaster> bandsOf(IRaster* raster, std::span<const int32_t> bands) {
     const auto arguments = create<IBandExtractionFunctionArguments>(classes::BandExtractionFunctionArguments);
     check(arguments->putref_Raster(raster));
-    check(arguments->putref_Bands(newLongArray({&band, 1}).get()));
+    check(arguments->putref_Bands(newLongArray(bands).get()));
     return rasterOf(computedDataset(classes::BandExtractionFunction, arguments).get(), false);
+}
+Ref<IRaster> bandOf(IRaster* raster, int32_t band) {
+    if (!raster || band < 0) fail(E_INVALIDARG, "There is no such band.");
+    return bandsOf(raster, {&band, 1});
+}
+
+Ref<IRaster> openVariable(const std::string& path, const std::string& dimension, bool inImageSpace) {
+    const Ref<IUnknown> dataset = openDataset(path);
+    const Ref<IRaster> raster = rasterOf(dataset.get(), inImageSpace);
+    if (dimension.empty()) return raster;
+    const auto file = fileBehind(dataset);
+    const std::vector<SliceDimension> dimensions =
+        (file ? slicesOfBands(*file) : std::nullopt).value_or(Slices()).dimensions;
+    const auto wanted =
+        std::ranges::find_if(dimensions, [&](const SliceDimension& one) { return equalNoCase(one.name, dimension); });
+    if (wanted == dimensions.end())
+        fail(E_INVALIDARG, path + " has no slices along a dimension \"" + dimension + "\".");
+    std::vector<int32_t> bands(wanted->values.size());
+    std::iota(bands.begin(), bands.end(), 0);
+    std::ranges::stable_sort(bands, {}, [&](int32_t band) { return wanted->values[static_cast<size_t>(band)]; });
+    return std::ranges::is_sorted(bands) ? raster : bandsOf(raster.get(), bands);
 }
 
 Ref<IRaster> slicesAsBands(IMultidimensionalRaster2* raster, std::string variable, std::string dimension) {

@@ -18,6 +18,10 @@ Ref<IRaster> levelOf(const Ref<IRaster>& raster, int32_t level);
 // `path` is a dataset or an image of a catalog ("City.qmd/Raster.OBJECTID=7").
 Ref<IRaster> openRaster(const std::string& path, bool inImageSpace);
 
+// The variable of a file such as netCDF ("ocean.nc/temp"), with its slices as bands: in the order of the named dimension,
+// or without a name as in the file.
+Ref<IRaster> openVariable(const std::string& path, const std::string& dimension, bool inImageSpace);
+
 // Selects slices of a multidimensional raster.
 Ref<IRasterDataset2> withSlices(IUnknown* raster, IMultidimensionalDefinition* definition);
 Ref<IRaster> chosenSlices(IUnknown* raster, IMultidimensionalDefinition* definition);

@@ -14,6 +14,7 @@
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/slices/test_variables.h"
 #include "platform/raster_store/test_folder.h"
 
 #include <gtest/gtest.h>
@@ -73,6 +74,20 @@ TEST_F(RasterSources, SlicesBecomeBandsInTheOrderOfTheirValues) {
     EXPECT_EQ(valuesOf(slicesAsBands(sliced.get())), (std::vector<float>{10, 20, 30}));
     EXPECT_EQ(valuesOf(slicesAsBands(sliced.get(), "temp", "Depth")), (std::vector<float>{10, 20, 30}));
     EXPECT_THROW(slicesAsBands(sliced.get(), "salt"), Failure);
+}
+
+TEST_F(RasterSources, VariablesOfFilesAreInTheOrderOfADimension) {
+    writeSea(path("sea.nc"));
+    const auto slices = [&](const char* dimension) {
+        std::vector<int32_t> all;
+        for (const float value : valuesOf(openVariable(path("sea.nc/temp"), dimension, false)))
+            all.push_back(static_cast<int32_t>(value) / 20);
+        return all;
+    };
+    EXPECT_EQ(slices(""), (std::vector{0, 1, 2, 3, 4, 5}));
+    EXPECT_EQ(slices("time"), slices(""));
+    EXPECT_EQ(slices("Depth"), (std::vector{0, 2, 4, 1, 3, 5}));
+    EXPECT_THROW(slices("height"), Failure);
 }
 
 TEST_F(RasterSources, LevelsHaveCellsOfTheirOwn) {

@@ -14,11 +14,10 @@ namespace {
 
 Ref<IRaster> slicesOf(const Args& args, bool inImageSpace) {
     const std::string path = args.text("MultiDimRasterFilename"), variable = args.text("VariableName");
-    const Ref<IRaster> raster = openRaster(path, inImageSpace);
-    if (const auto sliced = raster.query<IMultidimensionalRaster2>())
-        return slicesAsBands(sliced.get(), variable, args.text("DimensionName"));
-    // A variable is opened with its slices as bands.
-    return variable.empty() ? raster : openRaster(joinPath(path, variable), inImageSpace);
+    const std::string dimension = args.text("DimensionName");
+    if (const auto sliced = openRaster(path, inImageSpace).query<IMultidimensionalRaster2>())
+        return slicesAsBands(sliced.get(), variable, dimension);
+    return openVariable(variable.empty() ? path : joinPath(path, variable), dimension, inImageSpace);
 }
 
 HRESULT exportTrainingData(const Args& args, Variant& result) {
