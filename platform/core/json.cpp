@@ -327,13 +327,27 @@ std::string asJsonName(std::string_view name) {
     return text;
 }
 
+// Counts the brackets before the text is parsed: a parser that asks at each of them takes a time that grows with the
+// square of a list's length.
+static void checkNesting(std::string_view text) {
+    int depth = 0;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const char c = text[i];
+        if (c == '"') {
+            while (++i < text.size() && text[i] != '"')
+                if (text[i] == '\\') ++i;
+        } else if (c == '[' || c == '{') {
+            if (++depth > 1000) fail(E_FAIL, "The JSON text nests too deeply.");
+        } else if (c == ']' || c == '}') {
+            --depth;
+        }
+    }
+}
+
 Json parseJson(std::string_view text) {
-    const auto shallow = [](int depth, nlohmann::detail::parse_event_t, Json&) {
-        if (depth > 1000) fail(E_FAIL, "The JSON text nests too deeply.");
-        return true;
-    };
+    checkNesting(text);
     try {
-        return Json::parse(text, shallow);
+        return Json::parse(text);
     } catch (const Json::parse_error& wrong) {
         fail(E_FAIL, "The text is no JSON: it can't be read at byte " + std::to_string(wrong.byte) + ".");
     } catch (const Json::out_of_range&) {

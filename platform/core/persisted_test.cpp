@@ -283,6 +283,8 @@ TEST(Persisted, KeepsItsStateWhenReadingFails) {
     std::string deep(100000, '[');
     EXPECT_ANY_THROW(parseJson(deep));
     EXPECT_THROW(parseJson("[1e999]"), Failure);
+    const std::string brackets = Json("\"\\" + deep).dump();
+    EXPECT_EQ(parseJson(brackets).dump(), brackets) << "brackets in a text don't nest";
 }
 
 TEST(Persisted, CutsNoCount) {
