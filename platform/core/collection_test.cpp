@@ -101,8 +101,9 @@ TEST(Collection, PersistsWithItsNulls) {
     EXPECT_EQ(all->state.items.size(), 0u);
     EXPECT_EQ(all->IsDirty(), S_OK);
 
-    const Ref<IJSONArray> array = newJsonArray(parseJson(R"([{"weight":5},{"type":"Unheard"}])"));
+    const Ref<IJSONArray> array = newJsonArray(parseJson(R"([{"weight":5},{"type":"Unheard"},null])"));
     EXPECT_TRUE(failed(all->DeserializeJSONArray(nullptr, array.get())));
+    EXPECT_TRUE(failed(all->DeserializeJSONArray(nullptr, newJsonArray(parseJson("[null]")).get())));
     const Ref<IPropertySet> options = newPropertySet();
     setProperty(options.get(), "IgnoreMissingArrayElements", true);
     EXPECT_EQ(all->DeserializeJSONArray(options.get(), array.get()), S_OK);
