@@ -71,6 +71,8 @@ struct Collection : ICollection, Persisted<Self>, XmlForm<Self>, IJSONArraySeria
         return element && !wanted ? E_NOINTERFACE : Add(wanted.get());
     }
 
+    HRESULT GetSizeMax(uint64_t*) override { return E_NOTIMPL; }
+
     HRESULT SerializeJSONArray(IPropertySet* options, IJSONArray* array) override {
         if (!array) return E_POINTER;
         return guarded([&] {

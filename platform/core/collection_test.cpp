@@ -66,6 +66,7 @@ TEST(Collection, ChangesAndTellsIt) {
     const Ref<Things> all = make<Things>();
     const Ref<IThing> one = thing(1), two = thing(2);
     EXPECT_EQ(all->IsDirty(), S_FALSE);
+    EXPECT_EQ(all->GetSizeMax(nullptr), E_NOTIMPL);
     EXPECT_EQ(all->Insert(-1, two.get()), S_OK);
     EXPECT_EQ(all->Insert(0, one.get()), S_OK);
     EXPECT_EQ(all->Insert(3, one.get()), E_INVALIDARG);
