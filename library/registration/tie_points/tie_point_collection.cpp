@@ -196,7 +196,11 @@ public:
     }
     HRESULT Reserved() override { return S_OK; }
     HRESULT Clear() override { return RemoveAll(); }
-    PROPERTY(double, Tolerance, tolerance_);
+    HRESULT get_Tolerance(double* tolerance) override { return give(tolerance, tolerance_); }
+    HRESULT put_Tolerance(double tolerance) override {
+        if (tolerance != tolerance_) sightings_.reset();  // they were found by the old one
+        return tolerance_ = tolerance, S_OK;
+    }
     PROPERTY(int32_t, NextPointID, nextID_);
     PROPERTY(VARIANT_BOOL, UseSurfacePoint, useSurfacePoint_);
     PROPERTY(VARIANT_BOOL, CorrectGeoid, correctGeoid_);

@@ -75,6 +75,13 @@ TEST_F(TiePointCollectionTest, JoinsWhatImagesShowAtOnePlace) {
     add(1, {10, 10}, 2, {10.4, 11}, 0.5);
     add(2, {9.7, 11}, 3, {9.7, 12});
     EXPECT_EQ(saved(newPoints()).size(), 4u);
+
+    // A new tolerance counts from the next matches on.
+    check(points.query<ITiePointCollection>()->RemoveAll());
+    add(1, {10, 10}, 2, {10, 11});
+    check(points->put_Tolerance(0.1));
+    add(1, {10.3, 10}, 2, {20, 11});
+    EXPECT_EQ(saved(newPoints()).size(), 4u);
 }
 
 TEST_F(TiePointCollectionTest, WritesAllTracksOrNone) {
