@@ -1,5 +1,5 @@
-// The unit of heights. A height has the unit of the vertical reference that stands with it, and without one that of its
-// map. Heights in a map of degrees are in metres then.
+// The unit of heights, and what they count from. A height has the unit of the vertical reference that stands with it,
+// and without one that of its map. Heights in a map of degrees are in metres then.
 #pragma once
 
 #include "platform/geometry/spatial_reference.h"
@@ -15,6 +15,12 @@ inline double metresPerHeight(const SpatialReference& map) {
 // references. Otherwise they keep their numbers, and so their unit.
 inline double metresPerHeight(const SpatialReference& from, const SpatialReference& to) {
     return metresPerHeight(from.verticalCode() && to.verticalCode() ? to : from);
+}
+
+// Whether heights count from an ellipsoid, and not from the sea. The codes of all ellipsoids follow each other.
+inline bool hasEllipsoidalHeights(const SpatialReference& map) {
+    constexpr int first = SpatialReference::ellipsoidalHeights;
+    return map.verticalCode() >= first && map.verticalCode() < first + 200;
 }
 
 }  // namespace vexa

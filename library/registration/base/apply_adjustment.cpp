@@ -8,6 +8,7 @@
 #include "platform/core/record.h"
 #include "platform/function_rasters/chain_input.h"
 #include "platform/function_rasters/foreach_dataset.h"
+#include "platform/geometry/heights.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_store/path_tests.h"
 #include "registration/base/compose_adjustment.h"
@@ -168,11 +169,10 @@ struct NewHeights {
             if (dataset) check(dataset->get_Extent(extent.out())), check(dataset->get_SpatialReference(map.out()));
             if (const auto below = options.elevation.query<IGeoDataset>())
                 check(below->get_SpatialReference(heights.out()));
-            const int level = systemOf(heights.get()).verticalCode();
-            // The codes of heights above any ellipsoid.
-            constexpr int first = SpatialReference::ellipsoidalHeights, end = first + 200;
-            const bool isAboveEllipsoid = camera || (level >= first && level < end),
-                       aboveSea = !isAboveEllipsoid && (level != 0 || areHeightsAboveSea(arguments, options.elevation));
+            const SpatialReference system = systemOf(heights.get());
+            const bool isAboveEllipsoid = camera || hasEllipsoidalHeights(system),
+                       aboveSea = !isAboveEllipsoid &&
+                                  (system.verticalCode() != 0 || areHeightsAboveSea(arguments, options.elevation));
             if (isAboveEllipsoid || aboveSea != flag(arguments, "CorrectGeoid")) correctGeoid = aboveSea;
             const Ref<IUnknown> sensor = camera ? Ref<IUnknown>(camera) : Ref<IUnknown>(dataset);
             const GroundScale scale{.offset = isHeight(nextOffset) ? nextOffset : 0,

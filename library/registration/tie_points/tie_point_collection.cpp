@@ -503,13 +503,16 @@ private:
         const double unit = hasIDs ? 1 : metresPerHeight(schema.reference);
         if (unit != 1) state.map = newReference(schema.reference.withVertical(0));
         const Ref<IRaster> heights = elevation ? rasterBehind(Variant(Ref(elevation))) : nullptr;
+        Ref<ISpatialReference> heightsReference;
+        if (heights) check(heights.query<IRasterProps>()->get_SpatialReference(heightsReference.out()));
+        const bool aboveSea =
+            correctGeoid_ != VARIANT_FALSE && !hasEllipsoidalHeights(systemOf(heightsReference.get()));
         const Ref<ISpatialReference> map = newReference(schema.reference);
         Grounds grounds;
         // Heights are read around each point: over a whole country, cells would be huge.
         const auto groundAt = [&](Coord place) {
             const auto read = [&](const Box2& area) {
-                return Ground::readArea(heights.get(), area, {0, 0}, map.get(),
-                                        {.aboveSea = correctGeoid_ != VARIANT_FALSE});
+                return Ground::readArea(heights.get(), area, {0, 0}, map.get(), {.aboveSea = aboveSea});
             };
             return grounds.groundFor({place.x, place.y, place.x, place.y}, {0, 0}, read)->heightAt(place);
         };

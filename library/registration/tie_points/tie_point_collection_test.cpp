@@ -221,9 +221,6 @@ TEST_F(TiePointCollectionTest, TakesHeightsFromTheRasterItself) {
     for (int32_t row = 0; row < size; ++row)
         for (int32_t column = 0; column < size; ++column)
             heights.at(column, row) = static_cast<float>(heightAt(column));
-    ScratchFileHelper scratch;
-    const auto elevation = writeTestMap(scratch.add(temporaryPath(GetUniqueName("hills_"), "tif")),
-                                        {.left = 410000, .top = 5200200, .columns = size, .rows = size}, hills.plane());
     const SpatialReference degrees = SpatialReference::fromCode(4326);
     Table survey =
         Database::inMemory().createTable("Survey", {.shape = ShapeKind::point, .hasZ = true, .reference = degrees});
@@ -232,14 +229,23 @@ TEST_F(TiePointCollectionTest, TakesHeightsFromTheRasterItself) {
         place.z = {0};
         survey.insert({.values = {}, .shape = place});
     }
-    const auto target = newPoints();
-    computeControlPoints(Job({}, newPropertySet(), nullptr), target.get(),
-                         {newTable(survey).get(), nullptr, nullptr, nullptr, elevation.query<IUnknown>().get()});
-    const std::vector<PointRow> points = PointTable(target.get()).allRecords({.orderBy = "PointID"});
-    ASSERT_EQ(points.size(), 3u);
-    EXPECT_NEAR(points[0].place.z, heightAt(50), 0.5);
-    EXPECT_NEAR(points[1].place.z, heightAt(120), 0.5);
-    EXPECT_TRUE(std::isnan(points[2].place.z));
+    // The geoid isn't added to heights that count from the ellipsoid already.
+    for (const int32_t vertical : {0, SpatialReference::ellipsoidalHeights}) {
+        ScratchFileHelper scratch;
+        const auto elevation = writeTestMap(scratch.add(temporaryPath(GetUniqueName("hills_"), "tif")),
+                                            {.left = 410000, .top = 5200200, .columns = size, .rows = size},
+                                            hills.plane(), testMap().withVertical(vertical));
+        const Ref<IPropertySet> arguments = newPropertySet();
+        const Ref<ITable> target = newPoints();
+        setProperty(arguments.get(), "CorrectGeoid", vertical != 0);
+        computeControlPoints(Job({}, arguments, nullptr), target.get(),
+                             {newTable(survey).get(), nullptr, nullptr, nullptr, elevation.query<IUnknown>().get()});
+        const std::vector<PointRow> points = PointTable(target.get()).allRecords({.orderBy = "PointID"});
+        ASSERT_EQ(points.size(), 3u);
+        EXPECT_NEAR(points[0].place.z, heightAt(50), 0.5);
+        EXPECT_NEAR(points[1].place.z, heightAt(120), 0.5);
+        EXPECT_TRUE(std::isnan(points[2].place.z));
+    }
 }
 
 }  // namespace
