@@ -35,6 +35,12 @@ struct Entry {
     std::string tag;
 };
 
+// A row of a survey. Without a type, it is a control point if it lies on the ground, and a tie point in an image.
+struct SurveyRow : PointRow {
+    static constexpr int32_t noType = -1;
+    SurveyRow() { type = noType; }
+};
+
 int32_t idOf(ITiePoint* point) {
     int32_t id = 0;
     check(point->get_PointID(&id));
@@ -517,11 +523,11 @@ private:
             return grounds.groundFor({place.x, place.y, place.x, place.y}, {0, 0}, read)->heightAt(place);
         };
 
-        const PointTable records(table);
+        const Records<SurveyRow> records(table);
         std::vector<Entry> newEntries;
         int32_t number = 0;
-        PointTable::Search rows = records.search(query);
-        for (PointRow row{}; rows.nextRecord(row);) {
+        Records<SurveyRow>::Search rows = records.search(query);
+        for (SurveyRow row; rows.nextRecord(row);) {
             const std::optional<Row> completeRow =
                 height >= 0 || tag >= 0 || isNamed ? table.get(rows.id()) : std::nullopt;
             if (std::isnan(row.place.x)) continue;
@@ -533,7 +539,7 @@ private:
             }
             if (isNamed && completeRow) row.point = pointIn(*completeRow);
             if (wantedPoints && !wantedPoints->contains(row.point)) continue;
-            if (schema.find("Type") < 0) row.type = row.image != 0 ? tiePoint : controlPoint;
+            if (row.type == SurveyRow::noType) row.type = row.image != 0 ? tiePoint : controlPoint;
             double& z = row.place.z;
             if (isHeight(z)) z *= unit;
             if (row.image == 0 && (!isHeight(z) || z == 0)) {
