@@ -326,18 +326,21 @@ private:
         chosenPoints_.reset();
         excludedPoints_.clear();
         knownPoints_.clear();
-        nextTrack_ = 0;
+        idsByName_.clear();
+        nextLocalID_ = 0;
+    }
+    // Ids of new points come after those of all points that are there.
+    void updateNextLocalID() {
+        for (const Entry& entry : state.entries)
+            nextLocalID_ = std::max(nextLocalID_, in32Bits(int64_t{idOf(entry.point.get())} + 1, "point id"));
     }
 
     // Adds matches. When an image has already shown something at that place, the match belongs to the same point.
     void addMatches(const PairMatches& pairMatches, ISpatialReference* map) {
         if (!sightings_) {
             sightings_.emplace(tolerance_);
-            for (size_t i = 0; i < state.entries.size(); ++i) {
-                const PointRow row = rowOf(state.entries[i]);
-                sightings_->add(row, i);
-                nextTrack_ = std::max(nextTrack_, row.point + 1);
-            }
+            for (size_t i = 0; i < state.entries.size(); ++i) sightings_->add(rowOf(state.entries[i]), i);
+            updateNextLocalID();
         }
         const auto append = [&](const PointRow& row) {
             const auto point = create<ITiePoint3>(classes::TiePoint);
@@ -371,7 +374,7 @@ private:
                 if (const auto known = sightings_->find(other)) join(other, *known);
                 else append(other);
             } else {
-                a.point = b.point = nextTrack_++;
+                a.point = b.point = nextLocalID_++;
                 append(a);
                 append(b);
             }
@@ -479,11 +482,16 @@ private:
         const bool hasScore = schema.find("Score") >= 0;
         const auto idPlace = static_cast<size_t>(std::max(schema.find("PointID"), 0));
         const bool isNamed = hasIDs && schema.fields[idPlace].type == FieldType::text;
-        std::map<std::string, int32_t> names;  // of points that have names instead of numbers
+        updateNextLocalID();
+        nextLocalID_ = std::max(nextLocalID_, 1);
         const auto pointIn = [&](const Row& row) {
             const Value& id = row.values[idPlace];
-            int32_t number = static_cast<int32_t>(names.size()) + 1;
-            if (isNamed) return names.try_emplace(textOf(id), number).first->second;
+            if (isNamed) {
+                const auto [entry, isNew] = idsByName_.try_emplace(textOf(id), nextLocalID_);
+                if (isNew) ++nextLocalID_;
+                return entry->second;
+            }
+            int32_t number = 0;
             record::read(id, number);
             return number;
         };
@@ -525,7 +533,6 @@ private:
 
         const Records<SurveyRow> records(table);
         std::vector<Entry> newEntries;
-        int32_t number = 0;
         Records<SurveyRow>::Search rows = records.search(query);
         for (SurveyRow row; rows.nextRecord(row);) {
             const std::optional<Row> completeRow =
@@ -533,7 +540,7 @@ private:
             if (std::isnan(row.place.x)) continue;
             if (!hasScore) row.score = 0;
             if (!hasIDs) {
-                row.point = ++number;
+                row.point = nextLocalID_++;
                 if (row.image == 0 && row.type != checkPoint)
                     row.type = controlPoint;  // surveys have types of their own
             }
@@ -570,7 +577,8 @@ private:
     std::optional<Sightings> sightings_;  // of the entries, as long as only matches are added
     Ref<ISpatialReference> matchesReference_;
     std::optional<CommonMap> matchesMap_;             // the map of the first match; tolerances are in its units
-    int32_t nextTrack_ = 0;                           // keeps counting while the sets below refer to ids
+    std::map<std::string, int32_t> idsByName_;        // of points whose tables have names instead of numbers
+    int32_t nextLocalID_ = 0;                         // keeps counting while the sets below refer to ids
     std::set<int32_t> excludedPoints_, knownPoints_;  // excluded points; those from which some were chosen
     std::optional<std::set<int32_t>> chosenPoints_;   // empty: all
 };

@@ -211,6 +211,38 @@ TEST_F(TiePointCollectionTest, LoadsAnySurvey) {
     }
 }
 
+// Ids go on from table to table. Names stand for the same points in all of them, such as those of a survey on the ground
+// and in photos.
+TEST_F(TiePointCollectionTest, LoadsSurveysOneAfterTheOther) {
+    const auto load = [&](const std::vector<Field>& fields, const std::vector<std::vector<Value>>& rows) {
+        Table survey = Database::inMemory().createTable(
+            "Survey", {.fields = fields, .shape = ShapeKind::point, .reference = testMap()});
+        for (const std::vector<Value>& values : rows)
+            survey.insert({.values = values, .shape = pointShape({410000, 5200000})});
+        check(points->LoadFrom(newTable(survey).get(), nullptr, nullptr, nullptr, nullptr));
+    };
+    const std::vector<Field> named{{"ImageID", FieldType::integer}, {"PointID"}},
+        numbered{{"ImageID", FieldType::integer}, {"PointID", FieldType::integer}, {"Type", FieldType::integer}};
+    const int64_t ground = 0, photo = 7;
+    load(numbered, {{ground, int64_t{4}, {}}, {photo, int64_t{4}, {}}});
+    load({}, {{}, {}});
+    load(named, {{ground, "A"}, {ground, "B"}});
+    load({}, {{}});
+    load(named, {{photo, "B"}, {photo, "C"}});
+    std::vector<std::pair<int32_t, int32_t>> loaded;
+    check(points->put_NextPointID(0));
+    for (const PointRow& row : saved(newPoints())) loaded.emplace_back(row.point - 1, row.type);
+    EXPECT_EQ(loaded, (std::vector<std::pair<int32_t, int32_t>>{{4, controlPoint},
+                                                                {4, tiePoint},
+                                                                {5, controlPoint},
+                                                                {6, controlPoint},
+                                                                {7, controlPoint},
+                                                                {8, controlPoint},
+                                                                {9, controlPoint},
+                                                                {8, tiePoint},
+                                                                {10, tiePoint}}));
+}
+
 // One point lies far away from the others, and heights are still as exact as the raster.
 TEST_F(TiePointCollectionTest, TakesHeightsFromTheRasterItself) {
     constexpr int32_t size = 200;
