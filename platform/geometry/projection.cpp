@@ -280,6 +280,33 @@ EarthEdge rimIn(std::span<const Coord> grid, std::span<const Coord> onEarth, siz
     return rim;
 }
 
+// Between the places of a grid, an area may reach beyond their `extent`, as parallels do on polar maps. Returns its
+// places there: the peaks of parabolas through three neighbours. What adds less than a ten-thousandth isn't worth it.
+std::vector<Coord> peaksIn(std::span<const Coord> source, std::span<const Coord> grid, size_t row, const Box2& extent,
+                           const CheckedProjection& move, bool toLongitudes) {
+    const Box2 limits = extent.grown(extent.width() * 1e-4, extent.height() * 1e-4);
+    std::vector<Coord> peaks;
+    const auto look = [&](size_t i, size_t step, double Coord::*axis, double least, double most) {
+        const double before = grid[i - step].*axis, here = grid[i].*axis, after = grid[i + step].*axis;
+        const double part = (before - after) / (2 * (before + after - 2 * here));  // of the way to the next place
+        const double peak = here + part * (after - before) / 4;
+        if (!(std::fabs(part) <= 1 && (peak < least || peak > most))) return;
+        const Coord next = source[i + step];
+        Coord place{std::lerp(source[i].x, next.x, part), std::lerp(source[i].y, next.y, part)};
+        move({&place, 1});
+        if (toLongitudes) place.x = longitudeNear(place.x, grid[i].x);
+        peaks.push_back(place);
+    };
+    for (size_t i = 0; i < grid.size(); ++i)
+        for (const size_t step : {size_t{1}, row}) {
+            const size_t position = step == 1 ? i % row : i / row;
+            if (position == 0 || position + 1 == row) continue;
+            look(i, step, &Coord::x, limits.xMin, limits.xMax);
+            look(i, step, &Coord::y, limits.yMin, limits.yMax);
+        }
+    return peaks;
+}
+
 std::vector<Coord> edgeOf(const Box2& box) {
     constexpr int steps = 8;
     const std::vector<Coord> corners = polygonOf(box).points;
@@ -404,8 +431,12 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
     Box2 result;
     constexpr double farthest = 1e8;  // metres; a pole that projections put farther away isn't part of the map
     const double metres = toLongitudes ? 0 : projection.target().unitFactor();
-    for (const Coord p : grid)
-        if (!(std::hypot(p.x, p.y) * metres > farthest)) result.add(p);
+    const auto add = [&](std::span<const Coord> places) {
+        for (const Coord p : places)
+            if (!(std::hypot(p.x, p.y) * metres > farthest)) result.add(p);
+    };
+    add(grid);
+    add(peaksIn(source, grid, row, result, move, toLongitudes));
     if (projection.source().isProjected() && std::ranges::any_of(grid, [](Coord p) { return std::isnan(p.x); })) {
         EarthEdge rim = rimIn(source, grid, row, move);
         projection.apply(rim.places);

@@ -230,6 +230,11 @@ TEST(Projection, FollowsBentEdges) {
     // The lowest point of the projected parallel is in its middle.
     EXPECT_NEAR(extent.yMin, projection.apply({10, 50}).y, 1);
     EXPECT_TRUE(extent.grown(1, 1).contains({extentOf(bent).xMin, extentOf(bent).yMin}));
+    // On a polar map, this ring reaches farthest between the places at which its edge is measured.
+    const Projection polar(SpatialReference::fromCode(4326), SpatialReference::fromCode(3413));
+    const Box2 ring = projected(Box2{-180, 65, 180, 80}, polar);
+    for (const double side : {-ring.xMin, -ring.yMin, ring.xMax, ring.yMax})
+        EXPECT_NEAR(side, polar.apply({45, 65}).x, 10);
     // A point far beside its UTM zone has an extent, too.
     const Projection zone(SpatialReference::fromCode(4326), SpatialReference::fromCode(32633));
     EXPECT_NEAR(projected(Box2{5, 50, 5, 50}, zone).xMin, zone.apply({5, 50}).x, 1e-6);
