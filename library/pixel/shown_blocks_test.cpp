@@ -34,7 +34,11 @@ TEST(ShownBlocks, AreFewOnMapsOfTheWholeEarth) {
         const double x = 100'000 + i % 20 * 170'000, y = 200'000 + i / 20 * 70'000;
         images.push_back({x, y, x + 60'000, y + 40'000});
     }
-    EXPECT_LT(blocksShowing(way, map, images).size(), 40'000u);
+    const std::vector<CellWindow> blocks = blocksShowing(way, map, images);
+    EXPECT_LT(blocks.size(), 40'000u);
+    int64_t pixels = 0;
+    for (const CellWindow& block : blocks) pixels += block.columns * block.rows;
+    EXPECT_LT(pixels, map.cellCount() / 5) << "the images cover a seventh of the map";
 }
 
 }  // namespace vexa

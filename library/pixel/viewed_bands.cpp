@@ -52,6 +52,9 @@ CellWindow windowAround(std::span<const Coord> places) {
     return {cell(left), cell(top), cell(right) - cell(left) + 1, cell(bottom) - cell(top) + 1};
 }
 
+// How far from its place a pixel may be mixed from cells, if it covers so many of them.
+int64_t marginOf(Coord spread) { return static_cast<int64_t>(std::ceil(2 * std::max({spread.x, spread.y, 1.0}))) + 2; }
+
 // The axis is computed once for all blocks. Cell sizes are rarely exact, so deviations of less than a thousandth of a
 // cell are rounded away, unless the whole view is that small.
 SampleAxis axisIn(double start, double step, int32_t cells) {
@@ -127,16 +130,12 @@ std::optional<std::vector<CellWindow>> ViewedBands::filledWindows() const {
     const auto windows = view_.xform ? std::nullopt : filledWindowsOf(*bands_.source);
     if (!windows) return {};
     constexpr int64_t reach = 4;  // pixels may be mixed from so many cells around them
-    std::vector<Box2> areas;      // in columns and rows of the bands, in each turn of longitude
+    std::vector<Box2> areas;      // in columns and rows of the bands
     for (const CellWindow& window : *windows) {
         const auto left = static_cast<double>(window.column), top = static_cast<double>(window.row);
-        const Box2 area =
+        areas.push_back(
             Box2{left, top, left + static_cast<double>(window.columns), top + static_cast<double>(window.rows)}.grown(
-                reach, reach);
-        areas.push_back(area);
-        if (way_.turn() > 0)
-            for (const double shift : {-way_.turn(), way_.turn()})
-                areas.push_back({area.xMin + shift, area.yMin, area.xMax + shift, area.yMax});
+                reach, reach));
     }
     if (!isStraight()) return blocksShowing(way_, view_.grid, areas);
     std::vector<CellWindow> viewWindows;
@@ -203,7 +202,14 @@ void ViewedBands::warp(int32_t first, const GridGeometry& grid, const CellWindow
                   rows = std::llround(shape_->grid.rows / steps.step.y);
     // The bands may even span more than a whole turn.
     const bool goesRound = way_.turn() > 0 && shape_->grid.columns > way_.turn() - 0.5;
-    const CellWindow touched = windowAround(places);
+    CellWindow touched = windowAround(places);
+    // On the opposite meridian, pixels lie far beyond both ends of the bands. All between them would be read for nothing.
+    if (!goesRound && touched.columns > columns) {
+        const auto margin = static_cast<double>(marginOf(steps.spread)), end = static_cast<double>(columns) + margin;
+        for (Coord& place : places)
+            if (place.x < -margin || place.x > end) place.x = place.y = std::numeric_limits<double>::quiet_NaN();
+        touched = windowAround(places);
+    }
     // If pixels lie on both sides of the meridian where the bands begin and end, each side is read by itself.
     if (!goesRound || touched.columns <= columns / 2)
         return resampleAt(first, places, touched, columns, rows, part, steps, planes, column, row);
@@ -221,7 +227,7 @@ void ViewedBands::resampleAt(int32_t first, std::vector<Coord>& places, const Ce
                              int32_t column, int32_t row) const {
     if (touchedCells.isEmpty()) return;
     const bool goesRound = std::abs(way_.turn() - shape_->grid.columns) < 0.5;
-    const auto margin = static_cast<int64_t>(std::ceil(2 * std::max({steps.spread.x, steps.spread.y, 1.0}))) + 2;
+    const int64_t margin = marginOf(steps.spread);
     CellWindow window{touchedCells.column - margin, touchedCells.row - margin, touchedCells.columns + 2 * margin,
                       touchedCells.rows + 2 * margin};
     window = window.intersection({goesRound ? window.column : 0, 0, goesRound ? window.columns : columns, rows});

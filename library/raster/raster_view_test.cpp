@@ -393,27 +393,35 @@ TEST(RasterView, LeavesNoGapAtTheDateLine) {
     }
 }
 
-// A mosaic of images on both sides of the date line covers slightly more than all longitudes, and most of it is empty.
-TEST(RasterView, ReadsLittleAcrossTheDateLine) {
+// A mosaic may cover slightly more than all longitudes, as with images on both sides of the date line, or most of them.
+// Either way, most of it is empty.
+TEST(RasterView, ReadsLittleWhereLongitudesBeginAnew) {
     struct Wide final : PixelSource {
-        Origin originOf(int32_t) const override { return {}; }
-        std::shared_ptr<const SourceShape> shape() const override {
-            return std::make_shared<SourceShape>(
-                SourceShape{{-180.0005, 1, 1e-4, 1e-4, 3600010, 20}, SpatialReference::fromCode(4326), {{PT_U8}}, {}});
+        explicit Wide(const GridGeometry& grid)
+            : known(std::make_shared<SourceShape>(SourceShape{grid, SpatialReference::fromCode(4326), {{PT_U8}}, {}})) {
         }
+        Origin originOf(int32_t) const override { return {}; }
+        std::shared_ptr<const SourceShape> shape() const override { return known; }
         void readInside(int32_t, const CellArea& area, std::span<const Plane> planes, Resampling) const override {
             widest = std::max(widest, area.columns);
             for (const Plane& plane : planes) plane.mask.fill(0, plane.size(), true);
         }
+        const std::shared_ptr<const SourceShape> known;
         mutable double widest = 0;
     };
-    const auto source = std::make_shared<Wide>();
-    const RasterView view({{179.995, 0.9995, 0.9e-4, 0.9e-4, 100, 10}, source->shape()->reference, nullptr},
-                          onlyBandOf(source), PT_U8);
-    const OwnedPlane pixels(100, 10, PT_U8);
-    view.readFrom(1, 0, 0, {&pixels.plane(), 1});
-    EXPECT_GT(source->widest, 0);
-    EXPECT_LT(source->widest, 200);
+    const auto widestRead = [](const GridGeometry& bands, const GridGeometry& map, int reference) {
+        const auto source = std::make_shared<Wide>(bands);
+        const RasterView view({map, SpatialReference::fromCode(reference), nullptr}, onlyBandOf(source), PT_U8);
+        const OwnedPlane pixels(map.columns, map.rows, PT_U8);
+        view.readFrom(1, 0, 0, {&pixels.plane(), 1});
+        return source->widest;
+    };
+    const double atDateLine =
+        widestRead({-180.0005, 1, 1e-4, 1e-4, 3600010, 20}, {179.995, 0.9995, 0.9e-4, 0.9e-4, 100, 10}, 4326);
+    EXPECT_GT(atDateLine, 0);
+    EXPECT_LT(atDateLine, 200);
+    // From 120 degrees west to 150 degrees east: nothing lies at 165 degrees west.
+    EXPECT_EQ(widestRead({-120, 1, 1e-4, 1e-4, 2700000, 10000}, {-18'368'000, 50'000, 10, 10, 100, 10}, 3857), 0);
 }
 
 }  // namespace vexa
