@@ -19,8 +19,8 @@ namespace vexa {
 
 class TestService {
 public:
-    // An empty answer becomes status 404. "Location: URL" redirects the caller. Range and HEAD requests are answered
-    // from the whole text.
+    // An empty answer becomes status 404, and "Busy" status 503. "Location: URL" redirects the caller. Range and HEAD
+    // requests are answered from the whole text.
     using Answer = std::function<std::optional<std::string>(const std::string& path, const std::string& request)>;
     explicit TestService(Answer answer)
         : answer_(std::move(answer)), socket_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
@@ -65,6 +65,7 @@ private:
         std::string text = found.value_or(""), status = found ? "200 OK" : "404 Not Found";
         std::string more = headers;
         if (text.starts_with("Location: ")) status = "302 Found", more += std::exchange(text, "") + "\r\n";
+        if (text == "Busy") status = "503 Service Unavailable", text.clear();
         const size_t range = request.find("\r\nRange: bytes=");
         if (range < request.find("\r\n\r\n") && !text.empty()) {
             size_t first = 0, last = 0;

@@ -155,7 +155,9 @@ DatasetHandle openRasterFile(const std::string& path, FileUse use) {
     // Threads only help with much data in compressed blocks. JPEG gains little from them, and a damaged JPEG file would
     // end the process.
     const bool isLarge = dataset && int64_t{dataset->GetRasterXSize()} * dataset->GetRasterYSize() > 1 << 20;
-    const char* packing = use != FileUse::read && isLarge && hasLargeBlocks(*dataset)
+    // On servers GDAL's threads give up at the first answer 500 or 503, whatever GDAL_HTTP_MAX_RETRY says.
+    const bool isRemote = IsDatasetURL(ExtractFileName(path));
+    const char* packing = use != FileUse::read && isLarge && !isRemote && hasLargeBlocks(*dataset)
                               ? dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE")
                               : nullptr;
     if (packing && !strstr(packing, "JPEG") && EQUAL(dataset->GetDriverName(), "GTiff")) {

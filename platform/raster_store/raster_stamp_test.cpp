@@ -6,9 +6,14 @@
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/test_folder.h"
 
+#include <cpl_conv.h>
+
 #include <atomic>
+#include <random>
+#include <span>
 
 namespace vexa {
 namespace {
@@ -73,6 +78,31 @@ TEST_F(RasterStampTest, WaitsOnceForAServerThatFallsSilent) {
     for (int i = 0; i < 9; ++i) stampOfRaster(address, std::chrono::milliseconds(0));
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
     isSilent = false;
+}
+
+// Cloud stores answer so under load. GDAL asks again, but its threads don't.
+TEST_F(RasterStampTest, CopiesFromAServerThatIsBusyNowAndThen) {
+    constexpr int32_t size = 1100;
+    RasterWriter writer(path("large.tif"), formatNamed("TIFF"),
+                        {.columns = size, .rows = size, .options = {"TILED=YES", "COMPRESS=DEFLATE"}});
+    const OwnedPlane plane(size, size, PT_U8);
+    std::mt19937 random(1);
+    for (uint8_t& value : std::span(static_cast<uint8_t*>(plane.plane().pixels), size * size))
+        value = static_cast<uint8_t>(random());
+    plane.plane().mask.setAll();
+    writer.write(0, 0, {&plane.plane(), 1});
+    writer.finish();
+    const std::string served = files::read(path("large.tif"));
+    int requests = 0;
+    TestService service([&](const std::string& name, const std::string& request) -> std::optional<std::string> {
+        if (name != "/large.tif") return std::nullopt;
+        return request.starts_with("GET ") && ++requests % 3 == 0 ? "Busy" : served;
+    });
+    for (const auto& [option, value] : {std::pair("GDAL_HTTP_MAX_RETRY", "5"), {"GDAL_HTTP_RETRY_DELAY", "0.01"}})
+        CPLSetConfigOption(option, value);
+    EXPECT_NO_THROW(saveRaster(*RasterSource::open(service.url + "/large.tif"), path("copy.tif"), formatNamed("TIFF")));
+    for (const char* option : {"GDAL_HTTP_MAX_RETRY", "GDAL_HTTP_RETRY_DELAY"}) CPLSetConfigOption(option, nullptr);
+    EXPECT_GT(requests, 3);
 }
 
 TEST_F(RasterStampTest, SeesTheImagesThatAnItemShowsNow) {
