@@ -72,6 +72,9 @@ gdal_translate -q -outsize 1200 1000 -co TILED=YES -co COMPRESS=LZW ramp.tif pac
 ldd "$vexa" | grep -q libtsan ||  # which doesn't start with such stacks
   expect "a packed file where no thread can be made" 0 '' \
   bash -c 'ulimit -s 100000000000; timeout 60 "$0" copy packed.tif unpacked.tif' "$vexa"
+# Variables that people, conda or installers set for other programs.
+expect "a session with the folder of another PROJ" 0 'Pseudo-Mercator' \
+  bash -c 'PROJ_DATA=/ PROJ_LIB=/ "$0" copy ramp.tif far.tif reference=EPSG:3857 && gdalinfo far.tif' "$vexa"
 echo '[{"command": "CalculateStatistics", "Raster": "other.tif", "IgnoreValues": [5, 6]}, {"command": "Test", "Message": "hi", "Duration": 0}]' > batch.json
 expect "a batch" 0 'Test: hi' "$vexa" batch batch.json 2
 expect "a batch for scripts" 0 '"id": 1, "command": "CalculateStatistics", "succeeded": true' "$vexa" batch batch.json --json

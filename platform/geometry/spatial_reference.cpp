@@ -6,10 +6,14 @@
 
 #include <cpl_error.h>
 #include <cpl_http.h>
+#include <cpl_string.h>
+#include <ogr_spatialref.h>
 
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <dlfcn.h>
+#include <filesystem>
 #include <mutex>
 #include <numbers>
 #include <pthread.h>
@@ -39,6 +43,40 @@ bool reachesGrids(PJ_CONTEXT* proj) {
     return reaches;
 }
 
+// The folder share/proj that was installed with the PROJ of this process, then those that PROJ searches anyway. Empty if
+// there is no such folder.
+CPLStringList foldersOfProj() {
+    Dl_info library{};
+    std::error_code none;
+    std::filesystem::path folder;
+    if (::dladdr(reinterpret_cast<void*>(&proj_context_create), &library))
+        folder = std::filesystem::canonical(library.dli_fname, none);
+    CPLStringList folders;
+    while (folder.has_relative_path()) {
+        folder = folder.parent_path();
+        if (!fileExists((folder / "share/proj/proj.db").string())) continue;
+        folders.Assign(CSLTokenizeString2(proj_info().searchpath, ":", 0));
+        folders.InsertString(0, (folder / "share/proj").c_str());
+        break;
+    }
+    return folders;
+}
+
+// For when PROJ can't read its database: conda and installers of databases let PROJ_DATA or PROJ_LIB name the folder of
+// another PROJ, for all programs.
+void searchOwnFolder(PJ_CONTEXT* proj) {
+    static const CPLStringList& folders = *new CPLStringList(foldersOfProj());
+    if (folders.empty()) return;
+    proj_context_set_search_paths(proj, folders.size(), folders.List());
+    static std::once_flag once;
+    std::call_once(once, [] {
+        const CPLErrorStateBackuper before;
+        const CPLErrorHandlerPusher unheard(CPLQuietErrorHandler);
+        if (OGRSpatialReference().importFromEPSG(4326) != OGRERR_NONE)  // else the host gave GDAL a folder of its own
+            OSRSetPROJSearchPaths(folders.List());
+    });
+}
+
 struct Context {
     Context() {
         open();
@@ -55,6 +93,8 @@ struct Context {
         handle = proj_context_create();
         if (!handle) throw std::bad_alloc();
         proj_log_level(handle, PJ_LOG_NONE);  // errors are reported by results
+        if (proj_context_get_database_path(handle)) return;
+        searchOwnFolder(handle);
         proj_context_get_database_path(handle);
     }
     ~Context() { proj_context_destroy(handle); }
