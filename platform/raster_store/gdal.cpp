@@ -210,7 +210,9 @@ bool holdsBandsTogether(GDALDataset& dataset) {
     return dataset.GetRasterCount() > 1 && order && EQUAL(order, "PIXEL");
 }
 
-GdalErrors::GdalErrors(std::string_view name) : name_(name) {
+GdalErrors::GdalErrors(std::string_view name)
+    : name_(name),
+      companions_("GDAL_PAM_ENABLED", CPLTestBool(CPLGetConfigOption("GDAL_PAM_ENABLED", "YES")) ? nullptr : "YES") {
     ++listeners;
     state_.failuresElsewhere = failuresElsewhere;
     errno = 0;

@@ -30,8 +30,27 @@ int64_t roomForBlocks();  // bytes, for the blocks of all open rasters
 // True if blocks contain all bands, pixel by pixel (pixel interleaving).
 bool holdsBandsTogether(GDALDataset& dataset);
 
+// Sets a GDAL option for this thread as long as the object lives; a null `value` leaves the option as it is.
+class ThreadOption {
+public:
+    ThreadOption(const char* name, const char* value) : name_(value ? name : nullptr) {
+        if (!name_) return;
+        if (const char* before = CPLGetThreadLocalConfigOption(name_, nullptr)) oldValue_ = before;
+        CPLSetThreadLocalConfigOption(name_, value);
+    }
+    ~ThreadOption() {
+        if (name_) CPLSetThreadLocalConfigOption(name_, oldValue_ ? oldValue_->c_str() : nullptr);
+    }
+    ThreadOption(const ThreadOption&) = delete;
+
+private:
+    const char* name_;
+    std::optional<std::string> oldValue_;
+};
+
 // Collects GDAL's errors on this thread, instead of having them printed, as long as the object lives. Every call to
-// GDAL needs one around it.
+// GDAL needs one around it. GDAL also reads and writes companions (.aux.xml) meanwhile, whatever GDAL_PAM_ENABLED says:
+// they may hold the place of a raster, or which of its pixels are valid.
 //
 //     const GdalErrors errors("a.tif");
 //     if (band->RasterIO(...) != CE_None) errors.raise("can't be read");
@@ -60,24 +79,7 @@ private:
     static void keep(CPLErr kind, CPLErrorNum number, const char* text);
     std::string_view name_;
     State state_;
-};
-
-// Sets a GDAL option for this thread as long as the object lives; a null `value` leaves the option as it is.
-class ThreadOption {
-public:
-    ThreadOption(const char* name, const char* value) : name_(value ? name : nullptr) {
-        if (!name_) return;
-        if (const char* before = CPLGetThreadLocalConfigOption(name_, nullptr)) oldValue_ = before;
-        CPLSetThreadLocalConfigOption(name_, value);
-    }
-    ~ThreadOption() {
-        if (name_) CPLSetThreadLocalConfigOption(name_, oldValue_ ? oldValue_->c_str() : nullptr);
-    }
-    ThreadOption(const ThreadOption&) = delete;
-
-private:
-    const char* name_;
-    std::optional<std::string> oldValue_;
+    const ThreadOption companions_;
 };
 
 // Keeps GDAL from caching images of servers on the disk for files that this thread opens, as long as the object lives.
