@@ -76,6 +76,10 @@ ldd "$vexa" | grep -q libtsan ||  # which doesn't start with such stacks
 expect "a session with the folder of another PROJ" 0 'Pseudo-Mercator' \
   bash -c 'PROJ_DATA=/ PROJ_LIB=/ "$0" copy ramp.tif far.tif reference=EPSG:3857 && gdalinfo far.tif' "$vexa"
 expect "a session without companions" 0 'is written' env GDAL_PAM_ENABLED=NO "$vexa" copy ramp.tif ramp.pix
+echo '[{"command": "BuildPyramids", "Raster": "packed.tif"}]' > batch.json
+expect "a session with other wishes for pyramids" 0 'Overviews' bash -c \
+  'USE_RRD=YES PHOTOMETRIC_OVERVIEW=YCBCR "$0" batch batch.json && gdalinfo packed.tif' "$vexa"
+expect "and for COG files" 0 'is written' env PHOTOMETRIC_OVERVIEW=YCBCR "$vexa" copy packed.tif cloud.tif format=COG
 echo '[{"command": "CalculateStatistics", "Raster": "other.tif", "IgnoreValues": [5, 6]}, {"command": "Test", "Message": "hi", "Duration": 0}]' > batch.json
 expect "a batch" 0 'Test: hi' "$vexa" batch batch.json 2
 expect "a batch for scripts" 0 '"id": 1, "command": "CalculateStatistics", "succeeded": true' "$vexa" batch batch.json --json

@@ -1,5 +1,6 @@
 // Functions of RasterSource that change metadata, or pyramids, but not pixels.
 #include "platform/com/numbers.h"
+#include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/core/file_rights.h"
 #include "platform/core/scratch.h"
@@ -497,12 +498,15 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const st
     else if (resampling == Resampling::nearest || !canMix()) method = "NEAREST";
     else if (resampling == Resampling::cubic) method = "CUBIC";
     const std::string qualityText = std::to_string(quality);
-    const std::string packed = compression.empty() ? defaultCompression(*info) : compression;
-    const bool isPhoto = packed == "JPEG" && info->bands.size() == 3;
+    std::string packed = compression.empty() ? defaultCompression(*info) : compression;
+    if (packed.empty()) packed = CPLGetConfigOption("COMPRESS_OVERVIEW", "");
+    const bool isPhoto = equalNoCase(packed, "JPEG") && info->bands.size() == 3;
+    // People export the variables of the last two for other programs. With them, GDAL would refuse most rasters, or
+    // write pyramids where nobody looks for them.
     const ThreadOption packing("COMPRESS_OVERVIEW", packed.empty() ? nullptr : packed.c_str()),
         loss("JPEG_QUALITY_OVERVIEW", quality > 0 ? qualityText.c_str() : nullptr),
-        colors("PHOTOMETRIC_OVERVIEW", isPhoto ? "YCBCR" : nullptr),
-        together("INTERLEAVE_OVERVIEW", isPhoto ? "PIXEL" : nullptr);
+        together("INTERLEAVE_OVERVIEW", isPhoto ? "PIXEL" : nullptr),
+        colors("PHOTOMETRIC_OVERVIEW", isPhoto ? "YCBCR" : ""), inAuxFile("USE_RRD", "NO");
     if (info->driver == "GPKG") {
         return change({.make = [&](GDALDataset& dataset) { return buildLevelsInside(dataset, method, factors); },
                        .isThere = [](GDALDataset& dataset) { return bandOf(dataset, 1).GetOverviewCount() > 0; }});

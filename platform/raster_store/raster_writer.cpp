@@ -361,6 +361,8 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
             const CPLStringList options = s.optionsOf(s.format, s.shape.options, hasOpacity);
             GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(s.format.driver.c_str());
             const PackingThreads threads;
+            // COG files would fail by what people export for other programs.
+            const ThreadOption colors("PHOTOMETRIC_OVERVIEW", "");
             DatasetHandle copy(driver.CreateCopy(s.save.path().c_str(), view ? view.get() : &dataset, FALSE,
                                                  const_cast<char**>(options.List()), nullptr, nullptr));
             if (!copy) errors.raise("can't be written");

@@ -289,6 +289,8 @@ void writeByGdal(const Translation& job, GDALDataset& dataset, const std::string
     const GdalErrors errors(path);
     const InternalMasks masks;
     const PackingThreads threads;
+    // COG files would fail by what people export for other programs.
+    const ThreadOption colors("PHOTOMETRIC_OVERVIEW", "");
     CPLStringList creation = job.creation;
     addHeaderRecords(creation, dataset, job);
     const std::unique_ptr<GDALTranslateOptions, void (*)(GDALTranslateOptions*)> how(
