@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <set>
 #include <span>
 
@@ -60,8 +61,8 @@ Ref<IFeatureClass> catalogOf(const std::string& path) {
     return catalog;
 }
 
-// A new catalog gets the reference of the first image that has one, or else that of the first photo with a GPS
-// position.
+// A new catalog gets the reference of the first image that has one, or else that of most photos with a GPS position: the
+// first photo may still tell a place in another zone, where its receiver was used last.
 Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images, std::string& source) {
     Ref<ISpatialReference> reference;
     size_t unreadable = 0;
@@ -83,14 +84,25 @@ Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images, std:
         }
     }
     if (unreadable == images.size()) throw std::runtime_error("none of the images can be opened. " + reason);
+    struct Photos {
+        Ref<ISpatialReference> reference;
+        std::string first;
+        int count = 0;
+    };
+    std::map<std::string, Photos> zones;  // in an order that doesn't depend on that of the photos
     for (const std::string& image : images)
         if (const auto camera = create<ICustomXform>(classes::FrameXform);
             camera->Initialize(Bstr(image), nullptr) == S_OK) {
+            Bstr text;
             check(camera.query<IGeodataXform>()->get_SpatialReference(reference.out()), "reading a reference");
-            source = image;
-            return reference;
+            check(reference->ExportToText(text.out()), "reading a reference");
+            Photos& photos = zones[text.str()];
+            if (++photos.count == 1) photos.reference = reference, photos.first = image;
         }
-    return nullptr;
+    const auto largest = std::ranges::max_element(zones, {}, [](const auto& zone) { return zone.second.count; });
+    if (largest == zones.end()) return nullptr;
+    source = largest->second.first;
+    return largest->second.reference;
 }
 
 using Problems = std::vector<std::pair<std::string, std::string>>;  // names of images, and what is wrong with each

@@ -80,6 +80,13 @@ echo '[{"command": "BuildPyramids", "Raster": "packed.tif"}]' > batch.json
 expect "a session with other wishes for pyramids" 0 'Overviews' bash -c \
   'USE_RRD=YES PHOTOMETRIC_OVERVIEW=YCBCR "$0" batch batch.json && gdalinfo packed.tif' "$vexa"
 expect "and for COG files" 0 'is written' env PHOTOMETRIC_OVERVIEW=YCBCR "$vexa" copy packed.tif cloud.tif format=COG
+# The receiver of the first photo still tells where it was used last.
+for photo in 1:9 2:15 3:15; do
+  gdal_translate -q -mo EXIF_FocalLengthIn35mmFilm=36 -mo "EXIF_GPSLatitude=(45) (0) (0)" \
+    -mo "EXIF_GPSLongitude=(${photo#*:}) (0) (0)" ramp.bil "photo${photo%:*}.tif"
+done
+expect "a flight lies where most of its photos do" 0 'the reference of photo2.tif, EPSG:32633' "$vexa" mosaic zones.qmd photo?.tif
+rm -r zones.qmd* photo?.tif*
 echo '[{"command": "CalculateStatistics", "Raster": "other.tif", "IgnoreValues": [5, 6]}, {"command": "Test", "Message": "hi", "Duration": 0}]' > batch.json
 expect "a batch" 0 'Test: hi' "$vexa" batch batch.json 2
 expect "a batch for scripts" 0 '"id": 1, "command": "CalculateStatistics", "succeeded": true' "$vexa" batch batch.json --json
