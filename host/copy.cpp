@@ -383,15 +383,15 @@ void warnOfLosses(const Ref<IRaster>& raster, const Ref<IRasterDataset>& savedDa
         warn("Other programs don't see exactly where %s lies: its file can't tell that.\n");
     Ref<IRaster> made;
     check(savedDataset->CreateDefaultRaster(made.out()), "reading the copy");
+    const std::vector<std::string> names = bandNames(raster), kept = bandNames(made);
     Ref<IGeodataXform> transform;
     check(raster.query<IRaster2>()->get_GeodataXform(transform.out()), "reading the way to the map");
-    // The reference of a sensor's image may have heights, though its pixels are none.
-    const bool isImage = transform && transform.query<ISensorXform>();
+    // The reference of an image may have heights, though its pixels are none.
+    const bool isImage = names.size() > 1 || (transform && transform.query<ISensorXform>());
     if (!isImage && verticalCodeOf(raster) != 0 && verticalCodeOf(made) == 0)
         warn(
             "%s doesn't tell what its heights count from, nor in which unit: its format has no place for that on this "
             "map.\n");
-    const std::vector<std::string> names = bandNames(raster), kept = bandNames(made);
     if (kept.size() == 1 && hasPalette(raster) && !hasPalette(made))
         warn("%s has no colours, only their codes: this format or pixel type has no palette.\n");
     if (kept.size() > 1 && kept.size() == names.size() && kept != names)
