@@ -568,6 +568,28 @@ TEST_F(FaithfulCopyTest, TilesAreWantedAndReadWhateverTheSize) {
     EXPECT_EQ(valuesOf(*copy, 1), valuesOf(*RasterSource::open(original), 1));
 }
 
+// GDAL reserves room for tiles and pyramids in these files, and doesn't write all of it.
+TEST_F(FaithfulCopyTest, ReadsPcidskFilesWithPyramidsUnlessTheyWereCut) {
+    const std::string original = make("a.tif", GDT_Float32, 3, {}), name = path("a.pix");
+    for (const char* options : {"INTERLEAVING=BAND", "INTERLEAVING=TILED", "INTERLEAVING=TILED TILEVERSION=1"}) {
+        SCOPED_TRACE(options);
+        {
+            const GdalErrors errors(name);
+            const DatasetHandle source(GDALDataset::Open(original.c_str()));
+            DatasetHandle file(GetGDALDriverManager()->GetDriverByName("PCIDSK")->CreateCopy(
+                name.c_str(), source.get(), FALSE, CPLStringList(CSLTokenizeString(options)), nullptr, nullptr));
+            file.reset();
+            file.reset(GDALDataset::Open(name.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
+            const int levels[] = {2, 4};
+            ASSERT_EQ(file->BuildOverviews("NEAREST", 2, levels, 0, nullptr, nullptr, nullptr), CE_None);
+        }
+        EXPECT_EQ(valuesOf(*RasterSource::open(name), 3), valuesOf(*RasterSource::open(original), 3));
+        std::filesystem::resize_file(name, std::filesystem::file_size(name) / 2);
+        EXPECT_THROW(valuesOf(*RasterSource::open(name), 3), Failure);
+        removeRasterFiles(name);
+    }
+}
+
 // GDAL's drivers return zeros or grey for the missing pixels of truncated files, or search for them forever.
 TEST_F(FaithfulCopyTest, RefusesWhatWasCutOff) {
     const std::string original = make("a.tif", GDT_Byte, 1, {});
