@@ -86,7 +86,7 @@ for photo in 1:9 2:15 3:15; do
     -mo "EXIF_GPSLongitude=(${photo#*:}) (0) (0)" ramp.bil "photo${photo%:*}.tif"
 done
 expect "a flight lies where most of its photos do" 0 'the reference of photo2.tif, EPSG:32633' "$vexa" mosaic zones.qmd photo?.tif
-rm -r zones.qmd* photo?.tif*
+rm -r zones.qmd* photo?.tif* far.tif* ramp.pix* cloud.tif* packed.tif.ovr
 echo '[{"command": "CalculateStatistics", "Raster": "other.tif", "IgnoreValues": [5, 6]}, {"command": "Test", "Message": "hi", "Duration": 0}]' > batch.json
 expect "a batch" 0 'Test: hi' "$vexa" batch batch.json 2
 expect "a batch for scripts" 0 '"id": 1, "command": "CalculateStatistics", "succeeded": true' "$vexa" batch batch.json --json
