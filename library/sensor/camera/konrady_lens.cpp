@@ -13,7 +13,8 @@ struct Shift {
     double xx, xy, yy;  // partial derivatives of the moved point; the Jacobian is symmetric
 };
 
-Shift shiftAt(const KonradyLens::Terms& k, Coord p) {
+// Inlined, as a call would take as long as the polynomial itself, and most callers need only a part of the result.
+[[gnu::always_inline]] inline Shift shiftAt(const KonradyLens::Terms& k, Coord p) {
     const double x2 = p.x * p.x, y2 = p.y * p.y, r2 = x2 + y2;
     const double factor = k[0] + r2 * (k[1] + r2 * (k[2] + r2 * k[3])), slope = k[1] + r2 * (2 * k[2] + r2 * 3 * k[3]);
     return {{factor * p.x + k[4] * (r2 + 2 * x2) + 2 * k[5] * p.x * p.y,
