@@ -59,6 +59,8 @@ public:
         return state.minimum = minimum, state.maximum = maximum, S_OK;
     }
 
+    // Without a shift, longitudes outside of the range are still moved into it.
+    HRESULT get_IsIdentity(VARIANT_BOOL* identity) override { return give(identity, state.leftLongitude == -180); }
     HRESULT TransformCellsize(vexaTransformDirection, double*, double*, IEnvelope*) override { return S_OK; }
     // An extent across the end of the target range becomes the whole range.
     HRESULT TransformExtent(vexaTransformDirection direction, IEnvelope* extent) override {
@@ -90,7 +92,6 @@ public:
     }
 
 private:
-    bool isIdentity() override { return state.leftLongitude == -180; }
     Ref<ISpatialReference> referenceAfter(vexaTransformDirection direction) const {
         if (!state.shifts(direction) || !state.reference) return state.reference;
         const Ref<ISpatialReference> shifted = copyOf(state.reference);

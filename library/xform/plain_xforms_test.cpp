@@ -186,6 +186,8 @@ TEST(GCSShiftXform, MovesLongitudesByWholeTurns) {
     VARIANT_BOOL identity = VARIANT_FALSE;
     EXPECT_EQ(xform->get_IsIdentity(&identity), S_OK);
     EXPECT_TRUE(identity);
+    ASSERT_EQ(xform->PutLongitudeExtent(-180, 180), S_OK);
+    EXPECT_EQ(moved(*xform, TransformReverse, {200, 5}), (Coord{-160, 5}));
     checkPersisted(xform);
 }
 
