@@ -5,6 +5,7 @@
 #include "platform/geometry/triangulation.h"
 #include "xform/approximated_xform.h"
 #include "xform/control_points.h"
+#include "xform/poly2.h"
 #include "xform/xform_class.h"
 
 namespace vexa {
@@ -31,6 +32,19 @@ struct ResidualNet {
         }
     }
 };
+
+// The order that the number of points allows. It is lowered if the polynomial would miss by much more between the
+// points than the points themselves do, as when these lie along two edges of a sheet. Up to `mostGrowth`, the higher
+// order is usually the better one nevertheless.
+int32_t automaticOrder(IPointCollection* from, IPointCollection* to) {
+    constexpr double mostGrowth = 6;
+    int32_t count = 0;
+    check(from->get_PointCount(&count));
+    int32_t order = count >= 20 ? 3 : count >= 10 ? 2 : 1;
+    const ControlPoints points = ControlPoints::of(from, to);
+    while (order > 1 && Poly2::errorGrowth(order, points.from, points.to) > mostGrowth) --order;
+    return order;
+}
 
 struct AdjustState : XformState {
     bool natural = true;
@@ -87,10 +101,8 @@ public:
 
 private:
     void define(IPointCollection* from, IPointCollection* to, int32_t order) {
-        int32_t count = 0;
-        check(from->get_PointCount(&count));
         const auto fresh = create<IPolynomialXform>(classes::PolynomialXform);
-        check(fresh->DefineFromControlPoints(from, to, order >= 1 ? order : count >= 20 ? 3 : count >= 10 ? 2 : 1));
+        check(fresh->DefineFromControlPoints(from, to, order >= 1 ? order : automaticOrder(from, to)));
         check(fresh->putref_SpatialReference(state.reference.get()));
         state.polynomial = fresh;
         state.order = order;

@@ -171,6 +171,35 @@ TEST(AdjustXform, MovesControlPointsOntoTheirPartners) {
     checkPersisted(xform);
 }
 
+// Points along two lines don't settle the second order: errors of a pixel would bend the sheet between the lines.
+TEST(AdjustXform, BendsOnlyAsFarAsThePointsTell) {
+    std::minstd_rand random(5);
+    std::uniform_real_distribution<double> miss(-1, 1);
+    const auto pointOf = [](std::string_view layout, int i) -> Coord {
+        const double along = 250.0 * (i / 2) + 3 * (i % 2);
+        if (layout == "edges") return {along, i % 2 ? 0.0 : 1000.0};
+        if (layout == "roads") return i % 2 ? Coord{along, 520} : Coord{470, along};
+        return {along, std::fmod(380.0 * i, 1000)};
+    };
+    for (const auto& [layout, bend] : {std::pair("edges", 0.0), {"roads", 0.0}, {"spread", 1e-4}}) {
+        const auto there = [bend = bend](Coord p) {
+            return Coord{5e5 + p.x + bend * p.x * p.y, 4e6 + p.y + bend * p.x * p.x};
+        };
+        ControlPoints points;
+        for (int i = 0; i < 10; ++i) {
+            points.from.push_back(pointOf(layout, i));
+            const Coord exact = there(points.from.back());
+            points.to.push_back({exact.x + miss(random), exact.y + miss(random)});
+        }
+        const auto xform = create<IAdjustXform>(classes::AdjustXform);
+        ASSERT_EQ(xform->DefineFromControlPoints(newPoints(points.from).get(), newPoints(points.to).get()), S_OK);
+        for (const Coord p : {Coord{250, 300}, {700, 400}, {300, 700}, {600, 600}}) {
+            EXPECT_LT(distance(moved(*xform, TransformForward, p), there(p)), 4) << layout;
+            EXPECT_LT(distance(moved(*xform, TransformReverse, there(p)), p), 4) << layout;
+        }
+    }
+}
+
 TEST(SplineXform, PassesThroughAllControlPoints) {
     std::minstd_rand random(7);
     std::uniform_real_distribution<double> place(0, 3000), miss(-20, 20);

@@ -2,6 +2,7 @@
 
 #include "platform/com/error.h"
 #include "platform/core/least_squares.h"
+#include "platform/geometry/triangulation.h"
 #include "platform/raster_core/vectorized.h"
 
 #include <algorithm>
@@ -43,6 +44,42 @@ struct Normalised {
     }
     Coord operator()(Coord p) const { return {(p.x - middle.x) * scale, (p.y - middle.y) * scale}; }
 };
+
+// The terms of the polynomial at each point.
+Eigen::MatrixXd termsAt(std::span<const Coord> points, int order, const Normalised& normalised) {
+    const auto count = static_cast<Eigen::Index>(points.size()),
+               columns = static_cast<Eigen::Index>(Poly2::terms(order));
+    std::array<double, 10> row{};
+    Eigen::MatrixXd rows(count, columns);
+    for (Eigen::Index i = 0; i < count; ++i) {
+        const Coord p = normalised(points[static_cast<size_t>(i)]);
+        polynomialRow(order, p.x, p.y, row.data());
+        for (Eigen::Index k = 0; k < columns; ++k) rows(i, k) = row[static_cast<size_t>(k)];
+    }
+    return rows;
+}
+
+double errorGrowthAmong(std::span<const Coord> points, int order) {
+    const Normalised normalised(points);
+    const Eigen::MatrixXd rows = termsAt(points, order, normalised);
+    Eigen::MatrixXd spread = Eigen::MatrixXd::Identity(rows.cols(), rows.cols());
+    try {
+        spread = solveSymmetric(rows.transpose() * rows, spread);
+    } catch (const Failure&) {
+        return INFINITY;
+    }
+    const Triangulation net(points);
+    const std::span<const int32_t> corners = net.corners();
+    double most = corners.empty() ? INFINITY : 0;
+    Eigen::VectorXd terms(rows.cols());
+    for (size_t i = 0; i < corners.size(); ++i) {
+        const Coord a = normalised(points[static_cast<size_t>(corners[i])]),
+                    b = normalised(points[static_cast<size_t>(corners[i % 3 == 2 ? i - 2 : i + 1])]);
+        polynomialRow(order, (a.x + b.x) / 2, (a.y + b.y) / 2, terms.data());
+        most = std::max(most, terms.dot(spread * terms));
+    }
+    return std::sqrt(most);
+}
 
 Eigen::MatrixXd solve(const Eigen::MatrixXd& rows, const Eigen::MatrixXd& values) {
     try {
@@ -96,26 +133,22 @@ Poly2 Poly2::fit(int order, std::span<const Coord> from, std::span<const Coord> 
     if (order == shift) return fitShift(from, to);
     if (order == similarity) return fitSimilarity(from, to);
     const Normalised normalised(from);
-    const auto count = static_cast<Eigen::Index>(from.size()), columns = static_cast<Eigen::Index>(terms(order));
-    std::array<double, 10> row{};
-    Eigen::MatrixXd rows(count, columns), values(count, 2);
-    for (Eigen::Index i = 0; i < count; ++i) {
-        const Coord p = normalised(from[static_cast<size_t>(i)]), q = to[static_cast<size_t>(i)];
-        polynomialRow(order, p.x, p.y, row.data());
-        for (Eigen::Index k = 0; k < columns; ++k) rows(i, k) = row[static_cast<size_t>(k)];
-        values(i, 0) = q.x;
-        values(i, 1) = q.y;
-    }
-    const Eigen::MatrixXd solution = solve(rows, values);
+    Eigen::MatrixXd values(to.size(), 2);
+    for (size_t i = 0; i < to.size(); ++i) values.row(static_cast<Eigen::Index>(i)) << to[i].x, to[i].y;
+    const Eigen::MatrixXd solution = solve(termsAt(from, order, normalised), values);
     Poly2 result{order, normalised.middle, {}, {}};
     constexpr int power[]{0, 1, 1, 2, 2, 2, 3, 3, 3, 3};
-    for (Eigen::Index k = 0; k < columns; ++k) {
+    for (Eigen::Index k = 0; k < solution.rows(); ++k) {
         const auto term = static_cast<size_t>(k);
         const double scale = std::pow(normalised.scale, power[term]);
         result.x[term] = solution(k, 0) * scale;
         result.y[term] = solution(k, 1) * scale;
     }
     return result;
+}
+
+double Poly2::errorGrowth(int order, std::span<const Coord> from, std::span<const Coord> to) {
+    return std::max(errorGrowthAmong(from, order), errorGrowthAmong(to, order));
 }
 
 Poly2 Poly2::of(const Affine& t) { return {1, {}, {t.c, t.a, t.b}, {t.f, t.d, t.e}}; }

@@ -27,6 +27,10 @@ struct Poly2 {
 
     // Fits by least squares. Raises E_FAIL if the points don't determine the polynomial.
     static Poly2 fit(int order, std::span<const Coord> from, std::span<const Coord> to);
+    // How many times larger than the errors of the points those of a fitted polynomial can be halfway between
+    // neighbouring points, in the worse direction. It is about 1 for points that are well spread, and infinite if they
+    // don't determine the polynomial, as when all lie along two lines. For orders from the first on.
+    static double errorGrowth(int order, std::span<const Coord> from, std::span<const Coord> to);
     static Poly2 of(const Affine& affine);
 
     void apply(std::span<Coord> points) const;
