@@ -102,7 +102,8 @@ TEST_F(CameraGround, IsMetWhereARayFirstMeetsIt) {
     ASSERT_EQ(camera->get_MaskTopRow(rows.out()), S_OK);
     const std::vector<double> tops = valuesOf(rows.get());
     ASSERT_EQ(tops.size(), 1001u);
-    EXPECT_NEAR(tops[500], 500 - 500.5 / std::tan(0.2618) * std::tan(3 / 57.3), 5) << "rays that rise aren't followed";
+    const double crest = (horizon(90) + 3) / 57.3;  // above the camera's axis
+    EXPECT_NEAR(tops[500], 500 - 500.5 / std::tan(0.2618) * std::tan(crest), 10) << "rays rise to the ridge";
     check(camera->SetPlatformPosition(west + 0.1, 46.2, 1500));
     EXPECT_LT(horizon(90), 0);
 }

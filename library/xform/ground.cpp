@@ -495,7 +495,8 @@ Box2 followToGround(std::span<WKSPointZ> points, const Ground& ground, const ToH
         if (!std::isnan(starts[i].x) && sensorHeight < ground.maxHeight()) {
             const WKSPointZ first = rayAt(sensorHeight + certain);
             if (const auto dive = ridgeBetween(first, starts[i], ground, rayAt)) {
-                searches[i] = settledBetween(*dive, ground, rayAt);
+                // A ray that hardly rises may enter the ground at a lower height than on the straight stretches.
+                searches[i] = settledBetween({dive->low, first.z, 0}, ground, rayAt);
                 dives = true;
             } else if (ground.reaches(boxAround(first, starts[i]))) sky.push_back(i);
             else missingArea.add(boxAround(first, starts[i]));
@@ -503,6 +504,7 @@ Box2 followToGround(std::span<WKSPointZ> points, const Ground& ground, const ToH
         }
         WKSPointZ start = starts[i], end = groundPoints[i];
         const bool isHigh = std::isnan(end.x);  // a ray at a very low angle may never reach the lowest height
+        if (isHigh && sensorHeight < ground.maxHeight()) end = rayAt(sensorHeight - certain);
         constexpr double levels = 24;
         for (double level = 1; level < levels && std::isnan(end.x); ++level)
             end = rayAt(std::lerp(ground.maxHeight(), ground.minHeight(), level / levels));

@@ -220,11 +220,14 @@ protected:
             if (std::isfinite(sensorHeight) && !(ground && isHeight(ground->minHeight()))) {
                 // The constant height is above the sensor, or the rays reach it only beyond the edge of the elevation
                 // raster. The ground is looked for all the way from the sensor.
-                std::vector<WKSPointZ> starts(points.begin(), points.end());
-                for (WKSPointZ& p : starts) p.z = sensorHeight - 1;
-                toHeight(starts);
-                starts.insert(starts.end(), levelPoints.begin(), levelPoints.end());
-                ground = groundUnder(starts);
+                std::vector<WKSPointZ> searched = levelPoints;
+                for (const double beside : {-1, 1}) {  // rays fall or rise
+                    std::vector<WKSPointZ> starts(points.begin(), points.end());
+                    for (WKSPointZ& p : starts) p.z = sensorHeight + beside;
+                    toHeight(starts);
+                    searched.insert(searched.end(), starts.begin(), starts.end());
+                }
+                ground = groundUnder(searched);
             }
             for (int reads = 0; ground && isHeight(ground->minHeight()) && reads < 8; ++reads) {
                 levelPoints.assign(points.begin(), points.end());

@@ -111,9 +111,11 @@ public:
     void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
         if (!camera().isComplete()) fail(E_FAIL, "The camera, its mounting or its platform isn't described yet.");
         const PlatformView view = camera().view();
+        // Slopes can be higher than the platform. Level ground that is said to be higher isn't seen from below.
+        const bool hasSlopes = state.dem && state.applyDem;
         for (WKSPointZ& p : points) {
-            const auto moved =
-                direction == TransformForward ? view.groundAt({p.x, p.y}, p.z) : view.pixelOf({p.x, p.y, p.z});
+            const auto moved = direction == TransformForward ? view.groundAt({p.x, p.y}, p.z, hasSlopes)
+                                                             : view.pixelOf({p.x, p.y, p.z});
             p = moved ? WKSPointZ{moved->x, moved->y, p.z} : WKSPointZ{NAN, NAN, p.z};
         }
     }

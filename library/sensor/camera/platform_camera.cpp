@@ -7,6 +7,7 @@
 #include "xform/through.h"
 
 #include <cmath>
+#include <numeric>
 
 namespace vexa {
 namespace {
@@ -24,34 +25,42 @@ struct Horizon {
     double y = NAN;  // in the image
     WKSPointZ ground{NAN, NAN, NAN};
 };
-// Searches the column below an image point that shows the sky, and returns the topmost point that shows ground, to a
+// Searches the columns below image points that show the sky. Returns the topmost point of each that shows ground, to a
 // hundredth of a pixel.
-Horizon horizonBelow(Coord sky, double bottom, const ToGround& toGround) {
-    constexpr size_t steps = 32;
-    Horizon horizon;
-    for (int round = 0; round < 12 && sky.y - bottom >= 0.01; ++round) {
-        std::vector<WKSPointZ> column;
-        for (size_t step = 1; step <= steps; ++step)
-            column.push_back({sky.x, sky.y + (bottom - sky.y) * double(step) / steps, noHeight});
-        std::vector<WKSPointZ> ground = column;
+std::vector<Horizon> horizonsBelow(std::vector<Coord> sky, double bottom, const ToGround& toGround) {
+    std::vector<Horizon> horizons(sky.size());
+    std::vector<size_t> searched(sky.size());
+    std::iota(searched.begin(), searched.end(), size_t{0});
+    for (int round = 0; round < 13 && !searched.empty(); ++round) {
+        // Two rounds look for a narrow crest above other sky. The others halve what is left.
+        const size_t steps = round == 0 ? 32 : round == 1 ? 16 : 2, tried = round == 0 ? steps : steps - 1;
+        std::vector<WKSPointZ> places;
+        for (const size_t i : searched)
+            for (size_t step = 1; step <= tried; ++step) {
+                const double end = round == 0 ? bottom : horizons[i].y;
+                places.push_back({sky[i].x, sky[i].y + (end - sky[i].y) * double(step) / double(steps), noHeight});
+            }
+        std::vector<WKSPointZ> ground = places;
         toGround(ground);
-        size_t first = 0;
-        while (first < steps && std::isnan(ground[first].x)) ++first;
-        if (first == steps) break;
-        horizon = {column[first].y, ground[first]};
-        bottom = column[first].y;
-        if (first > 0) sky.y = column[first - 1].y;
+        for (size_t k = 0; k < searched.size(); ++k) {
+            const size_t i = searched[k], start = k * tried;
+            size_t first = start;
+            while (first < start + tried && std::isnan(ground[first].x)) ++first;
+            if (first < start + tried) horizons[i] = {places[first].y, ground[first]};
+            if (first > start) sky[i].y = places[first - 1].y;
+        }
+        std::erase_if(searched, [&](size_t i) { return std::isnan(horizons[i].y); });
     }
-    return horizon;
+    return horizons;
 }
 
 bool isWithin(double value, double lowest, double highest) { return value >= lowest && value <= highest; }
 
 }  // namespace
 
-std::optional<Coord> PlatformView::groundAt(Coord pixel, double height) const {
+std::optional<Coord> PlatformView::groundAt(Coord pixel, double height, bool fromBelow) const {
     const FrameCamera::Pose pose = camera.poseAt(0);
-    return groundOf(pose.position, camera.directionOf(pose, {pixel.x - axis.x, pixel.y - axis.y}), height);
+    return groundOf(pose.position, camera.directionOf(pose, {pixel.x - axis.x, pixel.y - axis.y}), height, fromBelow);
 }
 
 std::optional<Coord> PlatformView::pixelOf(const Geodetic& place) const {
@@ -203,14 +212,22 @@ SeenGround groundSeenFrom(const PlatformCamera& camera, const Ground& ground) {
 std::vector<double> topRowsWithGround(const PlatformCamera& camera, const ToGround& toGround) {
     constexpr double widest = 1e6;  // documents may hold any number
     if (camera.columns > widest) fail(E_FAIL, "No camera has an image of so many columns.");
-    std::vector<WKSPointZ> top;
-    for (double column = 0; column < camera.columns; ++column) top.push_back({column, 0, noHeight});
-    std::vector<WKSPointZ> ground = top;
-    toGround(ground);
+    constexpr double together = 1024;  // each column needs many points at once
     std::vector<double> rows;
-    for (size_t i = 0; i < top.size(); ++i) {
-        const double y = std::isnan(ground[i].x) ? horizonBelow({top[i].x, 0}, 1 - camera.rows, toGround).y : 0;
-        rows.push_back(std::isnan(y) ? camera.rows : std::ceil(-y));
+    for (double left = 0; left < camera.columns; left += together) {
+        std::vector<WKSPointZ> ground;
+        for (double column = left; column < std::min(left + together, camera.columns); ++column)
+            ground.push_back({column, 0, noHeight});
+        toGround(ground);
+        std::vector<Coord> sky;
+        for (size_t i = 0; i < ground.size(); ++i)
+            if (std::isnan(ground[i].x)) sky.push_back({left + double(i), 0});
+        const std::vector<Horizon> horizons = horizonsBelow(sky, 1 - camera.rows, toGround);
+        auto horizon = horizons.begin();
+        for (const WKSPointZ& place : ground) {
+            const double y = std::isnan(place.x) ? horizon++->y : 0;
+            rows.push_back(std::isnan(y) ? camera.rows : std::ceil(-y));
+        }
     }
     return rows;
 }
@@ -228,9 +245,13 @@ std::vector<WKSPointZ> groundAround(const PlatformCamera& camera, int32_t perSid
     }
     std::vector<WKSPointZ> ground = image, outline;
     toGround(ground);
-    for (size_t i = 0; i < image.size(); ++i) {
-        WKSPointZ place = ground[i];
-        if (std::isnan(place.x)) place = horizonBelow({image[i].x, image[i].y}, bottom, toGround).ground;
+    std::vector<Coord> sky;
+    for (size_t i = 0; i < image.size(); ++i)
+        if (std::isnan(ground[i].x)) sky.push_back({image[i].x, image[i].y});
+    const std::vector<Horizon> horizons = horizonsBelow(sky, bottom, toGround);
+    auto horizon = horizons.begin();
+    for (WKSPointZ place : ground) {
+        if (std::isnan(place.x)) place = horizon++->ground;
         if (std::isnan(place.x)) continue;
         // Keeps longitudes together across 180 degrees.
         place.x = camera.longitude + std::remainder(place.x - camera.longitude, 360);

@@ -18,7 +18,8 @@ struct PlatformView {
     Vector3 up;  // the vertical at the platform
     Coord axis;  // the image point on the camera's axis
 
-    std::optional<Coord> groundAt(Coord pixel, double height) const;
+    // `fromBelow`: rising rays meet ground that is higher than the platform.
+    std::optional<Coord> groundAt(Coord pixel, double height, bool fromBelow) const;
     std::optional<Coord> pixelOf(const Geodetic& place) const;
     double slopeOf(Coord pixel) const;               // of the pixel's ray: metres up for each metre ahead
     double distanceTo(const Geodetic& place) const;  // in the platform's horizontal plane
