@@ -137,6 +137,9 @@ TEST_F(RasterGeometryTest, MovesTheExtentWithTheRaster) {
     EXPECT_EQ(proc->FitTwoPointSimilarity(twice.get(), twice.get(), raster.get()), E_INVALIDARG);
     EXPECT_EQ(proc->Warp(twice.get(), twice.get(), 7, raster.get()), E_INVALIDARG);
     EXPECT_TRUE(failed(proc->Warp(twice.get(), twice.get(), 1, raster.get())));
+    const auto edges =
+        listed({{0, 0}, {300, 1}, {700, 0}, {1000, 1}, {0, -1000}, {300, -1000}, {700, -1001}, {1000, -1000}});
+    EXPECT_EQ(proc->Warp(edges.get(), edges.get(), 2, raster.get()), E_FAIL) << "nothing tells the bend between them";
     EXPECT_EQ(proc->Resample(0, -1, raster.get()), E_INVALIDARG);
     EXPECT_TRUE(near(extentOf(raster), {whole.xMin + 10, whole.yMin, whole.xMax + 10, whole.yMax}));
 }
