@@ -5,6 +5,8 @@
 #include "platform/geometry/triangulation.h"
 #include "platform/raster_core/vectorized.h"
 
+#include <Eigen/QR>
+
 #include <algorithm>
 
 namespace vexa {
@@ -62,23 +64,27 @@ Eigen::MatrixXd termsAt(std::span<const Coord> points, int order, const Normalis
 double errorGrowthAmong(std::span<const Coord> points, int order) {
     const Normalised normalised(points);
     const Eigen::MatrixXd rows = termsAt(points, order, normalised);
-    Eigen::MatrixXd spread = Eigen::MatrixXd::Identity(rows.cols(), rows.cols());
+    const Eigen::Index columns = rows.cols();
+    if (rows.rows() < columns) return INFINITY;
+    // The triangle of the QR decomposition has the rank of all rows, so that this fails where a fit fails.
+    const Eigen::MatrixXd triangle = rows.householderQr().matrixQR().topRows(columns).triangularView<Eigen::Upper>();
+    Eigen::MatrixXd spread = Eigen::MatrixXd::Identity(columns, columns);
     try {
-        spread = solveSymmetric(rows.transpose() * rows, spread);
+        spread = leastSquares(triangle, spread);
     } catch (const Failure&) {
         return INFINITY;
     }
     const Triangulation net(points);
     const std::span<const int32_t> corners = net.corners();
     double most = corners.empty() ? INFINITY : 0;
-    Eigen::VectorXd terms(rows.cols());
+    Eigen::RowVectorXd terms(columns);
     for (size_t i = 0; i < corners.size(); ++i) {
         const Coord a = normalised(points[static_cast<size_t>(corners[i])]),
                     b = normalised(points[static_cast<size_t>(corners[i % 3 == 2 ? i - 2 : i + 1])]);
         polynomialRow(order, (a.x + b.x) / 2, (a.y + b.y) / 2, terms.data());
-        most = std::max(most, terms.dot(spread * terms));
+        most = std::max(most, (terms * spread).norm());
     }
-    return std::sqrt(most);
+    return most;
 }
 
 Eigen::MatrixXd solve(const Eigen::MatrixXd& rows, const Eigen::MatrixXd& values) {
