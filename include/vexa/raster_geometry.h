@@ -16,9 +16,9 @@ struct IRasterGeometryProc : IUnknown {
     virtual HRESULT Rescale(double x, double y, IRaster* raster) = 0;  // the lower left corner stays
     // Counterclockwise; about the centre when `pivot` is null.
     virtual HRESULT Rotate(IPoint* pivot, double degrees, IRaster* raster) = 0;
-    // Fits a transform to control points. Types 1 to 3: polynomials of that order; -2: shift; -4:
-    // similarity (shift, rotation, one scale); -3: projective transform; -1: triangulation and 0: spline,
-    // which both meet each point exactly.
+    // Fits a transform to control points. Types 1 to 3: polynomials of that order, which fail if the points hardly
+    // settle them; -2: shift; -4: similarity (shift, rotation, one scale); -3: projective transform; -1: triangulation
+    // and 0: spline, which both meet each point exactly.
     virtual HRESULT Warp(IPointCollection* source, IPointCollection* target, int32_t type, IRaster* raster) = 0;
     virtual HRESULT FitTwoPointSimilarity(IPointCollection* source, IPointCollection* target, IRaster* raster) = 0;
     // Applies only the edits, without the dataset's own transform.

@@ -167,7 +167,7 @@ struct IAdjustXform : IGeodataXform {
     virtual HRESULT get_NaturalNeighbor(VARIANT_BOOL* natural) = 0;
     virtual HRESULT put_NaturalNeighbor(VARIANT_BOOL natural) = 0;  // false: linear within each triangle
     virtual HRESULT get_PolynomialApproximation(int32_t* order) = 0;
-    // 0: none; negative: as high as the number of points allows.
+    // 0: none; negative: as high as the number of points and their spread allow.
     virtual HRESULT put_PolynomialApproximation(int32_t order) = 0;
 };
 
