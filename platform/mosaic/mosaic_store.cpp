@@ -661,8 +661,18 @@ private:
         setRecord(row, newRecord);
         const bool hasMoved = !liesIn(oldRecord, row.shape, reference_);
         if (hasMoved) changedFields.push_back(Table::shapePlace);
+        else if (newRecord.raster.columns == oldRecord.raster.columns && newRecord.raster.rows == oldRecord.raster.rows)
+            keepCellSize(row);
         if (statistics_ && (hasMoved || !showsTheSame(oldRecord, newRecord))) statistics_.reset();
         rows_.update(row, changedFields);
+    }
+    // An adjustment measures the cells more exactly than the footprint tells. The coarsest cell follows new pyramids.
+    void keepCellSize(Row& row) const {
+        const double known = numberOf(rows_.get(row.id)->values[lowestField_]);
+        const double coarser = numberOf(row.values[highestField_]) / numberOf(row.values[lowestField_]);
+        if (!(known > 0)) return;
+        row.values[lowestField_] = known;
+        row.values[highestField_] = known * coarser;
     }
     void keepCorrection(Row& row, ItemRecord& newRecord, const ItemRecord& oldRecord, std::vector<int>& changedFields) {
         newRecord.properties.insert(oldRecord.properties.begin(), oldRecord.properties.end());

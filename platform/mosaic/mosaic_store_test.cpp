@@ -150,7 +150,8 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
     const Table catalog = city.catalog();
     const Row row = catalog.get(added.ids[0]).value();
     EXPECT_TRUE(textOf(valueIn(catalog, row, "AcquisitionDate")).starts_with("2016-06-23T16:32:06"));
-    // A date that was corrected in the catalog is kept until the date in the photo changes as well.
+    // A date that was corrected in the catalog is kept until the date in the photo changes as well, and the size of the
+    // photo's cells until the photo lies elsewhere.
     Table rows = city.catalog();
     for (const auto& [inCatalog, ofCamera, shown] :
          {std::tuple("2015-01-02T03:04:05.000Z", "2016:06:23 16:32:07", "2015-01-02T03:04:05"),
@@ -158,10 +159,13 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
         Row corrected = rows.get(row.id).value();
         const int date = rows.schema().find("AcquisitionDate");
         corrected.values[static_cast<size_t>(date)] = std::string(inCatalog);
-        rows.update(corrected, {date});
+        const int finest = rows.schema().find("LowPS");
+        corrected.values[static_cast<size_t>(finest)] = 0.51;
+        rows.update(corrected, {date, finest});
         RasterSource::open(path("photo.tif"))->setMetadata("EXIF_DateTimeOriginal", ofCamera);
         city.followImages();
         EXPECT_TRUE(textOf(valueIn(rows, rows.get(row.id).value(), "AcquisitionDate")).starts_with(shown)) << shown;
+        EXPECT_EQ(valueIn(rows, rows.get(row.id).value(), "LowPS"), Value(0.51));
     }
     const Box2 area = extentOf(row.shape);
     EXPECT_NEAR(area.centre().x, 500000, 1e-3);
