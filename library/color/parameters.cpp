@@ -62,6 +62,12 @@ template<class Element> bool loadText(const Element& element, const char* name, 
     return true;
 }
 
+// Getters answer S_FALSE for an object that isn't set, and leave the caller's pointer as it is.
+#define OPTIONAL_OBJECT(Interface, Name, member)                                                                     \
+    HRESULT get_##Name(Interface** object) override { return object && !(member) ? S_FALSE : give(object, member); } \
+    HRESULT putref_##Name(Interface* object) override { return keep(member, object); }                               \
+    static_assert(true)
+
 class ColorCorrectionParameters final
     : public Object<ColorCorrectionParameters, IColorCorrectionParameters, StreamForm<ColorCorrectionParameters>,
                     VersionForm<ColorCorrectionParameters>, XmlForm<ColorCorrectionParameters>> {
@@ -133,31 +139,31 @@ public:
     State state;
 
     PROPERTY(VARIANT_BOOL, CCIncremental, state.isIncremental);
-    PROPERTY_OBJECT(IFIDSet, CCIncOIDs, state.newImages);
+    OPTIONAL_OBJECT(IFIDSet, CCIncOIDs, state.newImages);
     PROPERTY(VARIANT_BOOL, CCNeedTargetSurface, state.hasTarget);
     PROPERTY(int32_t, CCNuTargetRows, state.targetRows);
     PROPERTY(int32_t, CCNuTargetCols, state.targetColumns);
-    PROPERTY_OBJECT(IDoubleArray, CCTargetExtent, state.targetExtent);
-    PROPERTY_OBJECT(ILongArray, CCRasterInTargetWinRowCol, state.targetCells);
-    PROPERTY_OBJECT(IDoubleArray, CCRasterInTargetWinHist, state.targetParts);
-    PROPERTY_OBJECT(ISpatialReference, SpatialReference, state.reference);
+    OPTIONAL_OBJECT(IDoubleArray, CCTargetExtent, state.targetExtent);
+    OPTIONAL_OBJECT(ILongArray, CCRasterInTargetWinRowCol, state.targetCells);
+    OPTIONAL_OBJECT(IDoubleArray, CCRasterInTargetWinHist, state.targetParts);
+    OPTIONAL_OBJECT(ISpatialReference, SpatialReference, state.reference);
     PROPERTY(int32_t, CCStretchType, state.stretch);
     PROPERTY(int32_t, CCSurfaceType, state.surface);
     PROPERTY(double, CCNormalCellSize, state.cellSize);
-    PROPERTY_OBJECT(IName, Name, state.mask);
-    PROPERTY_OBJECT(ILongArray, CCSourceRasterMaskOIDs, state.maskedImages);
+    OPTIONAL_OBJECT(IName, Name, state.mask);
+    OPTIONAL_OBJECT(ILongArray, CCSourceRasterMaskOIDs, state.maskedImages);
     PROPERTY(int32_t, CCNuBands, state.bands);
     PROPERTY(int32_t, PixelType, state.pixelType);
     PROPERTY(int32_t, CCPxlTypeRange, state.range);
     PROPERTY(int32_t, CCDatasetIndex, state.index);
-    PROPERTY_OBJECT(IDoubleArray, CCTarMinMaxPxlVs, state.targetRange);
-    PROPERTY_OBJECT(IDoubleArray, CCTarMeanStdPxlVs, state.targetMoments);
-    PROPERTY_OBJECT(IDoubleArray, CCStretchLowerUpperCutVs, state.cuts);
-    PROPERTY_OBJECT(IDoubleArray, CCLocalMeans, state.localMeans);
-    PROPERTY_OBJECT(IDoubleArray, CCLocalStds, state.localDeviations);
-    PROPERTY_OBJECT(IDoubleArray, CCMinMaxInclusive, state.clippedRange);
-    PROPERTY_OBJECT(IDoubleArray, CCMinMax, state.extremes);
-    PROPERTY_OBJECT(IDoubleArray, CCMeanStdv, state.moments);
+    OPTIONAL_OBJECT(IDoubleArray, CCTarMinMaxPxlVs, state.targetRange);
+    OPTIONAL_OBJECT(IDoubleArray, CCTarMeanStdPxlVs, state.targetMoments);
+    OPTIONAL_OBJECT(IDoubleArray, CCStretchLowerUpperCutVs, state.cuts);
+    OPTIONAL_OBJECT(IDoubleArray, CCLocalMeans, state.localMeans);
+    OPTIONAL_OBJECT(IDoubleArray, CCLocalStds, state.localDeviations);
+    OPTIONAL_OBJECT(IDoubleArray, CCMinMaxInclusive, state.clippedRange);
+    OPTIONAL_OBJECT(IDoubleArray, CCMinMax, state.extremes);
+    OPTIONAL_OBJECT(IDoubleArray, CCMeanStdv, state.moments);
     PROPERTY(int32_t, CCClrNuColors, state.colors);
     PROPERTY(double, CCClrMinV, state.minimum);
     PROPERTY(double, CCClrMaxV, state.maximum);

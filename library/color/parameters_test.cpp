@@ -9,6 +9,8 @@ namespace vexa {
 TEST(ColorCorrectionParameters, TravelWithTheirTables) {
     const auto sent = create<IColorCorrectionParameters>(classes::ColorCorrectionParameters);
     const size_t empty = recordOf(sent.get()).size();
+    Ref<IDoubleArray> means;
+    EXPECT_EQ(sent->get_CCLocalMeans(means.out()), S_FALSE);
     check(sent->put_CCNuBands(3));
     check(sent->put_CCClrNuColors(256));
     EXPECT_EQ(recordOf(sent.get()).size(), empty) << "levels that nobody uses are stored";
