@@ -83,6 +83,10 @@ TEST_F(BalanceTest, LightBecomesEvenAroundEachPlace) {
             EXPECT_LT(difference(all), difference(pixels) / 5) << isWide << " " << surface;
             for (const auto& image : all)
                 EXPECT_EQ(std::ranges::count_if(image, [&](int value) { return value < 2 || value == 255; }), 0);
+            if (surface != ConstantSurface) continue;
+            const auto target = CorrectionTable(MosaicStore::open(path("City.qmd")).colorCorrection().value()).ofAll(0);
+            EXPECT_EQ(std::pair(target->record->order, target->record->entries), std::pair(2, 3))
+                << "other programs read a constant as a plane";
         }
     }
 }

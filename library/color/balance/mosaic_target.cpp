@@ -170,12 +170,14 @@ CorrectionRow MosaicTarget::row() const {
     }
     const auto fittedRow = [&](int32_t type) {
         CorrectionRow row = settingsRow(CorrectionRecord::polynomials, mosaic_, settings_);
-        row.record->order = type;
-        row.record->entries = TargetSurface::termsOf(type);
+        // A constant is stored as a plane without a slope, which all readers know.
+        row.record->order = std::max<int32_t>(type, FirstOrderSurface);
+        row.record->entries = TargetSurface::termsOf(row.record->order);
         for (const std::vector<double>& values : {cells.means, cells.deviations}) {
             const Eigen::Map<const Eigen::MatrixXd> columns(values.data(), static_cast<Eigen::Index>(count),
                                                             cells.bands);
-            const Eigen::MatrixXd terms = fitPolynomial(std::max(type - 1, 0), x, y, columns);
+            Eigen::MatrixXd terms = Eigen::MatrixXd::Zero(row.record->entries, cells.bands);
+            terms.topRows(TargetSurface::termsOf(type)) = fitPolynomial(std::max(type - 1, 0), x, y, columns);
             // Column-major: all terms of a band, then the next band.
             const auto* bytes = reinterpret_cast<const uint8_t*>(terms.data());
             row.record->data.insert(row.record->data.end(), bytes,
