@@ -423,7 +423,7 @@ private:
             throw NotCorrected("Images are matched at places on the ground as they are: no stretch comes before that.");
         if (settings.balance == BalanceLocally || settings.balance == BalanceAtPoints) {
             settings.balance == BalanceLocally ? balanceAll() : matchPoints();
-            if (isMatched) matchOnTop();
+            if (isMatched) matchOnTopIfPossible();
         } else if (isMatched) matchAll();
         else balanceAll();
         reportSkipped("These images show one value alone, or nothing, and keep their colors: ", survey_->mosaic.blank);
@@ -478,6 +478,16 @@ private:
             "Images are matched on top of their balance as long as this correction is held; the table keeps the "
             "balance alone.";
     }
+    // The balance is stored and shows even if the images can't be matched, so this is a remark, not the result.
+    void matchOnTopIfPossible() {
+        try {
+            matchOnTop();
+        } catch (const NotCorrected& reason) {
+            const std::string text = reason.text();
+            message_ += std::string(message_.empty() ? "" : ". ") + "The images are balanced, but not matched. " +
+                        text.substr(0, text.find(messageText(message::colorsNotCorrected)));
+        }
+    }
     void matchPoints() {
         const ColorMatchOptions options = matchOptions(std::max(ColorSettingsPart::reference_, 0));
         if (options.settledImages.size() == survey_->images.size()) return;
@@ -494,9 +504,11 @@ private:
     }
     // In an incremental run, images that have a correction already are settled and stay unchanged.
     ColorMatchOptions matchOptions(int64_t modelImage) {
-        if (std::ranges::count(survey_->mosaic.blank, modelImage) > 0)
-            throw NotCorrected("Nothing can be like image " + std::to_string(modelImage) +
-                               ": it shows one value alone, or nothing.");
+        if (modelImage > 0 && !imageOf(modelImage))
+            throw NotCorrected("Nothing can be like image " + std::to_string(modelImage) + ": it " +
+                               (std::ranges::count(survey_->mosaic.blank, modelImage) > 0
+                                    ? "shows one value alone, or nothing."
+                                    : "isn't among the images that are corrected."));
         ColorMatchOptions options{.threads = threads(),
                                   .showsProgress = showsProgress_ != VARIANT_FALSE,
                                   .firstImage = modelImage,

@@ -88,6 +88,9 @@ TEST_F(MatchTest, ColorsMeetInTheMiddleOrComeToOneImage) {
         }
         EXPECT_LT(after, before / 5) << reference << " " << surface;
         EXPECT_EQ(all[0] == pixels[0], reference == 1);
+        check(correction->put_MatchingReferenceOID(9));
+        EXPECT_EQ(correction->Reprepare(), S_FALSE) << "there is no such image";
+        EXPECT_EQ(corrected(), all);
     }
 }
 
@@ -248,6 +251,15 @@ TEST_F(MatchTest, TheTableIsTheSameOnAnyNumberOfThreadsAndStaysWhenNothingFits) 
     EXPECT_EQ(match(MatchHistograms), S_FALSE);
     EXPECT_NE(message.find("Not all of the raster datasets overlap"), std::string::npos) << message;
     EXPECT_EQ(corrected(), first);
+
+    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    check(correction->put_BalanceMethod(BalanceLocally));
+    check(correction->put_ColorMatchingMethod(MatchHistograms));
+    EXPECT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK) << "the images are balanced";
+    EXPECT_NE(corrected(), first);
+    Bstr text;
+    check(correction->get_Message(text.out()));
+    EXPECT_EQ(text.str(), "The images are balanced, but not matched. Not all of the raster datasets overlap. ");
 }
 
 // Corrected images keep their corrections, and the new image is matched to them.
