@@ -280,10 +280,10 @@ EarthEdge rimIn(std::span<const Coord> grid, std::span<const Coord> onEarth, siz
     return rim;
 }
 
-// Between the places of a grid, an area may reach beyond their `extent`, as parallels do on polar maps. Returns its
-// places there: the peaks of parabolas through three neighbours. What adds less than a ten-thousandth isn't worth it.
+// Between the places of a grid, an area in degrees may reach beyond their `extent`, as parallels do on polar maps. Returns
+// its places there: the peaks of parabolas through three neighbours. What adds less than a ten-thousandth isn't worth it.
 std::vector<Coord> peaksIn(std::span<const Coord> source, std::span<const Coord> grid, size_t row, const Box2& extent,
-                           const CheckedProjection& move, bool toLongitudes) {
+                           const CheckedProjection& move) {
     const Box2 limits = extent.grown(extent.width() * 1e-4, extent.height() * 1e-4);
     std::vector<Coord> peaks;
     const auto look = [&](size_t i, size_t step, double Coord::*axis, double least, double most) {
@@ -294,7 +294,6 @@ std::vector<Coord> peaksIn(std::span<const Coord> source, std::span<const Coord>
         const Coord next = source[i + step];
         Coord place{std::lerp(source[i].x, next.x, part), std::lerp(source[i].y, next.y, part)};
         move({&place, 1});
-        if (toLongitudes) place.x = longitudeNear(place.x, grid[i].x);
         peaks.push_back(place);
     };
     for (size_t i = 0; i < grid.size(); ++i)
@@ -436,7 +435,8 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
             if (!(std::hypot(p.x, p.y) * metres > farthest)) result.add(p);
     };
     add(grid);
-    add(peaksIn(source, grid, row, result, move, toLongitudes));
+    // Not for areas of other maps: around a pole, Mercator maps would reach almost infinitely far.
+    if (projection.source().isGeographic() && !toLongitudes) add(peaksIn(source, grid, row, result, move));
     if (projection.source().isProjected() && std::ranges::any_of(grid, [](Coord p) { return std::isnan(p.x); })) {
         EarthEdge rim = rimIn(source, grid, row, move);
         projection.apply(rim.places);

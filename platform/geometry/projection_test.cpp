@@ -235,6 +235,9 @@ TEST(Projection, FollowsBentEdges) {
     const Box2 ring = projected(Box2{-180, 65, 180, 80}, polar);
     for (const double side : {-ring.xMin, -ring.yMin, ring.xMax, ring.yMax})
         EXPECT_NEAR(side, polar.apply({45, 65}).x, 10);
+    // A Mercator map of the Antarctic doesn't go on almost to the pole, which is infinitely far away.
+    const Projection mercator(SpatialReference::fromCode(3031), SpatialReference::fromCode(3857));
+    EXPECT_GT(projected(Box2{-3'950'000, -3'950'000, 3'950'000, 4'350'000}, mercator).yMin, -3e7);
     // A point far beside its UTM zone has an extent, too.
     const Projection zone(SpatialReference::fromCode(4326), SpatialReference::fromCode(32633));
     EXPECT_NEAR(projected(Box2{5, 50, 5, 50}, zone).xMin, zone.apply({5, 50}).x, 1e-6);
