@@ -124,6 +124,12 @@ void adjustNetcdf() {
     };
 }
 
+// Asked once: GDAL looks for the answer under a lock, which small reads on many threads would feel.
+bool isWithoutCompanions() {
+    static const bool isWithout = !CPLTestBool(CPLGetConfigOption("GDAL_PAM_ENABLED", "YES"));
+    return isWithout;
+}
+
 }  // namespace
 
 int processNumber() { return forks; }
@@ -211,8 +217,7 @@ bool holdsBandsTogether(GDALDataset& dataset) {
 }
 
 GdalErrors::GdalErrors(std::string_view name)
-    : name_(name),
-      companions_("GDAL_PAM_ENABLED", CPLTestBool(CPLGetConfigOption("GDAL_PAM_ENABLED", "YES")) ? nullptr : "YES") {
+    : name_(name), companions_("GDAL_PAM_ENABLED", isWithoutCompanions() ? "YES" : nullptr) {
     ++listeners;
     state_.failuresElsewhere = failuresElsewhere;
     errno = 0;
