@@ -105,58 +105,31 @@ uint64_t endOfNetCdf(const std::string& path) {
     return file.isWhole ? end : 0;
 }
 
-// The place up to which a file needs its pixels. Tiles and pyramids lie in blocks, which are listed in a directory: in
-// bytes ("TileDir"), or in older files as text ("SysBMDir"). More blocks are reserved than written, and the last one may
-// be written in part, so the file only has to reach the last block that is in use.
+// The end of the file from its header, which counts units of 512 bytes. That includes blocks which GDAL reserved for tiles
+// and pyramids, and never wrote. "TileDir" tells how many these are, and "SysBMDir" in older files is for steps of 16.
 uint64_t endOfPcidsk(const std::string& path) {
-    constexpr uint64_t unit = 512, entryOfSegment = 32, headerOfSegment = 1024;
+    constexpr uint64_t unit = 512, mostSegments = 1 << 20;
     BigEndianFile file(path);
-    const std::string header = file ? file.text(unit) : "";
-    if (!header.starts_with("PCIDSK")) return 0;
-    const uint64_t fileSize = file.toEnd(0);
+    if (!file || file.text(6) != "PCIDSK") return 0;
     const auto decimal = [](const std::string& text, size_t place, size_t length) -> uint64_t {
         return std::strtoull(text.substr(place, length).c_str(), nullptr, 10);
     };
-    const auto read = [&](uint64_t place, uint64_t size) {
-        if (size > fileSize || place > fileSize - size) return std::string();
+    const auto littleEndian = [&](uint64_t place) -> uint64_t {
         file.seek(place);
-        return file.text(size);
+        return __builtin_bswap32(static_cast<uint32_t>(file.number(4)));
     };
-    const uint64_t end = decimal(header, 16, 16) * unit;
-    const std::string segments = read((decimal(header, 440, 16) - 1) * unit, decimal(header, 456, 8) * unit);
-    const auto placeOf = [&](uint64_t segment) {  // they are counted from 1
-        const uint64_t entry = (segment - 1) * entryOfSegment;
-        return entry < segments.size() ? (decimal(segments, entry + 12, 11) - 1) * unit + headerOfSegment : 0;
-    };
-    const auto directory = [&](std::string_view name) {
-        for (size_t entry = 0; entry < segments.size(); entry += entryOfSegment)
-            if (segments[entry] != 'D' && segments.compare(entry + 4, name.size(), name) == 0)
-                return read(placeOf(entry / entryOfSegment + 1),
-                            decimal(segments, entry + 23, 9) * unit - headerOfSegment);
-        return std::string();
-    };
-
-    uint64_t lastBlock = 0;
-    if (const std::string blocks = directory("TileDir "); !blocks.empty()) {
-        const auto number = [&](size_t place, size_t bytes) {
-            uint64_t value = 0;
-            while (bytes-- > 0) value = value << 8 | static_cast<uint8_t>(blocks[place + bytes]);
-            return value;
-        };
-        const uint64_t layers = number(10, 4), size = number(14, 4), unused = unit + layers * 56,
-                       count = number(unused + 2, 4);
-        for (size_t i = 0, entry = unused + 18; i < count && entry + 6 <= blocks.size(); ++i, entry += 6)
-            lastBlock = std::max(lastBlock, placeOf(number(entry, 2)) + number(entry + 2, 4) * size);
-    } else if (const std::string lines = directory("SysBMDir"); !lines.empty()) {
-        const uint64_t count = decimal(lines, 18, 8);
-        for (size_t i = 0, entry = unit; i < count && entry + 28 <= lines.size(); ++i, entry += 28)
-            if (lines.compare(entry + 12, 8, "      -1") != 0)
-                lastBlock =
-                    std::max(lastBlock, placeOf(decimal(lines, entry, 4)) + decimal(lines, entry + 4, 8) * 8192);
+    file.seek(0);
+    const std::string header = file.text(unit);
+    file.seek((decimal(header, 440, 16) - 1) * unit);
+    const std::string segments = file.text(std::min(decimal(header, 456, 8) * unit, mostSegments));
+    uint64_t unwritten = segments.find("SysBMDir") == segments.npos ? 0 : 16 * 8192;
+    if (const size_t name = segments.find("TileDir "); name != segments.npos) {
+        const uint64_t directory = (decimal(segments, name + 8, 11) + 1) * unit, layers = littleEndian(directory + 10),
+                       blocks = littleEndian(directory + unit + layers * 56 + 6);
+        unwritten = (blocks + 1) * littleEndian(directory + 14);  // the last block in use may be written in part
     }
-    if (lastBlock == 0) return end;
-    const uint64_t endOfRows = (decimal(header, 304, 16) + decimal(header, 320, 16) - 1) * unit;
-    return std::max(endOfRows, lastBlock + 1);
+    const uint64_t end = decimal(header, 16, 16) * unit;
+    return end - std::min(end, unwritten);
 }
 
 // The size of a file with plain pixels if it ends before the last of them. Not every driver tells the file's path, but
