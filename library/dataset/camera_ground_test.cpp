@@ -106,6 +106,12 @@ TEST_F(CameraGround, IsMetWhereARayFirstMeetsIt) {
     EXPECT_NEAR(tops[500], 500 - 500.5 / std::tan(0.2618) * std::tan(crest), 10) << "rays rise to the ridge";
     check(camera->SetPlatformPosition(west + 0.1, 46.2, 1500));
     EXPECT_LT(horizon(90), 0);
+
+    // In a valley the constant height may be above the camera. The image's extent isn't in the sky there.
+    check(sensor->put_ConstantZ(5000));
+    Ref<IEnvelope> extent;
+    check(camera->get_ImageExtent(extent.out()));
+    EXPECT_TRUE(boxOf(extent.get()).isEmpty());
 }
 
 // The map is in degrees: a pixel that was taken for one would leave no heights.

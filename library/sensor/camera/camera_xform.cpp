@@ -109,10 +109,12 @@ public:
     CameraXform() { state.reference = newReference(SpatialReference::fromCode(4326)); }
 
     void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
+        move(direction, points, state.dem && state.applyDem);
+    }
+    // Slopes can be higher than the platform. Level ground that is said to be higher isn't seen from below.
+    void move(vexaTransformDirection direction, std::span<WKSPointZ> points, bool hasSlopes) const {
         if (!camera().isComplete()) fail(E_FAIL, "The camera, its mounting or its platform isn't described yet.");
         const PlatformView view = camera().view();
-        // Slopes can be higher than the platform. Level ground that is said to be higher isn't seen from below.
-        const bool hasSlopes = state.dem && state.applyDem;
         for (WKSPointZ& p : points) {
             const auto moved = direction == TransformForward ? view.groundAt({p.x, p.y}, p.z, hasSlopes)
                                                              : view.pixelOf({p.x, p.y, p.z});
@@ -310,7 +312,7 @@ private:
         Box2 box;
         for (const WKSPointZ& p : groundAround(camera(), 8, [&](std::span<WKSPointZ> points) {
                  for (WKSPointZ& point : points) point.z = state.constantZ;
-                 move(TransformForward, points);
+                 move(TransformForward, points, false);
              }))
             box.add(Coord{p.x, p.y});
         state.extent = newEnvelope(box, state.reference.get());
