@@ -2,7 +2,7 @@
 // or the colours of those that stay fixed. The places form a grid over the map, and the remaining differences are
 // stored as residuals beside each image's model. New corrections replace the old ones in a single step at the end.
 //
-// Images of a flight may have other exposures, and the sun on one side, which may differ between two days. Steps between
+// Images of a flight may have other exposures, and the sun on one side, which differs with the time of day. Steps between
 // images may come from either; side_light.h finds out which. Contrast is adjusted beside brightness, and tells nothing
 // about it.
 //

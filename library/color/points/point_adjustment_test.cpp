@@ -57,11 +57,19 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
         double corners, exposures, side, most, later = 0;
         double tone = -1;      // relation of brightness to recorded exposure; below 0: nothing is recorded
         double laterSide = 1;  // light in the second half, as a multiple of `side`
-    } cases[]{{6, 0.3, 0, 0, 0.03},        {6, 0, 0.1, 0, 0.03},
-              {20, 0, 0.1, 0, 0.02},       {20, 0, 0, 0.2, 0.01},
-              {8, 0, 0.03, 0.05, 0.02},    {5, 0, 0.1, 0.05, 0.11},
-              {12, 0, 0, 0, 0.06, 0.12},   {12, 0, 0, 0, 0.02, 0, 0.4},
-              {20, 0, 0, 0.2, 0.01, 0, 0}, {20, 0, 0, 0.2, 0.1, 0.12, -1, -1}};
+        double hour = 10, laterHour = hour;
+    } cases[]{{6, 0.3, 0, 0, 0.03},
+              {6, 0, 0.1, 0, 0.03},
+              {20, 0, 0.1, 0, 0.02},
+              {20, 0, 0, 0.2, 0.01},
+              {8, 0, 0.03, 0.05, 0.02},
+              {5, 0, 0.1, 0.05, 0.11},
+              {12, 0, 0, 0, 0.06, 0.12},
+              {12, 0, 0, 0, 0.02, 0, 0.4},
+              {20, 0, 0, 0.2, 0.01, 0, 0},
+              {20, 0, 0, 0.2, 0.03, 0.12, -1, -1, 10, 15},
+              {20, 0, 0, 0.2, 0.01, 0, -1, 1, 10, 15},
+              {8, 0, 0, 0.2, 0.01, 0, -1, 1, 23.5, 0.5}};
     for (const auto& one : cases) {
         SCOPED_TRACE(&one - cases);
         std::vector<double> told;
@@ -77,7 +85,9 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
         std::vector<SharedPlace> points;
         std::vector<ImagePosition> positions;
         for (int32_t image = 0; image < one.images; ++image) {
-            positions.push_back({{1.5 * image, 0}, told.empty() ? 0 : told[static_cast<size_t>(image)]});
+            positions.push_back({{1.5 * image, 0},
+                                 told.empty() ? 0 : told[static_cast<size_t>(image)],
+                                 (2 * image < one.images ? one.hour : one.laterHour) / 24});
             for (int i = 0; image > 0 && i < 100; ++i) {
                 const double x = 0.5 + i % 10 / 20.0, y = i / 10 / 5.0 - 0.9;
                 points.push_back({seen(image - 1, x, y), seen(image, x - 1.5, y)});

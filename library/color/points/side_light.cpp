@@ -7,8 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <span>
-#include <tuple>
+#include <map>
 
 namespace vexa {
 namespace {
@@ -19,45 +18,19 @@ struct Level {
     double brightness = 0;
 };
 
-// A step between two parts of the images, as between two days. Light may come from another side behind it.
-struct Step {
-    Eigen::Index axis = 0;
-    double place = INFINITY;  // no image lies behind it
-    bool isBefore(const Eigen::Vector2d& position) const { return position[axis] > place; }
-    // Along the axis from the step, across it from the middle of all images; zero before the step.
-    Eigen::Vector2d offsetOf(const Eigen::Vector2d& position) const {
-        Eigen::Vector2d offset(0, 0);
-        if (isBefore(position)) {
-            offset = position;
-            offset[axis] -= place;
-        }
-        return offset;
-    }
-};
-
-// What the levels may depend on: light along both axes, the recorded exposure, the height of a step, and the difference
-// of the light behind it.
-using Causes = Eigen::Vector<double, 6>;
-
-struct ImageLight {
-    Eigen::Vector2d slope{0, 0};
-    // What light adds to the image's level, because the bright side of each image meets the dark side of the next one.
-    double level = 0;
-};
+// What the levels may depend on: light along both axes, the recorded exposure, and a step between two parts of the
+// images, as between two days.
+using Causes = Eigen::Vector4d;
 
 struct Explanation {
-    Step step;
-    Eigen::Vector2d light, difference;
+    Eigen::Vector2d light;
     double logProbability;
-    ImageLight lightAt(const Eigen::Vector2d& position) const {
-        return {step.isBefore(position) ? light + difference : light,
-                -light.dot(position) - difference.dot(step.offsetOf(position))};
-    }
 };
 
 // Two images, or two rows of them, lie on a slope whatever their levels are, so these tell nothing about light. Returns 0
-// for them, and 1 for places that are spread evenly. `places` ascend.
-double shareBeyondTwoRows(std::span<const double> places) {
+// for them, and 1 for places that are spread evenly.
+double shareBeyondTwoRows(std::vector<double> places) {
+    std::ranges::sort(places);
     std::vector<double> squaresBefore;
     Moments sum;
     for (const double place : places) {
@@ -74,11 +47,12 @@ double shareBeyondTwoRows(std::span<const double> places) {
     return all > 0 ? std::min(4 * least / all, 1.0) : 0;
 }
 
-// Explains the levels by linear regression with conjugate priors: without light, with the same light everywhere, and with
-// other light behind the step. `usualLight` tells how strong light is along both axes, and `usualDifference` how much it
-// changes at the step, as multiples of what exposures vary by.
-void explain(const std::vector<Level>& levels, const Step& step, double probability, const Eigen::Vector2d& usualLight,
-             const Eigen::Vector2d& usualDifference, std::vector<Explanation>& explanations) {
+// Explains the levels by linear regression with conjugate priors: once without light, and once with it. `isBehind` tells
+// which images lie behind the step, and `usualLight` how strong light is along both axes, as a multiple of what exposures
+// vary by.
+template<class IsBehind>
+void explain(const std::vector<Level>& levels, IsBehind&& isBehind, double probability,
+             const Eigen::Vector2d& usualLight, std::vector<Explanation>& explanations) {
     // Exposures are assumed to vary by about 5 %. This assumption weighs as much as four images.
     constexpr double usualScatter = 0.05, knownImages = 4;
     // By how much brightness grows with the logarithm of recorded exposures.
@@ -88,10 +62,7 @@ void explain(const std::vector<Level>& levels, const Step& step, double probabil
     constexpr double usualStep = 3, toneSpread = 10, none = 1e-4;
     const auto count = static_cast<double>(levels.size());
     const auto causesOf = [&](const Level& one) {  // where light is stronger to the right, levels fall to the right
-        const Eigen::Vector2d& position = one.image.middle;
-        Causes causes;
-        causes << -position, one.image.exposure, step.isBefore(position) ? 1 : 0, -step.offsetOf(position);
-        return causes;
+        return Causes(-one.image.middle.x(), -one.image.middle.y(), one.image.exposure, isBehind(one) ? 1 : 0);
     };
     Causes meanCauses = Causes::Zero();
     double meanBrightness = 0;
@@ -99,8 +70,7 @@ void explain(const std::vector<Level>& levels, const Step& step, double probabil
         meanCauses += causesOf(one) / count;
         meanBrightness += one.brightness / count;
     }
-    using Squares = Eigen::Matrix<double, 6, 6>;
-    Squares squares = Squares::Zero();
+    Eigen::Matrix4d squares = Eigen::Matrix4d::Zero();
     Causes products = Causes::Zero();
     double brightnessSquares = 0;
     for (const Level& one : levels) {
@@ -110,31 +80,27 @@ void explain(const std::vector<Level>& levels, const Step& step, double probabil
         products += brightness * causes;
         brightnessSquares += brightness * brightness;
     }
-    // Flights mostly take place at the same time of day, so other light behind a step is rare.
-    const Eigen::Vector2d zero(0, 0);
-    for (const auto& [share, light, difference] :
-         {std::tuple(0.5, zero, zero), {0.4, usualLight, zero}, {0.1, usualLight, usualDifference}}) {
-        Causes expected = Causes::Zero(), spreads;
-        expected[2] = usualTone;
-        spreads << light, toneSpread, usualStep, difference;
-        const Causes weights = spreads.cwiseMax(none).cwiseAbs2().cwiseInverse();
-        const Eigen::LDLT<Squares> normals(squares + Squares(weights.asDiagonal()));
+    for (const bool isLit : {false, true}) {
+        const Eigen::Vector2d light = isLit ? usualLight.cwiseMax(none) : Eigen::Vector2d(none, none);
+        const Causes expected(0, 0, usualTone, 0),
+            weights = Causes(light.x(), light.y(), toneSpread, usualStep).cwiseAbs2().cwiseInverse();
+        const Eigen::LDLT<Eigen::Matrix4d> normals(squares + Eigen::Matrix4d(weights.asDiagonal()));
         const Causes sums = products + weights.cwiseProduct(expected), found = normals.solve(sums);
         const double rest =
             std::max(brightnessSquares + expected.dot(weights.cwiseProduct(expected)) - found.dot(sums), 0.0) +
             knownImages * usualScatter * usualScatter;
-        explanations.push_back(
-            {step, found.head(2), found.tail(2),
-             std::log(probability * share) + (weights.array().log().sum() - normals.vectorD().array().log().sum() -
-                                              (count - 1 + knownImages) * std::log(rest)) /
-                                                 2});
+        explanations.push_back({found.head(2), std::log(probability) + (weights.array().log().sum() -
+                                                                        normals.vectorD().array().log().sum() -
+                                                                        (count - 1 + knownImages) * std::log(rest)) /
+                                                                           2});
     }
 }
 
-// Positions between images where a step may lie. `places` ascend.
-std::vector<double> cutsBetween(std::span<const double> places) {
+// Positions between images where a step may lie.
+std::vector<double> cutsBetween(std::vector<double> places) {
     constexpr double leastGap = 0.01;
     constexpr size_t mostCuts = 32;
+    std::ranges::sort(places);
     std::vector<double> cuts, chosenCuts;
     for (size_t i = 0; i + 1 < places.size(); ++i)
         if (places[i + 1] - places[i] > leastGap) cuts.push_back((places[i] + places[i + 1]) / 2);
@@ -143,58 +109,66 @@ std::vector<double> cutsBetween(std::span<const double> places) {
     return chosenCuts;
 }
 
-// For each image the mean of all explanations, weighted by their probability.
-std::vector<ImageLight> likelyLight(const std::vector<Level>& levels) {
-    constexpr double noStep = 0.5, usualStrength = 2;
+// The mean of all explanations, weighted by their probability.
+Eigen::Vector2d likelyLight(const std::vector<Level>& levels) {
+    constexpr double noStep = 0.5, usualLight = 2;
     std::array<std::vector<double>, 2> places;  // along both axes
-    Eigen::Vector2d usualLight;
+    Eigen::Vector2d light;
     for (const Eigen::Index axis : {0, 1}) {
         std::vector<double>& own = places.at(static_cast<size_t>(axis));
         for (const Level& one : levels) own.push_back(one.image.middle[axis]);
-        std::ranges::sort(own);
-        usualLight[axis] = usualStrength * shareBeyondTwoRows(own);
+        light[axis] = usualLight * shareBeyondTwoRows(own);
     }
     std::vector<Explanation> explanations;
-    explain(levels, {}, noStep, usualLight, usualLight, explanations);
+    explain(
+        levels, [](const Level&) { return false; }, noStep, light, explanations);
     for (const Eigen::Index axis : {0, 1}) {
-        const std::span<const double> own = places.at(static_cast<size_t>(axis));
-        const std::vector<double> cuts = cutsBetween(own);
-        for (const double cut : cuts) {
-            const auto countBefore = static_cast<size_t>(std::ranges::upper_bound(own, cut) - own.begin());
-            Eigen::Vector2d usualDifference = usualLight;
-            usualDifference[axis] = usualStrength * std::min(shareBeyondTwoRows(own.first(countBefore)),
-                                                             shareBeyondTwoRows(own.subspan(countBefore)));
-            explain(levels, {axis, cut}, (1 - noStep) / 2 / static_cast<double>(cuts.size()), usualLight,
-                    usualDifference, explanations);
-        }
+        const std::vector<double> cuts = cutsBetween(places.at(static_cast<size_t>(axis)));
+        for (const double cut : cuts)
+            explain(
+                levels, [&](const Level& one) { return one.image.middle[axis] > cut; },
+                (1 - noStep) / 2 / static_cast<double>(cuts.size()), light, explanations);
     }
     const double best = std::ranges::max_element(explanations, {}, &Explanation::logProbability)->logProbability;
+    Eigen::Vector2d sum = Eigen::Vector2d::Zero();
     double weights = 0;
-    for (const Explanation& one : explanations) weights += std::exp(one.logProbability - best);
-    std::vector<ImageLight> lights(levels.size());
     for (const Explanation& one : explanations) {
-        const double weight = std::exp(one.logProbability - best) / weights;
-        for (size_t i = 0; i < levels.size(); ++i) {
-            const ImageLight light = one.lightAt(levels[i].image.middle);
-            lights[i].slope += weight * light.slope;
-            lights[i].level += weight * light.level;
-        }
+        const double weight = std::exp(one.logProbability - best);
+        sum += weight * one.light;
+        weights += weight;
     }
-    return lights;
+    return sum / weights;
 }
 
-std::vector<Eigen::Vector2d> slopesOf(const std::vector<ImageLight>& lights) {
-    std::vector<Eigen::Vector2d> slopes;
-    for (const ImageLight& light : lights) slopes.push_back(light.slope);
-    return slopes;
+// Numbers the flights to which the images belong, by the time of day: the sun moves on while no photo is taken for long.
+// Images without a time belong to the only flight, or else count as one of their own.
+std::vector<size_t> flightsOf(const std::vector<ImagePosition>& images) {
+    constexpr double longestBreak = 2.0 / 24;
+    std::vector<double> times, lastTimes;  // of all images, and of each flight but the last
+    for (const ImagePosition& image : images)
+        if (std::isfinite(image.timeOfDay)) times.push_back(image.timeOfDay);
+    std::ranges::sort(times);
+    for (size_t i = 0; i + 1 < times.size(); ++i)
+        if (times[i + 1] - times[i] > longestBreak) lastTimes.push_back(times[i]);
+    // Dates are in universal time, so a flight may go on past midnight.
+    const bool passesMidnight = !times.empty() && times.front() + 1 - times.back() <= longestBreak;
+    const size_t last = lastTimes.size();
+    std::vector<size_t> flights;
+    for (const ImagePosition& image : images) {
+        const auto flight =
+            static_cast<size_t>(std::ranges::lower_bound(lastTimes, image.timeOfDay) - lastTimes.begin());
+        if (!std::isfinite(image.timeOfDay)) flights.push_back(last > 0 ? last + 1 : 0);
+        else flights.push_back(passesMidnight && flight == last ? 0 : flight);
+    }
+    return flights;
 }
 
-// Finds the light of each image, after most of it (`known`) was removed.
-std::vector<ImageLight> lightBeside(const std::vector<ImageLight>& known, std::vector<SharedPlace> points,
-                                    const std::vector<int32_t>& groupOf, const std::vector<ImagePosition>& images,
-                                    const std::function<void()>& ask) {
-    removeLight(points, slopesOf(known));
-    const std::vector<PointColors> colors = adjustColors(points, std::vector<bool>(images.size()), 1, groupOf, ask);
+// Finds the light of each group of images, after most of it (`known`) was removed.
+std::vector<Eigen::Vector2d> lightBeside(const std::vector<Eigen::Vector2d>& known, std::vector<SharedPlace> points,
+                                         const std::vector<int32_t>& groupOf, const std::vector<ImagePosition>& images,
+                                         const std::function<void()>& ask) {
+    removeLight(points, known);
+    const std::vector<PointColors> colors = adjustColors(points, std::vector<bool>(images.size()), 3, groupOf, ask);
     std::vector<Moments> correctedValues(images.size());
     for (const SharedPlace& point : points)
         for (const ColorSight& sight : point)
@@ -202,42 +176,54 @@ std::vector<ImageLight> lightBeside(const std::vector<ImageLight>& known, std::v
     std::vector<std::vector<size_t>> groups(images.size());
     for (size_t image = 0; image < images.size(); ++image)
         if (correctedValues[image].weight > 0) groups[static_cast<size_t>(groupOf[image])].push_back(image);
-    std::vector<ImageLight> lights(images.size());
+    const std::vector<size_t> flights = flightsOf(images);
+    std::vector<Eigen::Vector2d> light(images.size(), Eigen::Vector2d::Zero());
     for (const std::vector<size_t>& group : groups) {
-        Eigen::Vector2d middle = Eigen::Vector2d::Zero();
+        // The adjustment keeps the mean of the whole group, but may make one flight darker than another.
         double brightness = 0;
+        std::map<size_t, std::vector<size_t>> imagesByFlight;
         for (const size_t image : group) {
-            const auto count = static_cast<double>(group.size());
-            middle += images[image].middle / count;
-            brightness += correctedValues[image].mean / count;
+            brightness += correctedValues[image].mean / static_cast<double>(group.size());
+            imagesByFlight[flights[image]].push_back(image);
         }
-        if (group.size() < 2 || !(brightness > 0)) continue;
-        std::vector<Level> levels;  // as they would be if no light had been removed
-        for (const size_t image : group)
-            levels.push_back({{images[image].middle - middle, images[image].exposure},
-                              colors[image][0] / brightness + known[image].level});
-        const std::vector<ImageLight> groupLights = likelyLight(levels);
-        for (size_t i = 0; i < group.size(); ++i) lights[group[i]] = groupLights[i];
+        if (!(brightness > 0)) continue;
+        for (const auto& [flight, flightImages] : imagesByFlight) {
+            if (flightImages.size() < 2) continue;
+            Eigen::Vector2d middle = Eigen::Vector2d::Zero(), slope = middle;
+            for (const size_t image : flightImages) {
+                const auto count = static_cast<double>(flightImages.size());
+                middle += images[image].middle / count;
+                slope += colors[image].tail(2) / count;
+            }
+            // The levels that the images would have if no light had been removed, and none explained by the adjustment.
+            const Eigen::Vector2d removed = known[flightImages[0]] + slope / brightness;
+            std::vector<Level> levels;
+            for (const size_t image : flightImages) {
+                const Eigen::Vector2d place = images[image].middle - middle;
+                levels.push_back({{place, images[image].exposure}, colors[image][0] / brightness - removed.dot(place)});
+            }
+            const Eigen::Vector2d found = likelyLight(levels);
+            for (const size_t image : flightImages) light[image] = found;
+        }
     }
-    return lights;
+    return light;
 }
 
 }  // namespace
 
 std::vector<Eigen::Vector2d> findLight(std::vector<SharedPlace> points, const std::vector<bool>& isFixed,
                                        const std::vector<ImagePosition>& images, const std::function<void()>& ask) {
-    std::vector<ImageLight> lights(images.size());
+    std::vector<Eigen::Vector2d> light(images.size(), Eigen::Vector2d::Zero());
     for (SharedPlace& point : points) {
         std::erase_if(point, [&](const ColorSight& sight) { return isFixed[static_cast<size_t>(sight.image)]; });
         // Temperatures and decibels don't grow in proportion to light.
-        if (std::ranges::any_of(point, [](const ColorSight& sight) { return sight.value < 0; }))
-            return slopesOf(lights);
+        if (std::ranges::any_of(point, [](const ColorSight& sight) { return sight.value < 0; })) return light;
     }
     const std::vector<int32_t> groupOf = connectedImages(points, images.size());
     // Strong light distorts the levels from which it is found. Without most of it they are exact.
     constexpr int rounds = 2;
-    for (int round = 0; round < rounds; ++round) lights = lightBeside(lights, points, groupOf, images, ask);
-    return slopesOf(lights);
+    for (int round = 0; round < rounds; ++round) light = lightBeside(light, points, groupOf, images, ask);
+    return light;
 }
 
 void removeLight(std::vector<SharedPlace>& points, const std::vector<Eigen::Vector2d>& light) {
