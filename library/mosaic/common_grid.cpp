@@ -3,7 +3,6 @@
 #include "mosaic/mosaic_source.h"
 #include "pixel/map_way.h"
 #include "platform/core/in_order.h"
-#include "platform/core/usable_cores.h"
 #include "raster/band_place.h"
 #include "raster/raster_view.h"
 
@@ -105,7 +104,7 @@ std::vector<Box2> extentsIn(const SpatialReference& reference, std::span<const S
         return image.source && moves(image.source->shape()->reference, reference);
     });
     std::vector<Box2> imageExtents;
-    inOrder((images.size() + atOnce - 1) / atOnce, isWork ? usableCores() : 0,
+    inOrder((images.size() + atOnce - 1) / atOnce, isWork ? std::thread::hardware_concurrency() : 0,
             [&](size_t part) {
                 std::vector<Box2> extents;
                 for (const SourceBands& image :

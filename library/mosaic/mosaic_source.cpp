@@ -5,7 +5,6 @@
 #include "mosaic/overlap.h"
 #include "mosaic/seams.h"
 #include "platform/core/in_order.h"
-#include "platform/core/usable_cores.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/cell_source.h"
 #include "platform/raster_core/convert.h"
@@ -255,7 +254,7 @@ void MosaicSource::readOnTop(int32_t first, const CellArea& area, std::span<cons
     };
     if (isSharedWork(parts, planes))
         return inOrder(
-            parts.size(), usableCores(),
+            parts.size(), std::thread::hardware_concurrency(),
             [&](size_t i) -> std::unique_ptr<const OwnedPlanes> {
                 try {
                     return pixelsIn(parts[i]);

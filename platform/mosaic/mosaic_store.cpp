@@ -15,7 +15,6 @@
 #include "platform/core/pack.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
-#include "platform/core/usable_cores.h"
 #include "platform/function_rasters/function_template.h"
 #include "platform/function_rasters/lost_ground.h"
 #include "platform/geometry/objects.h"
@@ -492,7 +491,8 @@ public:
     void open(const std::vector<std::string>& images, ITrackCancel* cancel) {
         RasterStatusHelper status(cancel);
         status.FireStart(static_cast<int64_t>(images.size()), "Adding images...");
-        const size_t threads = std::min<size_t>(usableCores(), 8);
+        // They mostly wait for disks and servers, so a container with one core needs them as well.
+        const size_t threads = std::clamp<size_t>(std::thread::hardware_concurrency(), 1, 8);
         inOrder(
             images.size(), threads, [&](size_t i) { return inspectImage(images[i], store_.path_, reference_); },
             [&](size_t i, InspectedImage found) {

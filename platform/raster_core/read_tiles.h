@@ -10,12 +10,12 @@
 #pragma once
 
 #include "platform/core/in_order.h"
-#include "platform/core/usable_cores.h"
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_core/pixel_source.h"
 
 #include <algorithm>
 #include <mutex>
+#include <thread>
 
 namespace vexa {
 
@@ -54,7 +54,10 @@ private:
 // them.
 inline size_t readingThreads(const PixelSource& source, size_t partBytes, bool ahead = false) {
     const size_t most = std::max<size_t>((size_t{256} << 20) / std::max<size_t>(partBytes, 1), 1);
-    return source.isSerial() ? 0 : source.isCostly() ? std::min<size_t>(usableCores(), most) : ahead;
+    // Not `usableCores`: threads that wait for servers need no core, and a container with one would read far slower.
+    return source.isSerial()   ? 0
+           : source.isCostly() ? std::clamp<size_t>(std::thread::hardware_concurrency(), 1, most)
+                               : ahead;
 }
 
 struct TileReading {
