@@ -425,19 +425,19 @@ TEST_F(RasterTransactionTest, KeepsHolesOfOneBand) {
 
 // Gaps that were erased in all bands are filled band by band, as after clouds were masked.
 TEST_F(RasterTransactionTest, FillsHolesOfAllBandsOneByOne) {
-    for (const auto& [name, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMAGINE Image"}}) {
+    for (const auto& [name, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMAGINE Image"}, {"a.bmp", "BMP"}}) {
         SCOPED_TRACE(name);
         {
-            const NewRaster shape{.columns = columns, .rows = rows, .bands = 3, .type = PT_S16, .hasHoles = false};
+            const NewRaster shape{.columns = columns, .rows = rows, .bands = 3, .type = PT_U8, .hasHoles = false};
             RasterWriter writer(path(name), formatNamed(format), shape);
-            const OwnedPlane fives(columns, rows, PT_S16);
-            std::fill_n(static_cast<int16_t*>(fives.plane().pixels), columns * rows, int16_t{5});
+            const OwnedPlane fives(columns, rows, PT_U8);
+            std::fill_n(static_cast<uint8_t*>(fives.plane().pixels), columns * rows, uint8_t{5});
             fives.plane().mask.setAll();
             writer.write(0, 0, std::vector<Plane>(3, fives.plane()));
             writer.finish();
         }
         const Ref<IRasterDataset> dataset = open(name);
-        const Ref<IPixelBlock> hole = filled(4, 4, 0, PT_S16);
+        const Ref<IPixelBlock> hole = filled(4, 4, 0, PT_U8);
         planeOf(hole.get(), 0).mask.clearAll();
         for (const int32_t one : {0, 1, 2}) {
             const auto transaction = bandOf(dataset, one).query<IRasterTransaction2>();
@@ -450,7 +450,7 @@ TEST_F(RasterTransactionTest, FillsHolesOfAllBandsOneByOne) {
         edit(bandOf(dataset, 0), 8, 8, 4, 4, 7);
         check(bandOf(dataset, 0).query<IRasterTransaction2>()->Commit());
         const Ref<IPixelBlock> kept = read(full(open(name)), 8, 8, 1, 1);
-        EXPECT_EQ(planeOf(kept.get(), 0).as<int16_t>().at(0, 0), 7);
+        EXPECT_EQ(planeOf(kept.get(), 0).as<uint8_t>().at(0, 0), 7);
         for (const int32_t one : {0, 1, 2}) EXPECT_EQ(planeOf(kept.get(), one).mask.isValid(0), one == 0) << one;
     }
 }

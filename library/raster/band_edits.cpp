@@ -12,6 +12,7 @@
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/database_change.h"
 #include "platform/raster_store/formats.h"
+#include "platform/raster_store/gdal.h"
 #include "platform/raster_store/holes/own_holes.h"
 #include "platform/raster_store/turns.h"
 #include "platform/raster_store/written_file.h"
@@ -172,9 +173,9 @@ void writeEdits(const ShownEdits& edits, RasterSource& target) {
     });
 }
 
-bool keepsHolesOf(const ShownEdits& edits, const RasterSource& raster) {
+// `hasMasks`: whether the file can get a mask. Databases can't, for example.
+bool keepsHolesOf(const ShownEdits& edits, const RasterSource& raster, bool hasMasks) {
     const auto info = raster.info();
-    const bool hasMasks = !DatabaseChange::canHold(info->driver);
     return edits.forEachPart(*info, [&](int32_t x, int32_t y, std::span<const Plane> planes) {
         for (size_t i = 0; i < planes.size() && !hasMasks; ++i)
             if (const BandInfo& band = info->bands[static_cast<size_t>(edits.firstBand - 1) + i];
@@ -187,6 +188,12 @@ bool keepsHolesOf(const ShownEdits& edits, const RasterSource& raster) {
 // A value for no data that no pixel has, now or after the edits. In a photo, a few blocks show that none is free.
 std::optional<double> freeValueOf(const RasterSource& raster, const ShownEdits& edits) {
     const auto info = raster.info();
+    // Unsigned integers of 64 bits are read as floats, and can't hold the value that is tried for these.
+    bool isUnsigned = false;
+    raster.use([&](GDALDataset& dataset) {
+        isUnsigned = EQUAL(GDALGetDataTypeName(dataset.GetRasterBand(1)->GetRasterDataType()), "UInt64");
+    });
+    if (isUnsigned) return std::nullopt;
     FreeValue freeValue(info->type());
     const auto isFreeAfter = [&](std::span<const Plane> planes) {
         for (const Plane& plane : planes) freeValue.noteValuesOf(plane);
@@ -202,8 +209,9 @@ std::optional<double> freeValueOf(const RasterSource& raster, const ShownEdits& 
 // such tiles, and files with fewer bits for a pixel than the type has would cut it off.
 bool canGetNoData(const RasterSource& raster, const RasterFormat& format) {
     const auto info = raster.info();
+    const bool isEdited = info->driver == "GTiff" || info->driver == "BMP";  // new BMP files can't get a mask
     const bool isPicture = DatabaseChange::canHold(info->driver) ? info->bands.size() > 1 || info->type() <= PT_U8
-                                                                 : !format.hasNoData && info->driver != "GTiff";
+                                                                 : !format.hasNoData && !isEdited;
     const bool isLossy = !info->compression.empty() && !isLossless(info->compression);
     const std::map<std::string, std::string> structure = raster.metadata("IMAGE_STRUCTURE", 1);
     const auto bits = structure.find("NBITS");
@@ -219,15 +227,16 @@ bool canGetNoData(const RasterSource& raster, const RasterFormat& format) {
 HolePlan planHoles(const RasterSource& raster, const ShownEdits& ofBand, const ShownEdits& ofAll,
                    const ShownEdits*& due) {
     due = &ofBand;
-    if (keepsHolesOf(ofBand, raster)) return {};
     const auto info = raster.info();
+    const bool hasMasks = !DatabaseChange::canHold(info->driver) && info->driver != "RRASTER";
+    if (keepsHolesOf(ofBand, raster, hasMasks)) return {};
     const RasterFormat format = formatNamed(info->format);
     const bool canGetValue = canGetNoData(raster, format);
     if (canGetValue)
         if (const auto value = freeValueOf(raster, ofAll)) return {.noData = value};
-    if (keepsHolesOf(ofAll, raster)) {
+    if (keepsHolesOf(ofAll, raster, true)) {
         due = &ofAll;
-        return {};
+        if (hasMasks) return {};  // others are made anew, with a value that is free in all of these edits
     }
     const bool blursValues = blursNoData(
         format,
