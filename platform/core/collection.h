@@ -87,6 +87,9 @@ struct Collection : ICollection, Persisted<Self>, XmlForm<Self>, IJSONArraySeria
             State newState;
             for (Json& value : jsonOf(array)) {
                 try {
+                    if (!value.is_structured())
+                        fail(E_FAIL,
+                             std::string("The JSON text has a ") + value.type_name() + " in place of an object.");
                     auto element = JsonElement(value, options).object(Self::elementName).template query<IElement>();
                     if (!element) fail(E_FAIL, "The stored object is of another kind than expected here.");
                     newState.items.push_back(std::move(element));

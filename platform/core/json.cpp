@@ -447,8 +447,6 @@ Ref<IUnknown> JsonElement::object(std::string_view defaultType) const {
         check(array->DeserializeJSONArray(options_, newJsonArray(*json_).get()));
         return object;
     }
-    if (!json_->is_object())
-        fail(E_FAIL, std::string("The JSON text has a ") + json_->type_name() + " in place of an object.");
     const std::string own = typeName();
     const Ref<IUnknown> object = newOfType(own.empty() ? defaultType : std::string_view(own));
     const auto form = object.query<IJSONObjectSerialize>();
