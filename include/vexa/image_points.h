@@ -155,7 +155,8 @@ struct ITiePointOperation : IUnknown {
     virtual HRESULT Reserved() = 0;
     virtual HRESULT SelectByGrid(IEnvelope* extent, int32_t columns, int32_t rows, int32_t pointsPerCell) = 0;
     // Loads any table of points. Survey points, which have no ImageID and PointID, become control points and are
-    // numbered from 1; their heights are converted to metres. `elevation` is a raster, a dataset or its name.
+    // numbered after the points that are there; their heights are converted to metres. `elevation` is a raster, a
+    // dataset or its name.
     virtual HRESULT LoadFrom(IUnknown* table, IUnknown* filter, BSTR heightField, BSTR tagField,
                              IUnknown* elevation) = 0;
     virtual HRESULT get_Tolerance(double* tolerance) = 0;

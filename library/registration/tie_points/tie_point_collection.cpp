@@ -5,6 +5,7 @@
 
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
+#include "platform/com/numbers.h"
 #include "platform/com/text.h"
 #include "platform/core/persisted.h"
 #include "platform/core/progress.h"
@@ -40,6 +41,17 @@ struct SurveyRow : PointRow {
     static constexpr int32_t noType = -1;
     SurveyRow() { type = noType; }
 };
+
+// Whether points have names in place of numbers. Tables that were imported from text files have numbers as texts.
+bool hasNames(const Table& table) {
+    const auto place = static_cast<size_t>(table.schema().find("PointID"));
+    if (table.schema().fields[place].type != FieldType::text) return false;
+    Row row;
+    int64_t number = 0;
+    for (Cursor rows = table.search({.fields = "PointID", .where = "PointID IS NOT NULL"}); rows.readNext(row);)
+        if (!readInteger(textOf(row.values[place]), number)) return true;
+    return false;
+}
 
 int32_t idOf(ITiePoint* point) {
     int32_t id = 0;
@@ -481,9 +493,11 @@ private:
         const bool hasIDs = schema.find("ImageID") >= 0 && schema.find("PointID") >= 0;
         const bool hasScore = schema.find("Score") >= 0;
         const auto idPlace = static_cast<size_t>(std::max(schema.find("PointID"), 0));
-        const bool isNamed = hasIDs && schema.fields[idPlace].type == FieldType::text;
-        updateNextLocalID();
-        nextLocalID_ = std::max(nextLocalID_, 1);
+        const bool isNamed = hasIDs && hasNames(table);
+        if (isNamed || !hasIDs) {
+            updateNextLocalID();
+            nextLocalID_ = std::max(nextLocalID_, 1);
+        }
         const auto pointIn = [&](const Row& row) {
             const Value& id = row.values[idPlace];
             if (isNamed) {

@@ -229,6 +229,7 @@ TEST_F(TiePointCollectionTest, LoadsSurveysOneAfterTheOther) {
     load(named, {{ground, "A"}, {ground, "B"}});
     load({}, {{}});
     load(named, {{photo, "B"}, {photo, "C"}});
+    load(named, {{ground, "101"}, {photo, "101"}});  // numbers in a table that was imported from a text file
     std::vector<std::pair<int32_t, int32_t>> loaded;
     check(points->put_NextPointID(0));
     for (const PointRow& row : saved(newPoints())) loaded.emplace_back(row.point - 1, row.type);
@@ -240,7 +241,9 @@ TEST_F(TiePointCollectionTest, LoadsSurveysOneAfterTheOther) {
                                                                 {8, controlPoint},
                                                                 {9, controlPoint},
                                                                 {8, tiePoint},
-                                                                {10, tiePoint}}));
+                                                                {10, tiePoint},
+                                                                {101, controlPoint},
+                                                                {101, tiePoint}}));
 }
 
 // One point lies far away from the others, and heights are still as exact as the raster.
