@@ -105,11 +105,11 @@ Ref<IRaster> openVariable(const std::string& path, const std::string& dimension,
     const Ref<IRaster> raster = rasterOf(dataset.get(), inImageSpace);
     if (dimension.empty()) return raster;
     const auto file = fileBehind(dataset);
-    const std::vector<SliceDimension> dimensions =
-        (file ? slicesOfBands(*file) : std::nullopt).value_or(Slices()).dimensions;
-    const auto wanted =
-        std::ranges::find_if(dimensions, [&](const SliceDimension& one) { return equalNoCase(one.name, dimension); });
-    if (wanted == dimensions.end())
+    const std::optional<Slices> slices = file ? slicesOfBands(*file) : std::nullopt;
+    if (!slices) return raster;  // most formats don't tell what their bands are
+    const auto wanted = std::ranges::find_if(
+        slices->dimensions, [&](const SliceDimension& one) { return equalNoCase(one.name, dimension); });
+    if (wanted == slices->dimensions.end())
         fail(E_INVALIDARG, path + " has no slices along a dimension \"" + dimension + "\".");
     std::vector<int32_t> bands(wanted->values.size());
     std::iota(bands.begin(), bands.end(), 0);
