@@ -69,7 +69,8 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
               {20, 0, 0, 0.2, 0.01, 0, 0},
               {20, 0, 0, 0.2, 0.03, 0.12, -1, -1, 10, 15},
               {20, 0, 0, 0.2, 0.01, 0, -1, 1, 10, 15},
-              {8, 0, 0, 0.2, 0.01, 0, -1, 1, 23.5, 0.5}};
+              {8, 0, 0, 0.2, 0.01, 0, -1, 1, 23.5, 0.5},
+              {5, 0, 0, 0.2, 0.02, 0, -1, 1, 10, 15}};
     for (const auto& one : cases) {
         SCOPED_TRACE(&one - cases);
         std::vector<double> told;

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <map>
 
 namespace vexa {
@@ -163,10 +164,12 @@ std::vector<size_t> flightsOf(const std::vector<ImagePosition>& images) {
     return flights;
 }
 
-// Finds the light of each group of images, after most of it (`known`) was removed.
-std::vector<Eigen::Vector2d> lightBeside(const std::vector<Eigen::Vector2d>& known, std::vector<SharedPlace> points,
+// Finds the light of each flight in each group of images, after most of it (`known`) was removed. It is `usual` unless the
+// levels tell otherwise.
+std::vector<Eigen::Vector2d> lightBeside(const std::vector<Eigen::Vector2d>& known,
+                                         const std::vector<Eigen::Vector2d>& usual, std::vector<SharedPlace> points,
                                          const std::vector<int32_t>& groupOf, const std::vector<ImagePosition>& images,
-                                         const std::function<void()>& ask) {
+                                         const std::vector<size_t>& flights, const std::function<void()>& ask) {
     removeLight(points, known);
     const std::vector<PointColors> colors = adjustColors(points, std::vector<bool>(images.size()), 3, groupOf, ask);
     std::vector<Moments> correctedValues(images.size());
@@ -176,8 +179,7 @@ std::vector<Eigen::Vector2d> lightBeside(const std::vector<Eigen::Vector2d>& kno
     std::vector<std::vector<size_t>> groups(images.size());
     for (size_t image = 0; image < images.size(); ++image)
         if (correctedValues[image].weight > 0) groups[static_cast<size_t>(groupOf[image])].push_back(image);
-    const std::vector<size_t> flights = flightsOf(images);
-    std::vector<Eigen::Vector2d> light(images.size(), Eigen::Vector2d::Zero());
+    std::vector<Eigen::Vector2d> light = usual;
     for (const std::vector<size_t>& group : groups) {
         // The adjustment keeps the mean of the whole group, but may make one flight darker than another.
         double brightness = 0;
@@ -195,14 +197,16 @@ std::vector<Eigen::Vector2d> lightBeside(const std::vector<Eigen::Vector2d>& kno
                 middle += images[image].middle / count;
                 slope += colors[image].tail(2) / count;
             }
-            // The levels that the images would have if no light had been removed, and none explained by the adjustment.
-            const Eigen::Vector2d removed = known[flightImages[0]] + slope / brightness;
+            // The levels that the images would have if only the usual light had been removed, and none explained by the
+            // adjustment.
+            const Eigen::Vector2d expected = usual[flightImages[0]],
+                                  removed = known[flightImages[0]] - expected + slope / brightness;
             std::vector<Level> levels;
             for (const size_t image : flightImages) {
                 const Eigen::Vector2d place = images[image].middle - middle;
                 levels.push_back({{place, images[image].exposure}, colors[image][0] / brightness - removed.dot(place)});
             }
-            const Eigen::Vector2d found = likelyLight(levels);
+            const Eigen::Vector2d found = expected + likelyLight(levels);
             for (const size_t image : flightImages) light[image] = found;
         }
     }
@@ -213,16 +217,25 @@ std::vector<Eigen::Vector2d> lightBeside(const std::vector<Eigen::Vector2d>& kno
 
 std::vector<Eigen::Vector2d> findLight(std::vector<SharedPlace> points, const std::vector<bool>& isFixed,
                                        const std::vector<ImagePosition>& images, const std::function<void()>& ask) {
-    std::vector<Eigen::Vector2d> light(images.size(), Eigen::Vector2d::Zero());
+    const std::vector<Eigen::Vector2d> none(images.size(), Eigen::Vector2d::Zero());
     for (SharedPlace& point : points) {
         std::erase_if(point, [&](const ColorSight& sight) { return isFixed[static_cast<size_t>(sight.image)]; });
         // Temperatures and decibels don't grow in proportion to light.
-        if (std::ranges::any_of(point, [](const ColorSight& sight) { return sight.value < 0; })) return light;
+        if (std::ranges::any_of(point, [](const ColorSight& sight) { return sight.value < 0; })) return none;
     }
     const std::vector<int32_t> groupOf = connectedImages(points, images.size());
     // Strong light distorts the levels from which it is found. Without most of it they are exact.
     constexpr int rounds = 2;
-    for (int round = 0; round < rounds; ++round) light = lightBeside(light, points, groupOf, images, ask);
+    const std::vector<size_t> flights = flightsOf(images), oneFlight(images.size());
+    std::vector<Eigen::Vector2d> commonLight = none;
+    for (int round = 0; round < rounds; ++round)
+        commonLight = lightBeside(commonLight, none, points, groupOf, images, oneFlight, ask);
+    if (std::ranges::adjacent_find(flights, std::not_equal_to()) == flights.end()) return commonLight;
+    // A part of a block may have too few rows to tell its light, so each flight has the common light unless its levels
+    // tell otherwise.
+    std::vector<Eigen::Vector2d> light = commonLight;
+    for (int round = 0; round < rounds; ++round)
+        light = lightBeside(light, commonLight, points, groupOf, images, flights, ask);
     return light;
 }
 

@@ -1,7 +1,7 @@
 // Finds light from one side, as from a low sun, which makes every image brighter on that side. Overlaps alone can't tell
 // it from exposures that rise from image to image: both make the images' levels rise evenly. So this compares how well
 // light, steps between two parts of a flight and exposures by chance explain the levels, and weighs the explanations by
-// their probability. Light is the same in all images of a flight, but not in the morning and in the afternoon.
+// their probability. Light is the same in all images of a flight, but may differ between morning and afternoon.
 #pragma once
 
 #include "color/points/point_adjustment.h"
