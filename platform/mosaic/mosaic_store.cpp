@@ -491,7 +491,7 @@ public:
     void open(const std::vector<std::string>& images, ITrackCancel* cancel) {
         RasterStatusHelper status(cancel);
         status.FireStart(static_cast<int64_t>(images.size()), "Adding images...");
-        // They mostly wait for disks and servers, so a container with one core needs them as well.
+        // Threads mostly wait for disks and servers here, so a container with one core needs several, too.
         const size_t threads = std::clamp<size_t>(std::thread::hardware_concurrency(), 1, 8);
         inOrder(
             images.size(), threads, [&](size_t i) { return inspectImage(images[i], store_.path_, reference_); },
