@@ -557,6 +557,25 @@ TEST_F(RasterTransactionTest, IsTheOnlyWayIntoFilesThatAreWrittenAsAWhole) {
     }
 }
 
+// GDAL can't remove the pyramids of PCIDSK files, so a commit writes these anew.
+TEST_F(RasterTransactionTest, ReachesFilesWhosePyramidsStay) {
+    Ref<IDataset> saved;
+    check(full(make("source.tif", 1, PT_U8))
+              .query<ISaveAs>()
+              ->SaveAs(Bstr("a.pix"), place.get(), Bstr("PCIDSK"), saved.out()));
+    saved = {};
+    const int level = 2;
+    const GDALDatasetH file = GDALOpen(path("a.pix").c_str(), GA_Update);
+    ASSERT_EQ(GDALBuildOverviews(file, "NEAREST", 1, &level, 0, nullptr, nullptr, nullptr), CE_None);
+    GDALClose(file);
+    const Ref<IRasterBand> band = bandOf(open("a.pix"));
+    const auto transaction = band.query<IRasterTransaction2>();
+    check(transaction->put_MaxOperations(1));
+    edit(band, 10, 8, 12, 10, 7);
+    EXPECT_EQ(transaction->Commit(), S_OK);
+    EXPECT_EQ(inFile(path("a.pix"), 11, 9), 7);
+}
+
 TEST_F(RasterTransactionTest, KeepsTheFileAndTheEditsWhereACommitFails) {
     const Ref<IRasterDataset> dataset = make("a.tif");
     const Ref<IRasterBand> band = bandOf(dataset);
