@@ -162,6 +162,22 @@ TEST(Operations, The_slope_of_a_plane_has_its_angle_and_its_drop) {
     }
 }
 
+// A degree isn't a metre: heights in degrees would all be cliffs, down which nothing is split.
+TEST(Operations, Flow_is_split_in_degrees_as_in_metres) {
+    const Raster ground = landscape(60, 40, 0.001, 3);
+    constexpr double second = 1 / 3600.0, metres = second * M_PI / 180 * 6378137;
+    const auto run = [&](double cell, int code) {
+        const GridGeometry cells{10, 20 * cell, cell, cell, 60, 40};  // the equator in its middle
+        return runOperation(classes::FlowDirectionOperation,
+                            {{"Surface", object(ground, PT_F64, cells, SpatialReference::fromCode(code))}},
+                            {"Direction", "Drop", "MFD", "Partition"});
+    };
+    auto inDegrees = run(second, 4326), inMetres = run(metres, 32631);
+    for (const char* name : {"Direction", "MFD", "Partition"}) EXPECT_EQ(inDegrees[name], inMetres[name]) << name;
+    for (size_t i = 0; i < ground.cells.size(); ++i)
+        ASSERT_NEAR(inDegrees["Drop"].cells[i], inMetres["Drop"].cells[i], 1e-3);
+}
+
 TEST(Operations, Water_takes_the_steepest_way_between_oblong_cells) {
     const Raster ground = landscape(60, 40, 0.001, 3);
     for (const auto& [width, height] : {std::pair(10.0, 30.0), {30.0, 10.0}, {10.0, 10.0}}) {

@@ -159,6 +159,13 @@ void Operation::prepare(const BlockGrid& grid) {
     }
 }
 
+double Operation::metresPerMapUnit() const {
+    const double unit = shape_.reference.unitFactor();
+    if (!shape_.reference.isGeographic()) return unit;
+    const double latitude = shape_.grid.extent().centre().y * unit;
+    return unit * (shape_.reference.semiMajorAxis() * (1 + std::cos(latitude)) / 2);
+}
+
 int64_t Operation::takeMemory(int64_t wanted) {
     if (memory) return *memory;
     share_.reset();

@@ -189,6 +189,8 @@ protected:
 
     double cellWidth() const { return shape_.grid.cellWidth; }
     double cellHeight() const { return shape_.grid.cellHeight; }
+    // How many metres a unit of the results' map is. For degrees, the mean of both directions at the raster's centre.
+    double metresPerMapUnit() const;
     const BlockGrid& blocks() const { return blocks_; }
     void notice(const std::string& text) { notices_.push_back({50, 0, {}, text}); }
     void warn(int32_t code) { notices_.push_back({50, code, {}, {}}); }

@@ -26,8 +26,8 @@ class FlowDirection final : public StateOperation {
         defineFrom(*surface_);
         // Slopes need heights in the unit of the map.
         const SpatialReference& map = shape().reference;
-        rise_ =
-            surface_->scale.factor * (map.isProjected() ? metresPerHeight(surface_->reference) / map.unitFactor() : 1);
+        rise_ = surface_->scale.factor;
+        if (map.isProjected() || map.isGeographic()) rise_ *= metresPerHeight(surface_->reference) / metresPerMapUnit();
         const rstPixelType type = surface_->info().type;
         if (!isReal(type)) fail(E_NOTIMPL, "The surface holds complex numbers.");
         hasDoubles_ = type == PT_U32 || type == PT_S32 || type == PT_F64;

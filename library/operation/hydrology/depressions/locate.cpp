@@ -56,13 +56,7 @@ private:
         if (!roads_) fromRoads_ = anyDistance;
         toConnection_ = limit("MaxConnectionDistance");
         if (!(heightUnit_ > 0)) fail(E_INVALIDARG, "\"ZUnit\" has to be above 0.");
-        const SpatialReference& reference = shape().reference;
-        double unit = reference.unitFactor();
-        if (reference.isGeographic()) {  // mean of both directions at the centre of the raster
-            const double latitude = shape().grid.extent().centre().y * unit;
-            unit *= reference.semiMajorAxis() * (1 + std::cos(latitude)) / 2;
-        }
-        cell_ = unit * (cellWidth() + cellHeight()) / 2;
+        cell_ = metresPerMapUnit() * (cellWidth() + cellHeight()) / 2;
         tables_ = {{argument("Depressions"), "Depressions"}, {argument("ConnectionPoints"), "ConnectionPoints"}};
         if (tables_.depressions.path.empty())
             fail(E_INVALIDARG, "The operation needs \"Depressions\", the path of a table.");
