@@ -210,7 +210,8 @@ struct IBellmanTable : IUnknown {
 // and the error lists the known ones.
 //
 //   Fill               Surface [Mask] [ZLIMIT] -> Fill
-//       Fills depressions, except where Mask has data. Depressions of at least the depth ZLIMIT stay.
+//       Fills depressions, except where Mask has data. Depressions of at least the depth ZLIMIT stay, and with them most
+//       of the smaller pits inside.
 //   FlowDirection      Surface [ForceFlow] -> Direction, MFD, Dinfinity, Partition, Drop
 //       Directions are 1, 2, 4 ... 128, clockwise from east. With ForceFlow, cells at the raster's edge always flow
 //       out.

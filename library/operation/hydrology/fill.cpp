@@ -41,7 +41,7 @@ struct FillOperation final : OperationObject<FillOperation, Fill> {
     static constexpr auto usage = "Surface [Mask ZLIMIT] -> Fill";
     static constexpr auto details =
         "  Mask                    cells that have data in this raster are left out\n"
-        "  ZLIMIT=5                depressions of this depth or more aren't filled\n";
+        "  ZLIMIT=5                depressions of this depth or more aren't filled, nor are most pits in them\n";
 };
 REGISTER_CLASS(FillOperation);
 
