@@ -1,9 +1,9 @@
 // Implements the interfaces of persisted classes from a field list (fields.h):
 //
-//     class GammaFilter final : public Object<GammaFilter, BasicFilter<IGammaFilter2>, Persisted<GammaFilter>> {
+//     class RecordSet final : public Object<RecordSet, IRecordSet, IRecordSetInit, Persisted<RecordSet>> {
 //     public:
 //         struct State { ...; void fields(auto& a) { ... } };
-//         static constexpr Versions versions{-1, -1, -1, 1};
+//         static constexpr Versions versions{1};
 //         State state;
 //         ...
 //

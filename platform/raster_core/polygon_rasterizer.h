@@ -3,7 +3,7 @@
 //
 //     PolygonRasterizer cells(grid, part);
 //     cells.add(polygon);
-//     for (PolygonRasterizer::Run run; cells.next(run);) fill(run.row, run.first, run.last);
+//     for (PolygonRasterizer::Run run; cells.nextRun(run);) fill(run.row, run.firstColumn, run.lastColumn);
 #pragma once
 
 #include "platform/geometry/shape.h"

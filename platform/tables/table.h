@@ -6,7 +6,7 @@
 //     Transaction change(base);
 //     table.insert(row);
 //     change.commit();                        // without this nothing stays
-//     for (Cursor rows = table.search({.where = "Height > 10"}); rows.next(row);) ...
+//     for (Cursor rows = table.search({.where = "Height > 10"}); rows.readNext(row);) ...
 //
 // A cursor determines the ids of its rows at the start, so rows can be changed, removed and added while it runs: it
 // gives each row in its present state and skips removed ones. Errors are raised; `readNext` answers false only at the end.

@@ -2,7 +2,7 @@
 // or, with one block for each image, as wholes. It only knows footprints and the cameras' places, and reads no pixels.
 //
 //     TiePointPlan plan(images, options);
-//     for (TiePointPlan::Block block; plan.next(block);) ...   // block.images: the block's own image first, then its partners
+//     for (TiePointPlan::Block block; plan.nextBlock(block);) ...   // block.images: the block's own image first, then its partners
 //
 // The same images and options give the same blocks.
 #pragma once
