@@ -26,9 +26,9 @@ int size = 4096, runs = 7;
 // Filters leave NoData at the edges and fill holes, so each run gets the validity of the first.
 double filterSeconds(IPixelFilter* filter, IPixelBlock* block) {
     const Plane plane = planeOf(block, 0);
-    const std::vector<uint8_t> bits(plane.valid.data(), plane.valid.data() + BitMask::bytesFor(plane.size()));
+    const std::vector<uint8_t> bits(plane.mask.data(), plane.mask.data() + BitMask::bytesFor(plane.size()));
     return bestSeconds(
-        runs, [&] { check(filter->Filter(block)); }, [&] { std::ranges::copy(bits, plane.valid.data()); });
+        runs, [&] { check(filter->Filter(block)); }, [&] { std::ranges::copy(bits, plane.mask.data()); });
 }
 
 void compare(const std::string& work, const Ref<IPixelFilter>& filter, const Peer& peer,

@@ -8,12 +8,12 @@
 
 // `x` and `y` are the place of the plane in its raster.
 inline void fillPlane(const vexa::Plane& plane, int32_t x = 0, int32_t y = 0) {
-    plane.valid.setAll();
+    plane.mask.setAll();
     vexa::visitPlane(plane, [&](auto view) {
         for (int32_t row = 0; row < view.height; ++row)
             for (int32_t column = 0; column < view.width; ++column) {
                 const int32_t across = x + column, down = y + row;
-                view.at(column, row) = vexa::stored<decltype(view.at(0, 0))>(
+                view.at(column, row) = vexa::pixelValue<decltype(view.at(0, 0))>(
                     (across / 16 + down / 9 + (across * 31 + down * 17) % 7) % 250);
             }
     });
@@ -26,7 +26,7 @@ inline void makeHoles(const vexa::Plane& plane) {
             const double u = (x + 0.3 * y) / plane.width, v = (y - 0.3 * x) / plane.height;
             const bool isScene = u > 0.25 && u < 1.05 && v > -0.05 && v < 0.75;
             const bool isCloud = (x / 64 * 7 + y / 64 * 13) % 41 == 0;
-            plane.valid.put(static_cast<size_t>(y) * plane.width + x, isScene && !isCloud);
+            plane.mask.put(static_cast<size_t>(y) * plane.width + x, isScene && !isCloud);
         }
 }
 

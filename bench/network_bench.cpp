@@ -18,6 +18,6 @@ int main() {
         if (std::scanf("%d %d %lf %lf", &sight.image, &sight.point, &sight.pixel.x, &sight.pixel.y) != 4) return 1;
     std::printf("%.3f\n", bestSeconds(1, [&] { vexa::buildNetwork(block); }));
     for (size_t i = 0; i < images; ++i)
-        if (const auto& [x, y, z] = block.images[i].centre; block.images[i].placed)
+        if (const auto& [x, y, z] = block.images[i].centre; block.images[i].isPlaced)
             std::printf("%zu %.9f %.9f %.9f\n", i, x, y, z);
 }

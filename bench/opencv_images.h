@@ -23,6 +23,6 @@ inline cv::Mat imageOf(const vexa::Plane& plane) {
 }
 inline cv::Mat maskOf(const vexa::Plane& plane) {
     cv::Mat mask(plane.height, plane.width, CV_8U);
-    for (size_t i = 0; i < plane.size(); ++i) mask.data[i] = plane.valid.isValid(i) ? 255 : 0;
+    for (size_t i = 0; i < plane.size(); ++i) mask.data[i] = plane.mask.isValid(i) ? 255 : 0;
     return mask;
 }

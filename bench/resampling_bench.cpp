@@ -54,7 +54,7 @@ double warp(const Plane& source, bool hasHoles, GDALResampleAlg method) {
     std::memcpy(from.data(), source.pixels, source.size() * bytes);
     std::vector<GUInt32> valid(source.size() / 32 + 64), targetValid(count / 32 + 64);
     for (size_t i = 0; i < source.size(); ++i)
-        if (source.valid.isValid(i)) valid[i / 32] |= 1u << (i % 32);
+        if (source.mask.isValid(i)) valid[i / 32] |= 1u << (i % 32);
     GByte *sourceBand = from.data(), *targetBand = to.data();
 
     GDALWarpKernel kernel;

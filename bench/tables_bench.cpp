@@ -99,7 +99,7 @@ int main() {
             ours = {};
             for (const Box2& box : boxes) {
                 Cursor rows = table.search({.area = polygonOf(box)});
-                for (Row row; rows.next(row);) ours.add(std::get<double>(row.values[1]) + row.shape.points[0].x);
+                for (Row row; rows.readNext(row);) ours.add(std::get<double>(row.values[1]) + row.shape.points[0].x);
             }
         });
         const double peer = bestSeconds(5, [&] {

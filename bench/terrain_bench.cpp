@@ -117,7 +117,7 @@ int main(int count, char** words) {
         for (const size_t threads : {size_t{1}, size_t{8}}) {
             const double own = bestSeconds(3, [&] {
                 onThreads(threads, rayCount, [&](size_t i) {
-                    ours[i] = static_cast<float>(tree->nearest(lines[i].origin, lines[i].direction, farthest));
+                    ours[i] = static_cast<float>(tree->nearestDistance(lines[i].origin, lines[i].direction, farthest));
                 });
             });
             const double peer = bestSeconds(
