@@ -7,5 +7,6 @@ if(NOT TARGET vexa::vexa)
     IMPORTED_LOCATION "${vexa_PREFIX}/lib/vexa/libvexaplatform.so"
     INTERFACE_INCLUDE_DIRECTORIES "${vexa_PREFIX}/include"
     INTERFACE_COMPILE_FEATURES cxx_std_20
+    INTERFACE_LINK_OPTIONS LINKER:--enable-new-dtags  # a host's path to conda's libraries mustn't count for GDAL's
     INTERFACE_COMPILE_DEFINITIONS "VEXA_LIBRARY=\"${vexa_PREFIX}/lib/vexa/libvexaraster.so\"")
 endif()
