@@ -4,7 +4,7 @@
 //
 //     void brighten(const Plane& plane, double by) {
 //         visitPlane(plane, [&](auto view) {
-//             view.forEachValid([&](auto& value) { value = stored<decltype(value)>(value + by); });
+//             view.forEachValid([&](auto& value) { value = pixelValue<decltype(value)>(value + by); });
 //         });
 //     }
 //

@@ -1,7 +1,7 @@
 // Compiles loops over many pixels with the vector instructions of the processor that runs them:
 //
 //     vectorized([=] {
-//         for (size_t i = 0; i < count; ++i) out[i] = stored<uint8_t>(in[i] * gain);
+//         for (size_t i = 0; i < count; ++i) out[i] = pixelValue<uint8_t>(in[i] * gain);
 //     });
 //
 // The loop is compiled for each generation of processors, and the dynamic loader chooses one (function
