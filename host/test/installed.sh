@@ -10,8 +10,11 @@ cmake --install "$build" --prefix "$folder/system" >/dev/null
 # Templates of others that the library used would be taken for the host's own, which may be compiled in another way.
 foreign=$(nm -D --defined-only "$folder/system/lib/vexa/libvexaplatform.so" | awk '$3 !~ /^_Z(NK?|T.N)4vexa/ {print $3}')
 [ -z "$foreign" ] || { echo "The library exports these names:" $foreign; exit 1; }
-cmake -S "$projects" -B "$folder/build" -DCMAKE_PREFIX_PATH="$folder/system" -DHOST="$host" -DCMAKE_CXX_FLAGS="$flags" >/dev/null
+# Conda's linker flags make a program's own path to libraries count for the libraries of its libraries, too.
+LDFLAGS=-Wl,--disable-new-dtags \
+  cmake -S "$projects" -B "$folder/build" -DCMAKE_PREFIX_PATH="$folder/system" -DHOST="$host" -DCMAKE_CXX_FLAGS="$flags" >/dev/null
 cmake --build "$folder/build" >/dev/null
+readelf -d "$folder/build/first" | grep -q RUNPATH
 cd "$folder"
 gdal_create -q -outsize 40 30 -burn 7 -a_srs EPSG:32633 -a_ullr 500000 5500000 500400 5499700 a.tif
 build/first
