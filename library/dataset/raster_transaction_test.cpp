@@ -162,6 +162,38 @@ protected:
         std::ofstream(path, std::ios::binary) << file;
     }
 
+    // Writes a scan that is packed for fax with its bits in reverse order, which GDAL doesn't write.
+    static void saveReversedFax(const std::string& path) {
+        const char* const options[] = {"NBITS=1", "COMPRESS=CCITTFAX4", nullptr};
+        GDALDataset* file = GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
+            path.c_str(), columns, rows, 1, GDT_Byte, const_cast<char**>(options));
+        file->SetMetadataItem("TIFFTAG_IMAGEDESCRIPTION", "?");  // its tag will tell the order
+        GDALClose(file);
+        file = GDALDataset::Open(path.c_str());
+        const auto numberOf = [&](const char* name) {
+            return std::stoul(file->GetRasterBand(1)->GetMetadataItem(name, "TIFF"));
+        };
+        const size_t first = numberOf("BLOCK_OFFSET_0_0"), size = numberOf("BLOCK_SIZE_0_0");
+        GDALClose(file);
+        std::stringstream content;
+        content << std::ifstream(path, std::ios::binary).rdbuf();
+        std::string bytes = content.str();
+        for (size_t i = first; i < first + size; ++i) {
+            uint8_t reversed = 0;
+            for (int bit = 0; bit < 8; ++bit) reversed |= (bytes[i] >> bit & 1) << (7 - bit);
+            bytes[i] = static_cast<char>(reversed);
+        }
+        const std::string description("\x0E\1\2\0", 4), order("\x0A\1\3\0\1\0\0\0\2\0\0\0", 12);
+        bytes.replace(bytes.find(description), order.size(), order);
+        std::ofstream(path, std::ios::binary) << bytes;
+    }
+    // A picture for print. Hosts see it in red, green and blue.
+    static void savePrint(const std::string& path) {
+        const char* const options[] = {"PHOTOMETRIC=CMYK", nullptr};
+        GDALClose(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path.c_str(), columns, rows, 4, GDT_Byte,
+                                                                           const_cast<char**>(options)));
+    }
+
 private:
     std::optional<std::string> usual_;
 };
@@ -229,11 +261,14 @@ TEST_F(RasterTransactionTest, CommitsIntoFilesOfAnyFormatAndType) {
         GDALClose(GetGDALDriverManager()->GetDriverByName(driver)->CreateCopy(
             path(driver == std::string("COG") ? "cog.tif" : driver).c_str(), ramp, FALSE, nullptr, nullptr, nullptr));
     saveWithOldLzw(*ramp, path("old.tif"));
+    saveReversedFax(path("fax.tif"));
+    savePrint(path("print.tif"));
     GDALClose(ramp);
     make("bits.tif", 1, PT_U1);
     make("complex.tif", 1, PT_CF32);
     make("short.img", 1, PT_S16, "IMAGINE Image");
-    for (const char* name : {"PNG", "cog.tif", "HFA", "JPEG", "bits.tif", "complex.tif", "short.img", "old.tif"}) {
+    for (const char* name :
+         {"PNG", "cog.tif", "HFA", "JPEG", "bits.tif", "complex.tif", "short.img", "old.tif", "fax.tif", "print.tif"}) {
         SCOPED_TRACE(name);
         const Ref<IRasterDataset> dataset = open(name);
         const Ref<IRasterBand> band = bandOf(dataset);

@@ -58,6 +58,14 @@ void TiffFile::write(const std::vector<std::pair<uint64_t, std::string>>& parts)
     if (!file_ || VSIFCloseL(file_.release()) != 0 || !isWritten) fail(STG_E_WRITEFAULT, path_ + " can't be written.");
 }
 
+std::optional<uint64_t> numberOfTag(GDALDataset& dataset, uint64_t tag) {
+    const char* const directory = dataset.GetRasterBand(1)->GetMetadataItem("IFD_OFFSET", "TIFF");
+    TiffFile file(ExtractFileName(dataset.GetDescription()));
+    if (!directory || !file) return std::nullopt;
+    const auto [place, size] = file.numberOf(std::strtoull(directory, nullptr, 10), tag);
+    return size == 0 ? std::nullopt : std::optional(file.number(place, size));
+}
+
 bool hasOldLzw(GDALDataset& dataset) {
     const char* const packing = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
     if (!packing || !EQUAL(packing, "LZW") || dataset.GetRasterCount() == 0) return false;
@@ -71,13 +79,8 @@ bool hasOldLzw(GDALDataset& dataset) {
 bool isInOneStrip(GDALDataset& dataset) {
     constexpr uint64_t rowsPerStrip = 278;
     int width = 0, height = 0;
-    GDALRasterBand& band = *dataset.GetRasterBand(1);
-    band.GetBlockSize(&width, &height);
-    const char* const directory = band.GetMetadataItem("IFD_OFFSET", "TIFF");
-    TiffFile file(ExtractFileName(dataset.GetDescription()));
-    if (height > 1 || dataset.GetRasterYSize() == 1 || !directory || !file) return false;
-    const auto [place, size] = file.numberOf(std::strtoull(directory, nullptr, 10), rowsPerStrip);
-    return size == 0 || file.number(place, size) > 1;
+    dataset.GetRasterBand(1)->GetBlockSize(&width, &height);
+    return height == 1 && dataset.GetRasterYSize() > 1 && numberOfTag(dataset, rowsPerStrip) != 1;
 }
 
 }  // namespace vexa

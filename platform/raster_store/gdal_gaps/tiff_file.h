@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -55,6 +56,8 @@ private:
     bool isBigEndian_ = false, isWhole_ = true;
 };
 
+// The number of a tag in the directory of a TIFF raster, if it has this tag.
+std::optional<uint64_t> numberOfTag(GDALDataset& dataset, uint64_t tag);
 // True for LZW compression in reverse bit order, as programs before 1990 wrote it. GDAL can read it, but writes new
 // blocks in today's order, and no program can read a file with both.
 bool hasOldLzw(GDALDataset& dataset);
