@@ -67,10 +67,10 @@ private:
 
 // Computes missing statistics. Returns the errors of the first images that still have none. Images without valid pixels
 // can't have any, and need none.
-std::string computeMissingStatistics(const std::string& path, ITable* catalog, Interrupt& interrupt) {
+std::string computeMissingStatistics(const std::string& path, ITable* catalog, int32_t threads, Interrupt& interrupt) {
     Statistics commands(path, catalog);
     const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
-    check(executor->put_InstanceCount(0), "setting the number of workers");
+    check(executor->put_InstanceCount(threads), "setting the number of workers");
     Ref<IRasterCommandResults> results;
     check(executor->Execute(&commands, &interrupt, results.out()), "computing statistics");
     Ref<IUnknown> next;
@@ -105,7 +105,6 @@ template<class Run> int64_t correctColors(const std::string& path, IMosaicDatase
     Interrupt interrupt;
     const Bar bar;
     const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
-    check(correction->put_ThreadCount(processorCount()), "setting the number of threads");
     check(correction->put_ShowProgress(VARIANT_TRUE), "setting up");
     VARIANT_BOOL had = VARIANT_FALSE, adds = VARIANT_FALSE;
     check(correction->AuxiliaryTableExists(mosaic, &had), "looking for earlier corrections");
@@ -115,7 +114,9 @@ template<class Run> int64_t correctColors(const std::string& path, IMosaicDatase
     Ref<IRasterStatistics> surveyed;
     std::string trouble;
     if (result != S_OK && check(correction->GetMosaicStatistics(surveyed.out()), "correcting colours") != S_OK) {
-        trouble = computeMissingStatistics(path, catalog.get(), interrupt);
+        int32_t threads = 0;  // those that read the images for the correction
+        check(correction->get_ThreadCount(&threads), "counting threads");
+        trouble = computeMissingStatistics(path, catalog.get(), threads, interrupt);
         result = check(run(correction.get()), "correcting colours");
     }
     Bstr message;

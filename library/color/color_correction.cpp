@@ -8,6 +8,7 @@
 #include "color/correction_table.h"
 #include "color/points/match_points.h"
 #include "color/points/point_request.h"
+#include "color/record_in.h"
 #include "color/worker.h"
 
 #include <vexa/mosaic.h>
@@ -25,9 +26,11 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/raster_grid.h"
+#include "platform/raster_store/path_tests.h"
 #include "platform/tables/objects.h"
 
 #include <algorithm>
+#include <thread>
 
 namespace vexa {
 namespace {
@@ -415,7 +418,6 @@ private:
     HRESULT correctAll() {
         if (settings.isIncremental) takeOverSettings();
         if (!hasMethod()) settings.balance = BalanceLocally;
-        if (!isThreadCountTold_) threads_ = static_cast<int32_t>(usableCores());
         surveyAll();
         if (storedCorrections_) storedCorrections_->match({});  // drop the unstored matching of an earlier run
         const bool isMatched = settings.matching != NoMatching;
@@ -535,8 +537,22 @@ private:
         MosaicStore::open(catalog().database().path()).setStatistics({});
         if (input_.mosaic) redraw(input_.mosaic.get());
     }
+    // Threads mostly wait if the images lie on a server, so a container with one core needs several, too. For images on
+    // its own disk they would only take memory.
+    size_t usefulThreads() const {
+        const Table images = input_.table();
+        Query chosen = input_.chosenImages();
+        chosen.fields.clear();
+        Row first;
+        const auto image = images.schema().findRaster() >= 0 && images.search(chosen).readNext(first)
+                               ? recordIn(images, first)
+                               : std::nullopt;
+        const bool isFarAway = image && IsDatasetURL(image->raster.path);
+        return std::max<size_t>(usableCores(), isFarAway ? std::min(std::thread::hardware_concurrency(), 8U) : 0);
+    }
     void surveyAll() {
         survey_.reset();
+        if (!isThreadCountTold_) threads_ = static_cast<int32_t>(usefulThreads());
         const auto limit = static_cast<int32_t>(RasterRegistry::GetDword("MaxRastersColorMatching", 200));
         const int32_t maxImages = limit < 1 ? 200 : limit;
         survey_ = surveyCatalog(
