@@ -31,13 +31,14 @@ namespace vexa {
 
 namespace record {
 
-inline void read(const Value& value, double& to) {
-    // Tables that were imported from text files have empty texts where a number is missing.
+// Tables that were imported from text files have empty texts where a number is missing.
+inline bool hasNumber(const Value& value) {
     const auto* text = std::get_if<std::string>(&value);
-    to = isNull(value) || (text && text->empty()) ? NAN : numberOf(value);
+    return !isNull(value) && !(text && text->empty());
 }
+inline void read(const Value& value, double& to) { to = hasNumber(value) ? numberOf(value) : NAN; }
 template<std::integral T> void read(const Value& value, T& to) {
-    if (isNull(value)) return;
+    if (!hasNumber(value)) return;
     const double number = numberOf(value);
     if (!(std::fabs(number) <= static_cast<double>(std::numeric_limits<T>::max())))
         fail(E_FAIL, "A row holds a number that is too large.");
@@ -46,6 +47,7 @@ template<std::integral T> void read(const Value& value, T& to) {
 inline void read(const Value& value, std::string& to) {
     if (!isNull(value)) to = textOf(value);
 }
+inline void read(const Value& value, Value& to) { to = value; }
 inline void read(const Value& value, Blob& to) {
     if (const Blob* bytes = std::get_if<Blob>(&value)) to = *bytes;
 }

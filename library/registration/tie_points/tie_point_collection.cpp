@@ -40,18 +40,18 @@ struct Entry {
 struct SurveyRow : PointRow {
     static constexpr int32_t noType = -1;
     SurveyRow() { type = noType; }
+    Value id;  // in place of `point`: a number or a name
+    void fields(auto& a) {
+        const auto field = [&](const char* name, auto& value) {
+            if (std::string_view(name) == "PointID") a(name, id);
+            else a(name, value);
+        };
+        PointRow::fields(field);
+    }
 };
 
-// Whether points have names in place of numbers. Tables that were imported from text files have numbers as texts.
-bool hasNames(const Table& table) {
-    const auto place = static_cast<size_t>(table.schema().find("PointID"));
-    if (table.schema().fields[place].type != FieldType::text) return false;
-    Row row;
-    int64_t number = 0;
-    for (Cursor rows = table.search({.fields = "PointID", .where = "PointID IS NOT NULL"}); rows.readNext(row);)
-        if (!readInteger(textOf(row.values[place]), number)) return true;
-    return false;
-}
+// Points with names get ids from here on, behind the numbers of other points, also of tables that are loaded later.
+constexpr int32_t firstNamedID = 100'000'001;
 
 int32_t idOf(ITiePoint* point) {
     int32_t id = 0;
@@ -347,6 +347,21 @@ private:
             nextLocalID_ = std::max(nextLocalID_, in32Bits(int64_t{idOf(entry.point.get())} + 1, "point id"));
     }
 
+    // The id of a point that its table tells. Tables that were imported from text files have numbers as texts. Other texts
+    // are names, which stand for the same point in all tables.
+    int32_t pointNamed(const Value& id) {
+        int64_t whole = 0;
+        if (const auto* text = std::get_if<std::string>(&id);
+            text && !(readInteger(*text, whole) && -firstNamedID < whole && whole < firstNamedID)) {
+            const auto [entry, isNew] = idsByName_.try_emplace(*text, std::max(nextLocalID_, firstNamedID));
+            if (isNew) nextLocalID_ = entry->second + 1;
+            return entry->second;
+        }
+        int32_t number = 0;
+        record::read(id, number);
+        return number;
+    }
+
     // Adds matches. When an image has already shown something at that place, the match belongs to the same point.
     void addMatches(const PairMatches& pairMatches, ISpatialReference* map) {
         if (!sightings_) {
@@ -462,6 +477,10 @@ private:
 
     void save() {
         const std::map<int32_t, int32_t> counts = rays();
+        // Ids of names are stored without the gap before them: those of the table would soon run out.
+        const auto firstNamed = counts.lower_bound(firstNamedID);
+        const int32_t highestNumber = firstNamed == counts.begin() ? 0 : std::max(std::prev(firstNamed)->first, 0),
+                      gap = firstNamedID - highestNumber - 1;
         write([&](auto&& add) {
             for (const Entry& entry : state.entries) {
                 PointRow row = rowOf(entry);
@@ -475,6 +494,7 @@ private:
                 check(entry.point->get_Location(location.out()));
                 if (location) check(location->get_SpatialReference(own.out()));
                 row.rays = counts.at(row.point);
+                if (row.point >= firstNamedID) row.point -= gap;
                 add(std::move(row), systemOf(own.get()));
             }
         });
@@ -493,22 +513,10 @@ private:
         const bool hasIDs = schema.find("ImageID") >= 0 && schema.find("PointID") >= 0;
         const bool hasScore = schema.find("Score") >= 0;
         const auto idPlace = static_cast<size_t>(std::max(schema.find("PointID"), 0));
-        const bool isNamed = hasIDs && hasNames(table);
-        if (isNamed || !hasIDs) {
+        if (!hasIDs || schema.fields[idPlace].type == FieldType::text) {
             updateNextLocalID();
             nextLocalID_ = std::max(nextLocalID_, 1);
         }
-        const auto pointIn = [&](const Row& row) {
-            const Value& id = row.values[idPlace];
-            if (isNamed) {
-                const auto [entry, isNew] = idsByName_.try_emplace(textOf(id), nextLocalID_);
-                if (isNew) ++nextLocalID_;
-                return entry->second;
-            }
-            int32_t number = 0;
-            record::read(id, number);
-            return number;
-        };
         Query query = queryOf(filter.get(), schema);
         query.fields.clear();
         const auto with = [&](const std::string& condition) {
@@ -523,7 +531,7 @@ private:
             Row row;
             for (Cursor rows = table.search({.fields = "PointID", .where = "ImageID = 0 AND PointID IS NOT NULL"});
                  rows.readNext(row);)
-                wantedPoints->insert(pointIn(row));
+                wantedPoints->insert(pointNamed(row.values[idPlace]));
         }
         const int height = heightField.empty() ? -1 : schema.find(heightField),
                   tag = tagField.empty() ? -1 : schema.find(tagField);
@@ -549,16 +557,15 @@ private:
         std::vector<Entry> newEntries;
         Records<SurveyRow>::Search rows = records.search(query);
         for (SurveyRow row; rows.nextRecord(row);) {
-            const std::optional<Row> completeRow =
-                height >= 0 || tag >= 0 || isNamed ? table.get(rows.id()) : std::nullopt;
+            const std::optional<Row> completeRow = height >= 0 || tag >= 0 ? table.get(rows.id()) : std::nullopt;
             if (std::isnan(row.place.x)) continue;
             if (!hasScore) row.score = 0;
-            if (!hasIDs) {
+            if (hasIDs) row.point = pointNamed(row.id);
+            else {
                 row.point = nextLocalID_++;
                 if (row.image == 0 && row.type != checkPoint)
                     row.type = controlPoint;  // surveys have types of their own
             }
-            if (isNamed && completeRow) row.point = pointIn(*completeRow);
             if (wantedPoints && !wantedPoints->contains(row.point)) continue;
             if (row.type == SurveyRow::noType) row.type = row.image != 0 ? tiePoint : controlPoint;
             double& z = row.place.z;

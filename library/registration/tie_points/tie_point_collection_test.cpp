@@ -222,6 +222,7 @@ TEST_F(TiePointCollectionTest, LoadsSurveysOneAfterTheOther) {
         check(points->LoadFrom(newTable(survey).get(), nullptr, nullptr, nullptr, nullptr));
     };
     const std::vector<Field> named{{"ImageID", FieldType::integer}, {"PointID"}},
+        imported{{"ImageID", FieldType::integer}, {"PointID"}, {"Type"}},
         numbered{{"ImageID", FieldType::integer}, {"PointID", FieldType::integer}, {"Type", FieldType::integer}};
     const int64_t ground = 0, photo = 7;
     load(numbered, {{ground, int64_t{4}, {}}, {photo, int64_t{4}, {}}});
@@ -229,7 +230,9 @@ TEST_F(TiePointCollectionTest, LoadsSurveysOneAfterTheOther) {
     load(named, {{ground, "A"}, {ground, "B"}});
     load({}, {{}});
     load(named, {{photo, "B"}, {photo, "C"}});
-    load(named, {{ground, "101"}, {photo, "101"}});  // numbers in a table that was imported from a text file
+    // Tables that were imported from text files have numbers as texts, also among names.
+    load(imported, {{ground, "101", ""}, {ground, "2023071501", ""}, {ground, "A", ""}});
+    load(imported, {{photo, "101", ""}, {photo, "2023071501", ""}});
     std::vector<std::pair<int32_t, int32_t>> loaded;
     check(points->put_NextPointID(0));
     for (const PointRow& row : saved(newPoints())) loaded.emplace_back(row.point - 1, row.type);
@@ -237,13 +240,16 @@ TEST_F(TiePointCollectionTest, LoadsSurveysOneAfterTheOther) {
                                                                 {4, tiePoint},
                                                                 {5, controlPoint},
                                                                 {6, controlPoint},
-                                                                {7, controlPoint},
-                                                                {8, controlPoint},
-                                                                {9, controlPoint},
-                                                                {8, tiePoint},
-                                                                {10, tiePoint},
+                                                                {102, controlPoint},
+                                                                {103, controlPoint},
+                                                                {104, controlPoint},
+                                                                {103, tiePoint},
+                                                                {105, tiePoint},
                                                                 {101, controlPoint},
-                                                                {101, tiePoint}}));
+                                                                {106, controlPoint},
+                                                                {102, controlPoint},
+                                                                {101, tiePoint},
+                                                                {106, tiePoint}}));
 }
 
 // One point lies far away from the others, and heights are still as exact as the raster.
