@@ -217,9 +217,10 @@ protected:
             }
             double sensorHeight = INFINITY;
             if constexpr (requires { model.sensorHeight(); }) sensorHeight = model.sensorHeight();
-            if (std::isfinite(sensorHeight) && !(ground && isHeight(ground->minHeight()))) {
+            if (std::isfinite(sensorHeight) &&
+                !(ground && isHeight(ground->minHeight()) && ground->minHeight() < sensorHeight)) {
                 // The constant height is above the sensor, or the rays reach it only beyond the edge of the elevation
-                // raster. The ground is looked for all the way from the sensor.
+                // raster or far inside a hill. The ground is looked for all the way from the sensor.
                 std::vector<WKSPointZ> searched = levelPoints;
                 for (const double beside : {-1, 1}) {  // rays fall or rise
                     std::vector<WKSPointZ> starts(points.begin(), points.end());

@@ -230,6 +230,13 @@ TEST(SensorXform, SeesTheHillInFrontAndTheSky) {
     EXPECT_NEAR(points[0].x, 350, 1);
     EXPECT_TRUE(std::isnan(points[1].x));
     EXPECT_NEAR(points[2].x, 10 / 0.3, 0.01);
+
+    // This ray reaches the constant height far inside the hill, where all ground is higher than the sensor.
+    const Ref<ValleyXform> steep = make<ValleyXform>();
+    ASSERT_EQ(steep->putref_DEM(make<Hillside>().get()), S_OK);
+    WKSPointZ point{-0.2, 50, noHeight};
+    ASSERT_EQ(steep->Transform3D(TransformForward, 1, &point), S_OK);
+    EXPECT_NEAR(point.x, 10 / 0.4, 0.01);
 }
 
 // So it is when a host sets the image that a camera places as the camera's elevation raster.
