@@ -146,6 +146,7 @@ the nearer tie points only, the second from all of them.
      {{"--keep", "", "keep the target's pixels where the source has none; else they become NoData"},
       {"--rest", "", "compute only the tiles that failed in earlier runs"}},
      R"(Each run tries a tile twice before it counts as failed.
+The target's pyramids are removed. The command BuildPyramids of `vexa batch` makes them anew.
 To fill depressions in an elevation model, use `vexa run Fill`.
 )"},
     {"info",
@@ -191,6 +192,8 @@ Clouds are excluded by the method points while they cover less than a sixth of t
       {"--prune", "", "remove images whose files are gone; without any IMAGE"}},
      R"(Images that are in the dataset already are updated, also if their folder was renamed. Photos without a
 georeference are placed by the GPS position in their metadata.
+Where images overlap, the one that was added first lies on top. Programs can change this by
+IMosaicDefinition::put_OrderField.
 )"},
     {"register", "", "register the library for this user, so that host programs find its classes",
      &host::registerLibrary},
