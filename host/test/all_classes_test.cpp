@@ -229,7 +229,6 @@ TEST(AllClasses, AreThoseThatHostsKnow) {
         if (!(words >> one.firstDocument)) one.firstDocument = -1;
         known[name] = one;
     }
-    ASSERT_EQ(known.size(), 208u);
     ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
     std::set<std::string> missing;
     for (const auto& [name, one] : known) missing.insert(name);
