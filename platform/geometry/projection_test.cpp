@@ -453,6 +453,12 @@ TEST(SpatialReference, TellsWhatItIs) {
         EXPECT_TRUE(SpatialReference::fromText(SpatialReference::fromCode(code).prjText())
                         .sameAs(SpatialReference::fromCode(code)))
             << code;
+    // Old French rasters have their reference in such a file: the longitudes below their map are from Paris.
+    const SpatialReference lambert = SpatialReference::fromText(SpatialReference::fromCode(27572).prjText());
+    const Coord tower = Projection(lambert, lambert.geographic().inDegrees()).apply({596330, 2428400}),
+                inWorld = Projection(lambert.geographic().inDegrees(), SpatialReference::fromCode(4326)).apply(tower);
+    EXPECT_NEAR(inWorld.x, 2.2865, 1e-3);
+    EXPECT_NEAR(inWorld.y, 48.8539, 1e-3);
     const SpatialReference own = SpatialReference::fromText(
         R"(GEOGCS["GCS_Own",DATUM["D_Own",SPHEROID["S",6378249.2,293.4660212936]],PRIMEM["Town",2.5],UNIT["Grad",0.015707963267949]])");
     EXPECT_NEAR(own.primeMeridian(), 2.5, 1e-9);

@@ -313,7 +313,12 @@ SpatialReference SpatialReference::geographic() const {
     if (!definition_ || isGeographic()) return withVertical(0);
     return cached(definition_->id, [&] {
         PJ* base = proj_crs_get_geodetic_crs(context().handle, horizontalOf(handle()).get());
-        return base ? describe(base, 0) : SpatialReference();
+        if (!base) return SpatialReference();
+        const bool hasCode = proj_get_id_code(base, 0);
+        const SpatialReference described = describe(base, 0);
+        // In .prj files and other texts without codes, PROJ confuses the datum of NTF (Paris) with that of NTF, and finds
+        // no transformation.
+        return hasCode || described.code() == 0 ? described : fromCode(described.code());
     });
 }
 
