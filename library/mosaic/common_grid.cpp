@@ -12,15 +12,14 @@
 namespace vexa {
 namespace {
 
-bool hasCellsOf(const GridGeometry& grid, const GridGeometry& imageGrid, bool isNearest) {
+bool hasCellsOf(const GridGeometry& grid, const GridGeometry& imageGrid) {
     const auto alike = [](double size, double other, int32_t cells) {
         return std::abs(size / other - 1) * cells < 1e-3;
     };
     const auto whole = [](double at) { return std::abs(at - std::round(at)) < 1e-3; };
     const Coord corner = grid.cellsAt({imageGrid.left, imageGrid.top});
     return alike(imageGrid.cellWidth, grid.cellWidth, imageGrid.columns) &&
-           alike(imageGrid.cellHeight, grid.cellHeight, imageGrid.rows) &&
-           (isNearest || (whole(corner.x) && whole(corner.y)));
+           alike(imageGrid.cellHeight, grid.cellHeight, imageGrid.rows) && whole(corner.x) && whole(corner.y);
 }
 
 double turnOf(const SpatialReference& reference) {
@@ -129,25 +128,27 @@ std::pair<double, double> cellIn(const SourceBands& image, const SpatialReferenc
         .toMap(shape->grid.cellWidth, shape->grid.cellHeight, shape->grid.extent());
 }
 
-std::optional<SourceShape> togetherElsewhere(const GridGeometry& grid, const SpatialReference& reference,
-                                             std::span<const SourceBands> images, rstResamplingTypes method) {
-    if (images.size() < 2 || !images[0].source) return {};
+TilesOfOneGrid firstTiles(const GridGeometry& grid, const SpatialReference& reference,
+                          std::span<const SourceBands> images) {
+    TilesOfOneGrid tiles;
+    if (!images[0].source) return tiles;
     SourceShape commonShape = *images[0].source->shape();
     const GridGeometry firstGrid = commonShape.grid;
-    if (!moves(commonShape.reference, reference) && hasCellsOf(grid, firstGrid, method == ResampleNearest)) return {};
-    Box2 extent;
-    for (const SourceBands& image : images) {
+    if (!moves(commonShape.reference, reference) && hasCellsOf(grid, firstGrid)) return tiles;
+    Box2 extent = firstGrid.extent();
+    for (; tiles.count < images.size(); ++tiles.count) {
+        const SourceBands& image = images[tiles.count];
         const auto own = image.source ? image.source->shape() : nullptr;
-        if (!own || !own->reference.sameAs(commonShape.reference) || !hasCellsOf(firstGrid, own->grid, false))
-            return {};
+        if (!own || !own->reference.sameAs(commonShape.reference) || !hasCellsOf(firstGrid, own->grid)) break;
         if (own->levels.size() < commonShape.levels.size()) commonShape.levels = own->levels;
         extent.add(own->grid.extent());
     }
     const double turn = turnOf(commonShape.reference);
-    if (turn > 0 && extent.width() > turn / 2) return {};
+    if (tiles.count < 2 || (turn > 0 && extent.width() > turn / 2)) return tiles;
     commonShape.grid = GridGeometry::fitted(extent, firstGrid.cellWidth, firstGrid.cellHeight);
-    commonShape.bands = bandsOfAll(images);
-    return commonShape;
+    commonShape.bands = bandsOfAll(images.first(tiles.count));
+    tiles.shape = std::move(commonShape);
+    return tiles;
 }
 
 std::vector<ImageInGrid> broughtInto(const GridGeometry& grid, const SpatialReference& reference,
@@ -158,8 +159,7 @@ std::vector<ImageInGrid> broughtInto(const GridGeometry& grid, const SpatialRefe
         const SourceBands& image = images[i];
         if (!image.source || extents[i].isEmpty()) continue;
         const auto shape = image.source->shape();
-        const bool isThere =
-            !moves(shape->reference, reference) && hasCellsOf(grid, shape->grid, method == ResampleNearest);
+        const bool isThere = !moves(shape->reference, reference) && hasCellsOf(grid, shape->grid);
         const CellWindow imageWindow = isThere ? windowOf(shape->grid, grid) : grid.window(extents[i]);
         const auto show = [&](const CellWindow& place, const Box2& extent) {
             const CellWindow seen = place.intersection({0, 0, grid.columns, grid.rows});

@@ -18,9 +18,14 @@ std::pair<double, double> cellIn(const SourceBands& image, const SpatialReferenc
 // The window of `grid` that a raster with (nearly) the same cells covers.
 CellWindow windowOf(const GridGeometry& own, const GridGeometry& grid);
 
-// The common shape of images that all lie in one grid, if that differs from `grid`; otherwise empty.
-std::optional<SourceShape> togetherElsewhere(const GridGeometry& grid, const SpatialReference& reference,
-                                             std::span<const SourceBands> images, rstResamplingTypes method);
+// The first images of a list, as far as they lie in one grid. `shape` is that of all together; it is empty for a single
+// image, and for images that already lie in the cells of `grid`.
+struct TilesOfOneGrid {
+    size_t count = 1;
+    std::optional<SourceShape> shape;
+};
+TilesOfOneGrid firstTiles(const GridGeometry& grid, const SpatialReference& reference,
+                          std::span<const SourceBands> images);
 
 // An image in the cells of a grid. In a geographic grid an image appears in each turn of longitude that the grid
 // reaches.

@@ -666,18 +666,33 @@ private:
         showsNothing_ = chosen->empty();
     }
     // Tiles of one grid are joined before they are resampled into another grid. Resampled one by one, they would end at
-    // their edges and overlap.
+    // their edges and overlap. They have to follow one another, so that each image stays below the same others.
     void joinTilesOfOneGrid(std::vector<SourceBands>& images, std::vector<Box2>& extents, const MosaicRule& how,
                             const SourceShape& shape) const {
-        if (how.overlap == Overlap::blend || how.overlap == Overlap::custom) return;
-        const auto own = togetherElsewhere(shape.grid, shape.reference, images, method());
-        if (!own || isPicture(shape, how.colorRoles)) return;
-        MosaicRule rule{how.overlap};
-        rule.tellsAllLevels = false;
-        images = {{std::make_shared<MosaicSource>(*own, images, std::move(rule)), 1, members_.bandCount()}};
-        Box2 extent;
-        for (const Box2& one : extents) extent.add(one);
-        extents = {extent};
+        if (how.overlap == Overlap::blend || how.overlap == Overlap::custom || isPicture(shape, how.colorRoles)) return;
+        std::vector<SourceBands> joinedImages;
+        std::vector<Box2> joinedExtents;
+        for (size_t i = 0; i < images.size();) {
+            const std::span<const SourceBands> rest = std::span(images).subspan(i);
+            const auto [count, together] = firstTiles(shape.grid, shape.reference, rest);
+            if (how.overlap == Overlap::mean && count < images.size()) return;  // a mean of means would be another one
+            const auto theirExtents = std::span(extents).subspan(i, count);
+            i += count;
+            if (!together) {
+                joinedImages.insert(joinedImages.end(), rest.begin(), rest.begin() + static_cast<ptrdiff_t>(count));
+                joinedExtents.insert(joinedExtents.end(), theirExtents.begin(), theirExtents.end());
+                continue;
+            }
+            MosaicRule rule{how.overlap};
+            rule.tellsAllLevels = false;
+            std::vector<SourceBands> tiles(rest.begin(), rest.begin() + static_cast<ptrdiff_t>(count));
+            joinedImages.push_back({std::make_shared<MosaicSource>(*together, std::move(tiles), std::move(rule)), 1,
+                                    members_.bandCount()});
+            Box2& extent = joinedExtents.emplace_back();
+            for (const Box2& one : theirExtents) extent.add(one);
+        }
+        images = std::move(joinedImages);
+        extents = std::move(joinedExtents);
     }
     void showBandsOf(const std::shared_ptr<const PixelSource>& all) {
         const auto dataset = create<IRasterDataset>(classes::RasterDataset);

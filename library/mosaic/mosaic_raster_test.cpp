@@ -405,6 +405,26 @@ TEST_F(MosaicRaster, ShowsTilesOfAnotherReferenceAsOneRaster) {
     }
 }
 
+// Two tiles lie between the cells of the mosaic, whose corner is that of the image above them.
+TEST_F(MosaicRaster, InterpolatesTilesBetweenItsCells) {
+    for (const auto& [left, top] : {std::pair(0.0, 0.0), {0.4, 20.3}, {20.4, 20.3}}) {
+        const auto pixels = std::make_shared<MemorySource>(SourceShape{
+            {14 + left * 1e-3, 51 - top * 1e-3, 1e-3, 1e-3, 20, 20}, SpatialReference::fromCode(4326), {{PT_F32}}});
+        fillPlane(pixels->plane(1), 0);
+        const PlaneView<float> plane = pixels->plane(1).as<float>();
+        for (int32_t y = 0; y < 20; ++y)
+            for (int32_t x = 0; x < 20; ++x) plane.at(x, y) = static_cast<float>(left + x + 2 * (top + y));
+        const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+        check(dataset->OpenFromFile(Bstr(nameOf(pixels))));
+        check(members->Append(full(dataset).get()));
+    }
+    const OwnedPlane shown(38, 17, PT_F32);
+    pixelsOf(mosaic.get()).source->read(1, {1, 22, 38, 17}, shown.plane(), Resampling::bilinear);
+    const PlaneView<float> plane = shown.plane().as<float>();
+    for (int32_t y = 0; y < plane.height; ++y)
+        for (int32_t x = 0; x < plane.width; ++x) ASSERT_NEAR(plane.at(x, y), 1 + x + 2 * (22 + y), 0.01) << x;
+}
+
 // A host's operator, which counts the rasters in the block that is being read.
 struct [[gnu::visibility("hidden")]] HostMean : Object<HostMean, IMosaicOperator, IMosaicOperator2> {
     const Ref<IMosaicOperator> mean = create<IMosaicOperator>(classes::MeanMosaicker);
