@@ -192,8 +192,8 @@ Clouds are excluded by the method points while they cover less than a sixth of t
       {"--prune", "", "remove images whose files are gone; without any IMAGE"}},
      R"(Images that are in the dataset already are updated, also if their folder was renamed. Photos without a
 georeference are placed by the GPS position in their metadata.
-Where images overlap, the one that was added first lies on top. Programs can change this by
-IMosaicDefinition::put_OrderField.
+Where images overlap, the one that was added first lies on top: to show a newer year, make a new dataset, and name
+that year's folder first. Programs can change the order by IMosaicDefinition::put_OrderField.
 )"},
     {"register", "", "register the library for this user, so that host programs find its classes",
      &host::registerLibrary},
