@@ -291,6 +291,9 @@ gdal_translate -q -a_ullr 700000 5500000 700400 5499700 light40.tif apart.tif
 "$vexa" stats apart.tif >/dev/null && "$vexa" mosaic Pair.qmd apart.tif >/dev/null
 expect "an image that lies apart isn't counted" 0 '^2 images have the same colours' "$vexa" match Pair.qmd --method points
 expect "nor has it a correction" 0 '^2 images have the same colours' "$vexa" match Pair.qmd --method points --new
+gdal_translate -q -ot Byte -scale 0 3000 0 60 ramp.tif light40.tif && touch -d 2020-01-01 light40.tif
+expect "a file in place of an image, older than the correction" 0 'light40.tif has changed since its colors were' \
+    "$vexa" mosaic Pair.qmd light40.tif
 expect "colours of an image that isn't there" 1 'is none of the images' "$vexa" match after/Moved.qmd --like half.img
 expect "an image of another mosaic dataset, whose rows have other numbers" 1 'is none of the images' \
     "$vexa" match after/Moved.qmd --like City.qmd/Raster.OBJECTID=1

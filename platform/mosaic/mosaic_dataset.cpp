@@ -303,9 +303,9 @@ private:
                 texts.push_back(std::move(one.reason));
             }
             for (std::string& image : store().dropOldCorrections(result.ids))
-                result.changedImages.push_back(
-                    {std::move(image),
-                     "is younger than the correction of its colors, which is gone until new images get theirs."});
+                result.changedImages.push_back({std::move(image),
+                                                "has changed since its colors were corrected: the correction is gone "
+                                                "until new images get theirs."});
             if (const auto log = queryAs<ILog>(cancel)) {
                 for (const MosaicStore::Refused& one : result.changedImages)
                     check(log->AddMessage(3, 0, Bstr(one.image + " " + one.reason)));

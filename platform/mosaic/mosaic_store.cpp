@@ -658,6 +658,7 @@ private:
         if (hasOtherExtent(oldRecord.raster, newRecord.raster) && !isClipOf(oldRecord.raster, newRecord.raster))
             store_.leaveOutPoints(id);
         if (!oldRecord.function.empty()) keepCorrection(row, newRecord, oldRecord, changedFields);
+        if (oldRecord.content != 0 && newRecord.content != oldRecord.content) outdateColors(row, changedFields);
         setRecord(row, newRecord);
         const bool hasMoved = !liesIn(oldRecord, row.shape, reference_);
         if (hasMoved) changedFields.push_back(Table::shapePlace);
@@ -665,6 +666,13 @@ private:
             keepCellSize(row);
         if (statistics_ && (hasMoved || !showsTheSame(oldRecord, newRecord))) statistics_.reset();
         rows_.update(row, changedFields);
+    }
+    // The image's colours were corrected in another file. That is still so if the new one is older than the correction.
+    void outdateColors(Row& row, std::vector<int>& changedFields) const {
+        const int corrected = rows_.schema().find("ItemTS");
+        if (corrected < 0 || isNull(rows_.get(row.id)->values[static_cast<size_t>(corrected)])) return;
+        row.values[static_cast<size_t>(corrected)] = 0.0;
+        changedFields.push_back(corrected);
     }
     // An adjustment measures the cells more exactly than the footprint tells. The coarsest cell follows new pyramids.
     void keepCellSize(Row& row) const {

@@ -52,8 +52,8 @@ public:
     static Added createOf(const std::string& path, const SpatialReference& reference,
                           const std::vector<std::string>& images, ITrackCancel* cancel = nullptr);
 
-    // Deletes the colour corrections of images whose files are younger than the correction, and returns their paths.
-    // These images then count as not yet corrected.
+    // Deletes the colour corrections of images whose files have changed since, and returns their paths. These images then
+    // count as not yet corrected.
     std::vector<std::string> dropOldCorrections(const std::vector<int64_t>& images);
 
     std::vector<std::string> images() const;  // the paths of all images
