@@ -458,6 +458,23 @@ TEST_F(BandTable, IsAHistogramInSomeFormats) {
     EXPECT_EQ(column(table, "Count"), (std::map<int64_t, std::string>{{0, "0"}, {1, "0"}, {2, "0"}, {3, "17"}}));
 }
 
+// Other programs find names and colours by what the columns are used for.
+TEST_F(BandTable, KeepsWhatItsColumnsAreUsedFor) {
+    const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_U8);
+    {
+        GDALDefaultRasterAttributeTable given;
+        given.CreateColumn("Value", GFT_Integer, GFU_MinMax);
+        given.CreateColumn("Land", GFT_String, GFU_Name);
+        given.SetValue(0, 0, 7);
+        given.SetValue(0, 1, "forest");
+        const std::unique_ptr<GDALDataset> file(GDALDataset::Open(path("a.tif").c_str(), GDAL_OF_UPDATE));
+        ASSERT_EQ(file->GetRasterBand(1)->SetDefaultRAT(&given), CE_None);
+    }
+    nameValues(tableOf(bandOf(open("a.tif"))), "class ");
+    const std::unique_ptr<GDALDataset> file(GDALDataset::Open(path("a.tif").c_str()));
+    EXPECT_EQ(file->GetRasterBand(1)->GetDefaultRAT()->GetColOfUsage(GFU_Name), 1);
+}
+
 // The table of a grid lies in its folder. It is described in another folder beside it, which all grids there share.
 TEST_F(BandTable, IsThatOfAGrid) {
     std::filesystem::copy(DATASET_SAMPLES, path(""), std::filesystem::copy_options::recursive);

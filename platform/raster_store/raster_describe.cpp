@@ -278,13 +278,29 @@ AttributeTable attributesOf(const GDALRasterAttributeTable* table) {
     return columns;
 }
 
-std::unique_ptr<GDALRasterAttributeTable> gdalTableOf(const AttributeTable& table) {
+namespace {
+
+// What a column tells, by which other programs find names and colours.
+GDALRATFieldUsage useOf(const AttributeColumn& column, const GDALRasterAttributeTable* former) {
+    if (equalNoCase(column.name, "Value")) return GFU_MinMax;
+    if (equalNoCase(column.name, "Count")) return GFU_PixelCount;
+    for (int c = 0; former && c < former->GetColumnCount(); ++c)
+        if (column.name == former->GetNameOfCol(c)) return former->GetUsageOfCol(c);
+    if (std::holds_alternative<std::vector<int64_t>>(column.cells))
+        for (const auto& [name, use] :
+             {std::pair("Red", GFU_Red), {"Green", GFU_Green}, {"Blue", GFU_Blue}, {"Opacity", GFU_Alpha}})
+            if (equalNoCase(column.name, name)) return use;
+    return GFU_Generic;
+}
+
+}  // namespace
+
+std::unique_ptr<GDALRasterAttributeTable> gdalTableOf(const AttributeTable& table,
+                                                      const GDALRasterAttributeTable* former) {
     auto gdalTable = std::make_unique<GDALDefaultRasterAttributeTable>();
     for (size_t c = 0; c < table.size(); ++c) {
         const auto& [name, cells] = table[c];
-        const GDALRATFieldUsage use = equalNoCase(name, "Value")   ? GFU_MinMax
-                                      : equalNoCase(name, "Count") ? GFU_PixelCount
-                                                                   : GFU_Generic;
+        const GDALRATFieldUsage use = useOf(table[c], former);
         std::visit(
             [&](const auto& values) {
                 using T = typename std::decay_t<decltype(values)>::value_type;

@@ -26,7 +26,9 @@ SpatialReference ownReferenceOf(GDALDataset& dataset);  // without .prj files th
 OGRSpatialReference gdalReferenceOf(const SpatialReference& reference);
 
 AttributeTable attributesOf(const GDALRasterAttributeTable* table);
-std::unique_ptr<GDALRasterAttributeTable> gdalTableOf(const AttributeTable& table);
+// Columns that are in the `former` table, too, keep their use.
+std::unique_ptr<GDALRasterAttributeTable> gdalTableOf(const AttributeTable& table,
+                                                      const GDALRasterAttributeTable* former = nullptr);
 Colors colorsOf(const GDALColorTable* table);
 GDALColorTable gdalColorsOf(const Colors& colors);
 

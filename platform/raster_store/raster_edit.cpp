@@ -233,11 +233,11 @@ void RasterSource::setHistogram(int32_t band, const BandHistogram& histogram) {
 }
 
 void RasterSource::setTable(int32_t band, const AttributeTable& table) {
-    const std::unique_ptr<GDALRasterAttributeTable> made = gdalTableOf(table);
-    const AttributeTable targetTable = attributesOf(made.get());
+    const AttributeTable targetTable = attributesOf(gdalTableOf(table).get());
     change({.make =
                 [&](GDALDataset& dataset) {
                     GDALRasterBand& target = bandOf(dataset, band);
+                    const auto made = gdalTableOf(table, target.GetDefaultRAT());
                     const auto* const newTable = table.empty() ? nullptr : made.get();
                     // From GDAL 3.12 on, TIFF files hold tables. A file that is open for reading would lose the new one
                     // without an error, so it goes into the companion, which comes first.
