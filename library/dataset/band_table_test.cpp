@@ -458,6 +458,29 @@ TEST_F(BandTable, IsAHistogramInSomeFormats) {
     EXPECT_EQ(column(table, "Count"), (std::map<int64_t, std::string>{{0, "0"}, {1, "0"}, {2, "0"}, {3, "17"}}));
 }
 
+// IMAGINE files have colours in their tables, where a row's number is its value.
+TEST_F(BandTable, LeavesColorsWithTheirValues) {
+    const Ref<IRasterDataset> land = make("a.tif", 1, PT_U8);
+    const auto colormap = create<IRasterColormap>(classes::RasterColormap);
+    std::vector<int32_t> colors(256, 0x0000FF);
+    colors[8] = 0x00FF00;
+    check(colormap->put_Colors(Variant(colors)));
+    check(bandOf(land).query<IRasterBandColormap>()->AlterColormap(colormap.get()));
+    Ref<IDataset> plain, named;
+    check(full(land).query<ISaveAs>()->SaveAs(Bstr("plain.img"), place.get(), Bstr("IMG"), plain.out()));
+    nameValues(tableOf(bandOf(plain.query<IRasterDataset>())), "class ");
+    nameValues(tableOf(bandOf(land)), "class ");
+    check(full(land).query<ISaveAs>()->SaveAs(Bstr("named.img"), place.get(), Bstr("IMG"), named.out()));
+    for (const char* name : {"plain.img", "named.img"}) {
+        EXPECT_EQ(toldByGdal(name, 8), "class 8") << name;
+        const std::unique_ptr<GDALDataset> file(GDALDataset::Open(path(name).c_str()));
+        const GDALColorTable* const found = file->GetRasterBand(1)->GetColorTable();
+        ASSERT_TRUE(found) << name;
+        EXPECT_EQ(found->GetColorEntry(8)->c2, 255) << name;
+        EXPECT_EQ(found->GetColorEntry(200)->c1, 255) << name;
+    }
+}
+
 // Other programs find names and colours by what the columns are used for.
 TEST_F(BandTable, KeepsWhatItsColumnsAreUsedFor) {
     const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_U8);

@@ -28,6 +28,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <limits>
 
 namespace vexa {
@@ -232,12 +233,49 @@ void RasterSource::setHistogram(int32_t band, const BandHistogram& histogram) {
     change(changed);
 }
 
+namespace {
+
+// In IMAGINE files, colours are columns of the attribute table, in which a row's number is its value. So a table for a
+// band with colours gets a row for each value. Colours that it doesn't tell stay.
+AttributeTable withRowsOfColors(const AttributeTable& table, const Colors& colors) {
+    const auto valueColumn =
+        std::ranges::find_if(table, [](const AttributeColumn& column) { return equalNoCase(column.name, "Value"); });
+    const auto* values = valueColumn == table.end() ? nullptr : std::get_if<std::vector<int64_t>>(&valueColumn->cells);
+    if (!values || values->empty() || std::ranges::min(*values) < 0 || std::ranges::max(*values) > UINT16_MAX)
+        return table;
+    const size_t rows = std::max(colors.size(), static_cast<size_t>(std::ranges::max(*values)) + 1);
+    AttributeTable spread;
+    for (const AttributeColumn& column : table) {
+        uint8_t ColorEntry::*const channel = equalNoCase(column.name, "Red")       ? &ColorEntry::red
+                                             : equalNoCase(column.name, "Green")   ? &ColorEntry::green
+                                             : equalNoCase(column.name, "Blue")    ? &ColorEntry::blue
+                                             : equalNoCase(column.name, "Opacity") ? &ColorEntry::alpha
+                                                                                   : nullptr;
+        const bool isFraction = channel && !std::holds_alternative<std::vector<int64_t>>(column.cells);
+        if (&column == &*valueColumn || isFraction) continue;
+        std::visit(
+            [&](const auto& cells) {
+                std::decay_t<decltype(cells)> all(rows);
+                if constexpr (std::is_same_v<decltype(all), std::vector<int64_t>>)
+                    for (size_t row = 0; channel && row < colors.size(); ++row) all[row] = colors[row].*channel;
+                for (size_t row = 0; row < cells.size(); ++row) all[static_cast<size_t>((*values)[row])] = cells[row];
+                spread.push_back({column.name, std::move(all)});
+            },
+            column.cells);
+    }
+    return spread;
+}
+
+}  // namespace
+
 void RasterSource::setTable(int32_t band, const AttributeTable& table) {
-    const AttributeTable targetTable = attributesOf(gdalTableOf(table).get());
+    const bool hasColorsInTable = info()->driver == "HFA" && info()->bands.at(static_cast<size_t>(band) - 1).hasColors;
+    const AttributeTable columns = hasColorsInTable ? withRowsOfColors(table, colors(band)) : table;
+    const AttributeTable targetTable = attributesOf(gdalTableOf(columns).get());
     change({.make =
                 [&](GDALDataset& dataset) {
                     GDALRasterBand& target = bandOf(dataset, band);
-                    const auto made = gdalTableOf(table, target.GetDefaultRAT());
+                    const auto made = gdalTableOf(columns, target.GetDefaultRAT());
                     const auto* const newTable = table.empty() ? nullptr : made.get();
                     // From GDAL 3.12 on, TIFF files hold tables. A file that is open for reading would lose the new one
                     // without an error, so it goes into the companion, which comes first.
@@ -249,8 +287,11 @@ void RasterSource::setTable(int32_t band, const AttributeTable& table) {
                 },
             .isThere =
                 [&](GDALDataset& dataset) {
-                    return std::ranges::equal(targetTable, attributesOf(bandOf(dataset, band).GetDefaultRAT()),
-                                              sameCells);
+                    const AttributeTable found = attributesOf(bandOf(dataset, band).GetDefaultRAT());
+                    if (!hasColorsInTable || table.empty()) return std::ranges::equal(targetTable, found, sameCells);
+                    return std::ranges::all_of(targetTable, [&](const AttributeColumn& column) {
+                        return std::ranges::any_of(found, std::bind_front(sameCells, column));
+                    });
                 }});
 }
 

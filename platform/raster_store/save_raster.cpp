@@ -170,6 +170,11 @@ bool hasUsedMask(const RasterSource& source, const CellWindow& part) {
     return isUsed;
 }
 
+// IMAGINE files have colours in the rows of the attribute table, where GDAL writes those of a table with fewer rows.
+bool losesColorsByTable(const RasterInfo& info, const RasterFormat& format) {
+    return format.driver == "HFA" && info.driver != "HFA" && info.bands[0].hasColors && info.bands[0].hasTable;
+}
+
 CPLStringList translateArguments(const RasterInfo& info, const RasterFormat& format, rstPixelType type,
                                  const CPLStringList& creation, bool dropsMask) {
     CPLStringList arguments;
@@ -180,7 +185,8 @@ CPLStringList translateArguments(const RasterInfo& info, const RasterFormat& for
     if (dropsMask) add({"-mask", "none"});
     const bool hasOneNoData = format.driver != "HFA" && format.driver != "MRF";
     if (!sameInAll(info) && hasOneNoData) add({"-a_nodata", "none"});
-    if (std::ranges::none_of(info.bands, &BandInfo::hasTable)) add({"-norat"});  // otherwise GDAL writes an empty table
+    // Without a table, GDAL would write an empty one.
+    if (std::ranges::none_of(info.bands, &BandInfo::hasTable) || losesColorsByTable(info, format)) add({"-norat"});
     // GDAL uses this type for all bands. For wide types it is always set: without it, GDAL would compute a transfer
     // function with 4 billion values for TIFF files that have primary chromaticities.
     if (type != info.bands[0].type || bitsPerPixel(type) >= 32) add({"-ot", GDALGetDataTypeName(gdalTypeOf(type))});
@@ -392,7 +398,7 @@ std::shared_ptr<RasterSource> savePixels(const RasterSource& source, const std::
     }
 }
 
-// Copies key properties and histograms, which GDAL's copying drops.
+// Copies key properties, histograms and tables, which GDAL's copying drops.
 void copyProperties(const RasterSource& source, RasterSource& target, const CopyOptions& options) {
     copyKeyProperties(source.path(), target.path());
     const std::shared_ptr<const RasterInfo> info = source.info(), made = target.info();
@@ -403,6 +409,7 @@ void copyProperties(const RasterSource& source, RasterSource& target, const Copy
             statistics.push_back({number, *made->bands[i].statistics, source.histogram(number)});
         }
     if (!statistics.empty()) target.setStatistics(statistics);
+    if (!options.part && losesColorsByTable(*info, formatNamed(made->format))) target.setTable(1, source.table(1));
 }
 
 }  // namespace
