@@ -68,6 +68,7 @@ std::string hexOf(int32_t color) {
 
 ColorTable colorsInText(std::string_view text, char lineEnd) {
     ColorTable table;
+    if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);  // text editors write a byte order mark
     for (const std::string& line : splitList(text, {&lineEnd, 1})) {
         const std::vector<std::string> fields = splitList(line, " \t\r\n");
         if (fields.size() < 4 || fields[0].starts_with('#')) continue;

@@ -139,7 +139,9 @@ TEST(RasterColormap, GoesIntoFilesAndComesFromThem) {
     const std::string text = folder + "/a.clr", table = folder + "/a.ACT";
     ASSERT_EQ(colormap->ExportToFile(Bstr(text)), S_OK);
     EXPECT_EQ(files::read(text), "0 255 0 0\n5 0 255 0\n");
-    files::write(text, "# a comment 1 2 3\n3 255 0 0\r\n4 1 2\n6\t0  255 0 and more");
+    files::write(text,
+                 "\xEF\xBB\xBF"
+                 "3 255 0 0\r\n# a comment 1 2 3\n4 1 2\n6\t0  255 0 and more");
     ASSERT_EQ(colormap->ImportFromFile(Bstr(text)), S_OK);
     EXPECT_EQ(valuesOf(colormap), (Longs{3, 6}));
     EXPECT_EQ(colorsOf(colormap), (Longs{red, green}));
