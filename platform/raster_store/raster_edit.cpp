@@ -236,7 +236,7 @@ void RasterSource::setHistogram(int32_t band, const BandHistogram& histogram) {
 namespace {
 
 // In IMAGINE files, colours are columns of the attribute table, in which a row's number is its value. So a table for a
-// band with colours gets a row for each value. Colours that it doesn't tell stay.
+// band with colours, or with some of its own, gets a row for each value. Colours that it doesn't tell stay.
 AttributeTable withRowsOfColors(const AttributeTable& table, const Colors& colors) {
     const auto valueColumn =
         std::ranges::find_if(table, [](const AttributeColumn& column) { return equalNoCase(column.name, "Value"); });
@@ -252,7 +252,7 @@ AttributeTable withRowsOfColors(const AttributeTable& table, const Colors& color
                                              : equalNoCase(column.name, "Opacity") ? &ColorEntry::alpha
                                                                                    : nullptr;
         const bool isFraction = channel && !std::holds_alternative<std::vector<int64_t>>(column.cells);
-        if (&column == &*valueColumn || isFraction) continue;
+        if (&column == &*valueColumn || (isFraction && !colors.empty())) continue;
         std::visit(
             [&](const auto& cells) {
                 std::decay_t<decltype(cells)> all(rows);
@@ -269,7 +269,10 @@ AttributeTable withRowsOfColors(const AttributeTable& table, const Colors& color
 }  // namespace
 
 void RasterSource::setTable(int32_t band, const AttributeTable& table) {
-    const bool hasColorsInTable = info()->driver == "HFA" && info()->bands.at(static_cast<size_t>(band) - 1).hasColors;
+    const bool hasColorsInTable =
+        info()->driver == "HFA" &&
+        (info()->bands.at(static_cast<size_t>(band) - 1).hasColors ||
+         std::ranges::any_of(table, [](const AttributeColumn& column) { return equalNoCase(column.name, "Red"); }));
     const AttributeTable columns = hasColorsInTable ? withRowsOfColors(table, colors(band)) : table;
     const AttributeTable targetTable = attributesOf(gdalTableOf(columns).get());
     change({.make =

@@ -170,9 +170,9 @@ bool hasUsedMask(const RasterSource& source, const CellWindow& part) {
     return isUsed;
 }
 
-// IMAGINE files have colours in the rows of the attribute table, where GDAL writes those of a table with fewer rows.
-bool losesColorsByTable(const RasterInfo& info, const RasterFormat& format) {
-    return format.driver == "HFA" && info.driver != "HFA" && info.bands[0].hasColors && info.bands[0].hasTable;
+// IMAGINE files have colours in their attribute tables, by value. GDAL copies the rows of other tables as they are.
+bool needsOtherRows(const RasterInfo& info, const RasterFormat& format) {
+    return format.driver == "HFA" && info.driver != "HFA";
 }
 
 CPLStringList translateArguments(const RasterInfo& info, const RasterFormat& format, rstPixelType type,
@@ -186,7 +186,7 @@ CPLStringList translateArguments(const RasterInfo& info, const RasterFormat& for
     const bool hasOneNoData = format.driver != "HFA" && format.driver != "MRF";
     if (!sameInAll(info) && hasOneNoData) add({"-a_nodata", "none"});
     // Without a table, GDAL would write an empty one.
-    if (std::ranges::none_of(info.bands, &BandInfo::hasTable) || losesColorsByTable(info, format)) add({"-norat"});
+    if (std::ranges::none_of(info.bands, &BandInfo::hasTable) || needsOtherRows(info, format)) add({"-norat"});
     // GDAL uses this type for all bands. For wide types it is always set: without it, GDAL would compute a transfer
     // function with 4 billion values for TIFF files that have primary chromaticities.
     if (type != info.bands[0].type || bitsPerPixel(type) >= 32) add({"-ot", GDALGetDataTypeName(gdalTypeOf(type))});
@@ -409,7 +409,10 @@ void copyProperties(const RasterSource& source, RasterSource& target, const Copy
             statistics.push_back({number, *made->bands[i].statistics, source.histogram(number)});
         }
     if (!statistics.empty()) target.setStatistics(statistics);
-    if (!options.part && losesColorsByTable(*info, formatNamed(made->format))) target.setTable(1, source.table(1));
+    for (size_t i = 0; i < info->bands.size() && !options.part; ++i)
+        if (const auto number = static_cast<int32_t>(i + 1);
+            info->bands[i].hasTable && needsOtherRows(*info, formatNamed(made->format)))
+            target.setTable(number, source.table(number));
 }
 
 }  // namespace
