@@ -55,9 +55,21 @@ std::string codePageNamed(const std::string& name) {
     return "";
 }
 
+// Whether letters outside of ASCII are in UTF-8. Fields may end within one.
+bool isMostlyUtf8(std::string_view text) {
+    size_t letters = 0, others = 0;
+    for (size_t i = 0, next; i < text.size(); i = next) {
+        const auto first = static_cast<uint8_t>(text[i]);
+        const size_t size = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : first >= 0xC0 ? 2 : 1;
+        for (next = i + 1; next < i + size && next < text.size() && (text[next] & 0xC0) == 0x80;) ++next;
+        if (first >= 0x80) ++(size > 1 && next == i + size ? letters : others);
+    }
+    return letters > others;
+}
+
 }  // namespace
 
-std::string codePageOf(const std::string& path, uint8_t mark) {
+std::string codePageOf(const std::string& path, uint8_t mark, std::string_view records) {
     std::string name;
     if (readFileIfThere(cpgOf(path), name)) {
         name.erase(name.find_last_not_of(" \t\r\n") + 1);
@@ -65,7 +77,7 @@ std::string codePageOf(const std::string& path, uint8_t mark) {
     }
     for (const auto& [page, marks] : markedPages)
         if (marks.find(static_cast<char>(mark)) != std::string_view::npos) return page;
-    return "ISO-8859-1";
+    return mark == 0 && isMostlyUtf8(records) ? Recoder::utf8 : "ISO-8859-1";
 }
 
 std::string cpgOf(const std::string& path) {

@@ -168,7 +168,9 @@ DbfLayout DbfLayout::of(const std::string& path, std::string_view head) {
                      .count = numberAt(head, 4, 4),
                      .mark = static_cast<uint8_t>(head[29])};
     if (layout.headSize < 33 || layout.headSize > head.size() || layout.width < 1) failDamaged();
-    layout.codePage = codePageOf(path, layout.mark);
+    // Whoever has only the beginning of the file has to find the same code page.
+    layout.codePage =
+        codePageOf(path, layout.mark, head.substr(0, 65536).substr(std::min<size_t>(layout.headSize, 65536)));
     const Recoder toUtf8(layout.codePage, Recoder::utf8);
     size_t start = 1;
     for (size_t at = 32; at + 32 <= layout.headSize && head[at] != '\r'; at += 32) {

@@ -459,6 +459,7 @@ TEST_F(DbfChanges, TextsOfAnyCodePageAreRead) {
                  {'\x26', "", "", "\x8B\xA5\xE1", "\u041B\u0435\u0441"},
                  {'\xCB', "", "", "\xC4\xDC\xF3\xEF\xF2", "\u0394\u03AC\u03C3\u03BF\u03C2"},
                  {'\0', "", "", "M\xFCll", "M\u00FCll"},
+                 {'\0', "", "", "M\xC3\xBCll", "M\u00FCll"},  // copied without its .cpg file
                  {'\x4D', "t.CPG", "1251\r\n", "\xCB\xE5\xF1", "\u041B\u0435\u0441"},
                  {'\0', "t.cpg", "ANSI 1250", "\xA3\xF3\x64\x9F", "\u0141\u00F3d\u017A"},
                  {'\0', "t.cpg", "88592", "\xA3\xF3\x64\xBC", "\u0141\u00F3d\u017A"},
