@@ -30,6 +30,7 @@
 #include <cmath>
 #include <functional>
 #include <limits>
+#include <numeric>
 
 namespace vexa {
 namespace {
@@ -252,12 +253,14 @@ AttributeTable withRowsOfColors(const AttributeTable& table, const Colors& color
                                              : equalNoCase(column.name, "Opacity") ? &ColorEntry::alpha
                                                                                    : nullptr;
         const bool isFraction = channel && !std::holds_alternative<std::vector<int64_t>>(column.cells);
-        if (&column == &*valueColumn || (isFraction && !colors.empty())) continue;
+        if (isFraction && !colors.empty()) continue;
         std::visit(
             [&](const auto& cells) {
                 std::decay_t<decltype(cells)> all(rows);
-                if constexpr (std::is_same_v<decltype(all), std::vector<int64_t>>)
+                if constexpr (std::is_same_v<decltype(all), std::vector<int64_t>>) {
+                    if (&column == &*valueColumn) std::iota(all.begin(), all.end(), 0);
                     for (size_t row = 0; channel && row < colors.size(); ++row) all[row] = colors[row].*channel;
+                }
                 for (size_t row = 0; row < cells.size(); ++row) all[static_cast<size_t>((*values)[row])] = cells[row];
                 spread.push_back({column.name, std::move(all)});
             },
