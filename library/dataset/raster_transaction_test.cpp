@@ -403,6 +403,34 @@ TEST_F(RasterTransactionTest, LeavesTheOtherBandsAlone) {
     for (const int other : {1, 3}) EXPECT_EQ(inFile(path("a.mrf"), 9, 9, other), valueAt(9, 9, other - 1));
 }
 
+// Maps made of photos of drones have a band of opacity.
+TEST_F(RasterTransactionTest, TellsByOpacityWhatWasErased) {
+    GDALAllRegister();
+    const char* const options[] = {"PHOTOMETRIC=RGB", "ALPHA=YES", nullptr};
+    GDALDataset* const made = GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
+        path("a.tif").c_str(), columns, rows, 4, GDT_Byte, const_cast<char**>(options));
+    uint8_t opaque = 255;  // but for the upper rows
+    EXPECT_EQ(made->GetRasterBand(4)->RasterIO(GF_Write, 0, 10, columns, rows - 10, &opaque, 1, 1, GDT_Byte, 0, 0),
+              CE_None);
+    GDALClose(made);
+    const Ref<IRasterDataset> dataset = open("a.tif");
+    const Ref<IPixelBlock> hole = filled(4, 4, 7, PT_U8);
+    planeOf(hole.get(), 0).mask.clearAll();
+    std::vector<Ref<IRasterBand>> bands;
+    for (int32_t i = 0; i < 3; ++i) {
+        const Ref<IRasterBand> band = bands.emplace_back(bandOf(dataset, i));
+        const auto transaction = band.query<IRasterTransaction2>();
+        check(transaction->put_MaxOperations(1));
+        check(transaction->BeginOperation());
+        check(band.query<IRawPixels>()->Write(newPnt(20, 20).get(), hole.get()));
+        write(band, 20, 2, 4, 4, 7);
+        check(transaction->EndOperation());
+    }
+    for (const Ref<IRasterBand>& band : bands) check(band.query<IRasterTransaction2>()->Commit());
+    for (const auto& [x, y, opacity] : {std::tuple(21, 21, 0), {21, 3, 0}, {30, 21, 255}})
+        EXPECT_EQ(inFile(path("a.tif"), x, y, 4), opacity) << x << ", " << y;
+}
+
 // The file has one mask for all bands, so NoData in a single band can't be stored in it. The commit finds a NoData
 // value for that band.
 TEST_F(RasterTransactionTest, KeepsHolesOfOneBand) {

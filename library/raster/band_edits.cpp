@@ -7,6 +7,7 @@
 #include "platform/raster_core/as_area.h"
 #include "platform/raster_core/bands_in.h"
 #include "platform/raster_core/convert.h"
+#include "platform/raster_core/owned_mask.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_core/read_tiles.h"
@@ -160,12 +161,45 @@ struct ShownEdits {
     }
 };
 
-void writeEdits(const ShownEdits& edits, RasterSource& target) {
+// The cells of the planes that hold data in the file, by its band of opacity.
+OwnedMask visibleCells(const RasterSource& file, int32_t x, int32_t y, const Plane& size) {
+    const OwnedPlane color(size.width, size.height, PT_U8);
+    file.read(1, asArea({x, y, size.width, size.height}), color.plane());
+    OwnedMask visible(color.plane().size(), false);
+    visible.add(color.plane().mask);
+    return visible;
+}
+
+// Whether a colour was erased where the file is opaque.
+bool changesOpacity(const RasterSource& file, const ShownEdits& ofBand) {
+    const auto info = file.info();
+    const bool isColor = info->bands.back().isAlpha && !info->bands[static_cast<size_t>(ofBand.firstBand - 1)].isAlpha;
+    return isColor && !ofBand.forEachPart(*info, [&](int32_t x, int32_t y, std::span<const Plane> planes) {
+        const OwnedMask visible = visibleCells(file, x, y, planes[0]);
+        for (size_t i = 0; i < visible.size(); i += 64)
+            if (visible.word(i) & ~planes[0].mask.word(i)) return false;
+        return true;
+    });
+}
+
+// Makes cells transparent whose colours were all erased. Hosts that commit one band after the other write the opacity
+// themselves.
+void tellByOpacity(const RasterSource& file, int32_t x, int32_t y, std::span<const Plane> planes) {
+    const OwnedMask visible = visibleCells(file, x, y, planes[0]), inAny = validInAny(planes.first(planes.size() - 1));
+    visitPlane(planes.back(), [&](auto opacity) {
+        for (size_t i = 0; i < visible.size(); ++i)
+            if (visible.isValid(i) && !inAny.isValid(i)) opacity.pixels[i] = {};
+    });
+}
+
+void writeEdits(const ShownEdits& edits, const RasterSource& file, RasterSource& target) {
+    const bool hasOpacity = edits.count > 1 && file.info()->bands.back().isAlpha;
     int64_t pixels = 0;
     for (const EditedArea& area : edits.areas) pixels += int64_t{area.right - area.left} * (area.bottom - area.top);
     RasterStatusHelper status;
     status.FireStart(pixels, "Saving the edits...");
     edits.forEachPart(*target.info(), [&](int32_t x, int32_t y, std::span<const Plane> planes) {
+        if (hasOpacity) tellByOpacity(file, x, y, planes);
         checkHoles(target, edits.firstBand, x, y, planes);  // another thread may have erased more since the plan
         target.write(edits.firstBand, x, y, planes);
         status.FireSteps(static_cast<int64_t>(planes[0].size()));
@@ -223,10 +257,12 @@ bool canGetNoData(const RasterSource& raster, const RasterFormat& format) {
 
 // Decides how a raster keeps the cells that are erased in one band, or in all that have edits. With a value for no data,
 // each band has holes of its own, and can be filled without the others. So a raster without holes gets one if it can.
-// Otherwise the bands share a mask; then `due` becomes the edits of all bands, which have to be written together.
+// Otherwise the bands share a mask or an opacity; then `due` becomes the edits of all bands, which have to be written
+// together.
 HolePlan planHoles(const RasterSource& raster, const ShownEdits& ofBand, const ShownEdits& ofAll,
                    const ShownEdits*& due) {
-    due = &ofBand;
+    due = changesOpacity(raster, ofBand) ? &ofAll : &ofBand;
+    if (due == &ofAll) return {};
     const auto info = raster.info();
     const bool hasMasks = !DatabaseChange::canHold(info->driver) && info->driver != "RRASTER";
     if (keepsHolesOf(ofBand, raster, hasMasks)) return {};
@@ -291,7 +327,7 @@ void RasterBand::commitEdits() {
         ofAll.areas = separated(ofAll.areas);
         const ShownEdits* due = &ofBand;
         changePixels(
-            file, pyramidMethod(), [&](RasterSource& copy) { writeEdits(*due, copy); },
+            file, pyramidMethod(), [&](RasterSource& copy) { writeEdits(*due, *file, copy); },
             [&] { return planHoles(*file, ofBand, ofAll, due); });
         if (due == &ofAll)
             for (const Other& other : otherBands) other.edits->clear(other.revision);
