@@ -107,6 +107,9 @@ PhotoCamera PhotoCamera::fromMetadata(const std::map<std::string, std::string>& 
     camera.roll = valueOr(numberIn(xmp, "GimbalRollDegree"), camera.roll);
     camera.pitch = valueOr(numberIn(xmp, "GimbalPitchDegree"), camera.pitch);
     camera.heading = valueOr(numberIn(xmp, "GimbalYawDegree"), valueOr(number("GPSImgDirection"), camera.heading));
+    constexpr double isCorrected = 50;  // by a base station, to centimetres
+    if (numberIn(xmp, "RtkFlag") == isCorrected)
+        camera.deviations = {numberIn(xmp, "RtkStdLon"), numberIn(xmp, "RtkStdLat"), numberIn(xmp, "RtkStdHgt")};
     return camera;
 }
 
@@ -127,6 +130,13 @@ void PhotoCamera::define(IFrameXform5& xform) const {
     check(xform.DefineInteriorOrientation(TransformForward, Variant(interior).get()));
     check(xform.put_FocalLength(focalLength));
     check(xform.putref_SensorPosition(newPoint(at, altitude).get()));
+    // The receiver doesn't count how exactly the time of the photo and the way from its aerial to the camera are known.
+    // A corrected place that is a metre off contradicts itself.
+    constexpr double least = 0.05, unknown = -1;
+    const auto accuracy = [=](double told) { return told > 0 && told < 1 ? std::max(told, least) : unknown; };
+    check(xform.put_APrioriAccuracyX(accuracy(deviations[0])));
+    check(xform.put_APrioriAccuracyY(accuracy(deviations[1])));
+    check(xform.put_APrioriAccuracyZ(accuracy(deviations[2])));
     if (std::isnan(heading)) {
         check(xform.PutOrientationAngles(0, 0, 0, VARIANT_TRUE));
         check(xform.put_APrioriAccuracyKappa(180));

@@ -5,6 +5,7 @@
 #include <vexa/camera.h>
 
 #include "platform/geometry/shape.h"
+#include "sensor/camera/frame_camera.h"
 
 #include <cmath>
 #include <map>
@@ -15,6 +16,7 @@ namespace vexa {
 struct PhotoCamera {
     Coord place{};                      // longitude and latitude
     double altitude = 0, ground = 0;    // metres above the sea
+    Vector3 deviations{NAN, NAN, NAN};  // metres to the east, north and up, of places that a base station corrected
     bool groundIsGuessed = false;       // the photo doesn't tell its height above the ground
     double roll = 0, pitch = -90;       // degrees; straight down unless the photo says more
     double heading = NAN;               // not-a-number when the photo doesn't tell it

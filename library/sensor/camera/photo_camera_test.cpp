@@ -66,6 +66,30 @@ TEST(PhotoCamera, KnowsNoAngleWithoutAHeading) {
     }
 }
 
+TEST(PhotoCamera, TellsHowExactlyCorrectedPlacesAreKnown) {
+    const std::map<std::string, std::string> exif{{"EXIF_GPSLatitude", "(46) (30) (36)"},
+                                                  {"EXIF_GPSLongitude", "(92) (0) (0)"},
+                                                  {"EXIF_FocalLengthIn35mmFilm", "36"}};
+    constexpr double unknown = -1;
+    const std::pair<const char*, Vector3> cases[]{
+        {"", {unknown, unknown, unknown}},
+        {"<D b:RtkFlag=\"50\" b:RtkStdLon=\"0.0105\" b:RtkStdLat=\"0.0138\" b:RtkStdHgt=\"0.21\">", {0.05, 0.05, 0.21}},
+        {"<b:RtkFlag>16</b:RtkFlag><b:RtkStdLon>0.9</b:RtkStdLon><b:RtkStdHgt>0.9</b:RtkStdHgt>",
+         {unknown, unknown, unknown}},
+        {"<D b:RtkFlag=\"50\" b:RtkStdLat=\"0.0000\" b:RtkStdHgt=\"9999.0\">", {unknown, unknown, unknown}},
+    };
+    for (const auto& [xmp, expected] : cases) {
+        SCOPED_TRACE(xmp);
+        const auto xform = create<IFrameXform5>(classes::FrameXform);
+        PhotoCamera::fromMetadata(exif, xmp, 1000, 500).define(*xform);
+        Vector3 found{};
+        ASSERT_EQ(xform->get_APrioriAccuracyX(&found[0]), S_OK);
+        ASSERT_EQ(xform->get_APrioriAccuracyY(&found[1]), S_OK);
+        ASSERT_EQ(xform->get_APrioriAccuracyZ(&found[2]), S_OK);
+        EXPECT_EQ(found, expected);
+    }
+}
+
 TEST(PhotoCamera, FindsItsLensInWhateverThePhotoTells) {
     const std::map<std::string, std::string> place{{"EXIF_GPSLatitude", "(46)"}, {"EXIF_GPSLongitude", "(92)"}};
     struct Case {
