@@ -257,7 +257,9 @@ Contradictions findPlaces(Block& block, BundleOptions& options) {
     if (std::ranges::all_of(options.turns, [](const KnownTurn& turn) { return turn.deviations[2] < unknownHeading; })) {
         Block told = block;
         placePoints(told);
-        bestAttempt.emplace(std::move(told), options, block.images);
+        // Where all headings are wrong by half a turn, no rays meet.
+        if (std::ranges::any_of(told.points, [](const Vector3& point) { return std::isfinite(point[0]); }))
+            bestAttempt.emplace(std::move(told), options, block.images);
     }
     if (!bestAttempt || bestAttempt->misplacedCount > 0) {
         RecordedPoses recordedPoses{options, block.images, {}};

@@ -27,6 +27,7 @@ TEST(FirstPlaces, AreFoundWhateverWasToldOfHeadings) {
         {"or find their satellites late", 0, 0, true, false, 0, 500, 0, {0, 1, 2}},
         {"some fly backwards", 180, 11, true, false, 3},
         {"cameras are mounted across", 90, 1, true, false, 24},
+        {"or the other way round", 180, 1, true, false, 24},
         {"nobody tells of headings", 137, 1, false, false, 0},
         {"nor in flights apart from each other", 137, 1, false, true, 0},
         {"heights drift", 0, 0, true, false, 0, 0, 100},
