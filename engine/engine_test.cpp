@@ -35,6 +35,7 @@ struct Flight {
     double exact = 5;            // error of the recorded camera places, and their accuracy
     bool guessed = false;        // the survey's places have nothing to do with the ground
     bool movedBefore = false;    // an earlier adjustment has moved the images to wrong places
+    double compass = 0;          // degrees by which all headings are wrong
 };
 
 constexpr double pixel = 0.01;  // on the film
@@ -76,7 +77,7 @@ Json descriptionOf(const Flight& flight) {
                {"APrioriAccuracyXYZ", flight.exact},
                {"omega", flight.angles ? camera.omega + normal() : 0},
                {"phi", flight.angles ? camera.phi + normal() : 0},
-               {"kappa", flight.angles ? camera.kappa + normal() : i * 137 % 360},
+               {"kappa", flight.angles ? camera.kappa + flight.compass + normal() : i * 137 % 360},
                {"rotation", 1},
                {"polarity", -1},
                {"affine", {-middleX * pixel, pixel, 0, middleY * pixel, 0, pixel}},
@@ -171,6 +172,7 @@ TEST(Engine, AdjustsFrames) {
         {{.guessed = true}, 2, 7, "Most control points contradict the images, and none is used."},
         {{.vertical = true, .controls = false, .aslant = 13, .anyAngles = false, .exact = 4}, 1.5, 7, ""},
         {{.vertical = true, .controls = false, .rising = 35, .hills = 4, .anyAngles = false, .exact = 4}, 9, 7, ""},
+        {{.controls = false, .exact = 2, .compass = 10}, 1.2, 7, ""},
         // Photos that look straight down fit any focal length, as the ground may lie at any depth.
         {{.options = {{"CalibrateF", "1"}}, .focalLength = 714, .vertical = true, .controls = false},
          5,

@@ -85,6 +85,7 @@ public:
         const Contradictions contradictions = findPlaces(block_, options_);
         warnOf(contradictions);
         if (contradictions.heights.empty()) loosenGuesses(statedTurns, statedImages);
+        weighHeadings();
         fitToControls();
 
         reportSights();
@@ -170,6 +171,14 @@ private:
         for (size_t i = 0; i < statedTurns.size(); ++i)
             if (isGuess(statedTurns[i]))
                 for (const size_t k : {0, 1}) options_.turns[i].deviations[k] *= looser;
+    }
+
+    // A compass errs by the same degrees in all photos, so that all headings together count as one. Those with a
+    // recorded accuracy come from better instruments.
+    void weighHeadings() {
+        for (size_t i = 0; i < block_.images.size(); ++i)
+            if (std::isinf(sightings_.images[i]->angleDeviations[2]))
+                options_.turns[i].deviations[2] *= std::sqrt(static_cast<double>(block_.images.size()));
     }
 
     void addImage(const BlockDescription::Image& image) {
