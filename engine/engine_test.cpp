@@ -36,6 +36,7 @@ struct Flight {
     bool guessed = false;        // the survey's places have nothing to do with the ground
     bool movedBefore = false;    // an earlier adjustment has moved the images to wrong places
     double compass = 0;          // degrees by which all headings are wrong
+    double later = 0;            // how much higher the heights of the second half are recorded
 };
 
 constexpr double pixel = 0.01;  // on the film
@@ -72,7 +73,8 @@ Json descriptionOf(const Flight& flight) {
                {"perspectiveCenter",
                 {camera.centre[0] + flight.exact * normal(), camera.centre[1] + flight.exact * normal(),
                  camera.centre[2] + flight.exact * normal() +
-                     flight.rising * (camera.centre[0] - TestBlock::east) / 152}},
+                     flight.rising * (camera.centre[0] - TestBlock::east) / 152 +
+                     (i < TestBlock::images / 2 ? 0 : flight.later)}},
                {"averageZ", 300},
                {"APrioriAccuracyXYZ", flight.exact},
                {"omega", flight.angles ? camera.omega + normal() : 0},
@@ -173,6 +175,7 @@ TEST(Engine, AdjustsFrames) {
         {{.vertical = true, .controls = false, .aslant = 13, .anyAngles = false, .exact = 4}, 1.5, 7, ""},
         {{.vertical = true, .controls = false, .rising = 35, .hills = 4, .anyAngles = false, .exact = 4}, 9, 7, ""},
         {{.controls = false, .exact = 2, .compass = 10}, 1.2, 7, ""},
+        {{.controls = false, .exact = 1, .later = 15}, 0.9, 7, ""},
         // Photos that look straight down fit any focal length, as the ground may lie at any depth.
         {{.options = {{"CalibrateF", "1"}}, .focalLength = 714, .vertical = true, .controls = false},
          5,

@@ -7,6 +7,7 @@
 #include "adjustment_engine/calibration.h"
 #include "adjustment_engine/documents.h"
 #include "adjustment_engine/first_places.h"
+#include "adjustment_engine/flights.h"
 #include "adjustment_engine/lean.h"
 #include "adjustment_engine/levels.h"
 #include "adjustment_engine/network.h"
@@ -81,10 +82,18 @@ public:
         freeInteriors();
         toldCameras_ = block_.cameras;
         const std::vector<KnownTurn> statedTurns = options_.turns;
-        const std::vector<BlockImage> statedImages = block_.images;
-        const Contradictions contradictions = findPlaces(block_, options_);
+        Block stated = block_;
+        BundleOptions statedOptions = options_;
+        Contradictions contradictions = findPlaces(block_, options_);
+        if (alignFlights(statedOptions.centres, statedTurns, block_)) {
+            for (const KnownPlace& known : statedOptions.centres)
+                stated.images[static_cast<size_t>(known.of)].centre = known.place;
+            block_ = stated;
+            options_ = statedOptions;
+            contradictions = findPlaces(block_, options_);
+        }
         warnOf(contradictions);
-        if (contradictions.heights.empty()) loosenGuesses(statedTurns, statedImages);
+        if (contradictions.heights.empty()) loosenGuesses(statedTurns, stated.images);
         weighHeadings();
         fitToControls();
 

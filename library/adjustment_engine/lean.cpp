@@ -31,6 +31,12 @@ Eigen::Matrix3d withHeadingOf(const Rotation& now, const Rotation& told) {
                        .toRotationMatrix();
 }
 
+Eigen::Vector3d leanOf(const BlockImage& image, const KnownTurn& told) {
+    const Eigen::AngleAxisd off(
+        Eigen::Matrix3d(withHeadingOf(image.rotation, told.rotation).transpose() * Rows(image.rotation.data())));
+    return off.angle() * off.axis();
+}
+
 std::optional<Eigen::Vector3d> leanOf(const Block& block, const std::vector<KnownTurn>& told, double times) {
     constexpr double minLean = 0.12;  // some seven degrees; wind alone may turn all cameras aside by less
     Eigen::Vector3d lean = Eigen::Vector3d::Zero();
@@ -38,9 +44,7 @@ std::optional<Eigen::Vector3d> leanOf(const Block& block, const std::vector<Know
     for (const KnownTurn& known : told) {
         const BlockImage& image = block.images[static_cast<size_t>(known.image)];
         if (!image.isPlaced || !std::isfinite(known.deviations[0] + known.deviations[1])) continue;
-        const Eigen::AngleAxisd off(
-            Eigen::Matrix3d(withHeadingOf(image.rotation, known.rotation).transpose() * Rows(image.rotation.data())));
-        lean += off.angle() * off.axis();
+        lean += leanOf(image, known);
         ++count;
     }
     if (count < 3) return std::nullopt;

@@ -13,6 +13,9 @@ namespace vexa {
 // rotation must make the ground `times` as level as it is.
 std::optional<Eigen::Vector3d> leanOf(const Block& block, const std::vector<KnownTurn>& told, double times = 2);
 
+// The rotation about the map's axes that makes a single image look where it was recorded, whatever its heading.
+Eigen::Vector3d leanOf(const BlockImage& image, const KnownTurn& told);
+
 void setUpright(Block& block, const Eigen::Vector3d& lean);
 
 // The recorded orientation of an image, turned to its current heading.
