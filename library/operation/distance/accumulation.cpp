@@ -22,8 +22,6 @@
 namespace vexa {
 namespace {
 
-double metresPerUnit(const SpatialReference& reference) { return reference.isProjected() ? reference.unitFactor() : 1; }
-
 class Accumulation final : public Operation {
 public:
     Accumulation() { blockSize = 4096; }
@@ -129,7 +127,7 @@ private:
         settings_.cellHeight = grid.cellHeight;
         settings_.west = grid.left;
         settings_.north = grid.top;
-        settings_.metresPerUnit = metresPerUnit(reference);
+        settings_.metresPerUnit = reference.isProjected() || reference.isGeographic() ? metresPerMapUnit() : 1;
         const auto heightsOf = [&](fmm::Input which) {
             return inputs_.contains(which) ? metresPerHeight(inputs_[which]->reference) : 1;
         };
@@ -142,6 +140,7 @@ private:
         isTorn_ = isRound_ = false;
         settings_.geodesic = method == "GEODESIC";
         if (!settings_.geodesic) return;
+        if (reference.isGeographic()) settings_.metresPerUnit = 1;  // distances on the ground are in metres then
         if (!reference.isGeographic() && !reference.isProjected())
             fail(E_FAIL, "The raster has no coordinate system, which distances on the ground need.");
         const SpatialReference geographic = reference.geographic();

@@ -139,6 +139,29 @@ TEST(AccumulatedDistance, CellsAreAsWideAndHighAsTheyAre) {
     EXPECT_EQ(results["GlobalDirection"].at(27, 9), 135);
 }
 
+// A degree isn't a metre: all ground would be a cliff that nobody can climb.
+TEST(AccumulatedDistance, HillsInDegreesAreWalkedAsInMetres) {
+    Raster start{40, 40, std::vector<double>(1600, none)}, ground{40, 40, {}};
+    start.at(20, 20) = 1;
+    for (int32_t i = 0; i < 1600; ++i) ground.cells.push_back(200 * std::sin(i % 40 / 7.0) * std::cos(i / 40 / 9.0));
+    const auto run = [&](double cell, int code, Arguments arguments) {
+        const auto raster = [&](const Raster& cells) {
+            return object(cells, PT_F64, {10, 20 * cell, cell, cell, 40, 40}, SpatialReference::fromCode(code));
+        };
+        for (const char* name : {"Surface", "Vertical"}) arguments[name] = raster(ground);
+        arguments["VerticalFactor"] = "Kind=11, Low=-45, Hi=45";
+        arguments["Source"] = raster(start), arguments["Cost"] = raster({40, 40, std::vector<double>(1600, 1)});
+        return runOperation(classes::ZhaoDistanceOperation, arguments, {"Distance"})["Distance"];
+    };
+    constexpr double second = 1 / 3600.0, metres = second * M_PI / 180 * 6378137;
+    const Raster hours = run(metres, 32631, {}), inDegrees = run(second, 4326, {}),
+                 onGround = run(second, 4326, {{"DistanceMethod", "GEODESIC"}});
+    for (size_t i = 0; i < 1600; ++i) {
+        ASSERT_NEAR(inDegrees.cells[i], hours.cells[i], 1e-4 * hours.cells[i]);
+        ASSERT_NEAR(onGround.cells[i], hours.cells[i], 0.02 * hours.cells[i]);
+    }
+}
+
 TEST(AccumulatedDistance, NarrowBlocksAndSourcesWithoutAValueLoseNothing) {
     Raster sources{23, 17, std::vector<double>(23 * 17, none)}, values = sources;
     sources.at(3, 3) = sources.at(11, 9) = sources.at(20, 15) = 1;
