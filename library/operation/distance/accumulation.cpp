@@ -238,6 +238,10 @@ private:
         ignoredSources_ = 0;
         fillSeams();
         if (!settings_.geodesic && !shape().reference.isProjected()) warn(message::notProjected);
+        if (!settings_.geodesic && shape().reference.isGeographic() &&
+            (settings_.inputs.surface || settings_.inputs.vertical))
+            notice("Slopes take a degree for " + std::to_string(std::lround(settings_.metresPerUnit / 1000)) +
+                   " km in all directions: with DistanceMethod=GEODESIC they are exact.");
         if (isTorn_) warn(message::pathsEndAtEdges);
         if (!hasLinks_)
             notice("\"Backlink\" isn't made: only with \"UseNetworkDistance\" do ways lead from cell to cell.");
@@ -424,8 +428,9 @@ struct ZhaoDistanceOperation final : OperationObject<ZhaoDistanceOperation, Accu
         "      Kind=11, 12         hours of a walk from the source, or the mean of there and back\n"
         "                          With factors, costs where the grounds of two sources meet may be off by some "
         "percent\n"
-        "                          when the ground is rough, at worst by a fifth. Each source alone has no such "
-        "places.\n"
+        "                          when the ground is rough, and beside dense sources by more. Sources that have "
+        "numbers of\n"
+        "                          their own are more exact than those that share one.\n"
         "  UseNetworkDistance=true ways lead from cell to cell, as \"Backlink\" needs it, and not straight over the "
         "ground\n"
         "  WrapAroundSupport=false no path crosses the edge of a world map; only with GEODESIC\n"
