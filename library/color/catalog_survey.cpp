@@ -46,14 +46,13 @@ struct SurveyedRow {
     std::optional<ItemRecord> record;
     double finestCell = 0;  // 0: unknown
     std::string group;
-    double timeOfDay = NAN;
+    double time = NAN;
 };
 
 // Not-a-number for an unknown date, and for one at midnight, which is a day without a time.
-double timeOfDay(const std::string& date) {
+double timeOf(const std::string& date) {
     double days = 0;
-    const double time = readDate(date, days) ? days - std::floor(days) : 0;
-    return time > 0 ? time : NAN;
+    return readDate(date, days) && days > std::floor(days) ? days : NAN;
 }
 
 SurveyedRow surveyedRow(const Table& catalog, const Row& row, const std::string& grouping) {
@@ -62,7 +61,7 @@ SurveyedRow surveyedRow(const Table& catalog, const Row& row, const std::string&
         return field < 0 ? Value() : row.values.at(static_cast<size_t>(field));
     };
     SurveyedRow surveyed{recordIn(catalog, row), numberOf(valueOf("LowPS")), textOf(valueOf(grouping)),
-                         timeOfDay(textOf(valueOf("AcquisitionDate")))};
+                         timeOf(textOf(valueOf("AcquisitionDate")))};
     if (surveyed.record) surveyed.record->loadNewerStatistics();
     return surveyed;
 }
@@ -90,7 +89,7 @@ SurveyedColors surveyCatalog(const Table& catalog, const Query& chosen, const Su
     inOrder(ids.size(), options.threads, read, [&](size_t i, SurveyedRow row) {
         if (!row.record) throw NotCorrected(message::rasterNotMade, ids[i]);
         const bool joins = isAdding && !isCorrected(ids[i]);
-        if (survey.add(ids[i], std::move(*row.record), row.finestCell, joins, row.timeOfDay) && !row.group.empty())
+        if (survey.add(ids[i], std::move(*row.record), row.finestCell, joins, row.time) && !row.group.empty())
             survey.putIntoGroup(row.group);
         const std::lock_guard lock(reading);  // the progress callback may read the table, too
         status.FireSteps();

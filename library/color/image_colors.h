@@ -20,10 +20,10 @@ struct ImageColors {
     int64_t id = 0;  // row in the catalog; without a catalog, images are numbered from 1
     Box2 extent;     // in the mosaic's reference
     std::vector<BandColors> bands;
-    int32_t group = -1;      // index in MosaicColors::groups; -1: none
-    int32_t camera = 0;      // index of the camera model: exposures are comparable within one model only
-    double exposure = NAN;   // logarithm of the light that the sensor received; not-a-number if unknown
-    double timeOfDay = NAN;  // of its acquisition, as a fraction of a day; not-a-number if unknown
+    int32_t group = -1;     // index in MosaicColors::groups; -1: none
+    int32_t camera = 0;     // index of the camera model: exposures are comparable within one model only
+    double exposure = NAN;  // logarithm of the light that the sensor received; not-a-number if unknown
+    double time = NAN;      // of its acquisition, in days; not-a-number if unknown
 };
 
 struct MosaicColors {

@@ -91,7 +91,7 @@ BandColors clippedColors(const BandStatistics& histogram, double lowShare, doubl
             between.weight > 1 ? std::sqrt(between.squares / (between.weight - 1)) : 0};
 }
 
-bool SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool joins, double timeOfDay) {
+bool SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool joins, double time) {
     MosaicColors& mosaic = surveyed_.mosaic;
     const std::vector<BandInfo>& bands = record.raster.bands;
     if (isBlank(record)) {
@@ -114,7 +114,7 @@ bool SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool 
     const std::string camera = textIn(record, "EXIF_Model");
     image.camera = cameras_.try_emplace(camera, static_cast<int32_t>(cameras_.size())).first->second;
     image.exposure = exposureOf(record);
-    image.timeOfDay = timeOfDay;
+    image.time = time;
     for (size_t band = 0; band < bands.size(); ++band) {
         BandColors& ownColors = image.bands.emplace_back();
         if (mosaic.tellsOpacity[band]) continue;

@@ -32,10 +32,10 @@ class SurveyOfColors {
 public:
     explicit SurveyOfColors(const SpatialReference& reference) { surveyed_.mosaic.reference = reference; }
     // Adds an image. `finestCell` is in map units; 0: computed from the image's extent. An image that `joins` corrected
-    // ones doesn't change the statistics of the mosaic. `timeOfDay` is that of ImageColors. Returns false for blank
+    // ones doesn't change the statistics of the mosaic. `time` is that of ImageColors. Returns false for blank
     // images, such as the black and white frames of a flight. Raises NotCorrected if the image's type or bands differ from
     // the first image's, if it has no statistics, or if it has a colour map.
-    bool add(int64_t id, ItemRecord record, double finestCell = 0, bool joins = false, double timeOfDay = NAN);
+    bool add(int64_t id, ItemRecord record, double finestCell = 0, bool joins = false, double time = NAN);
     // Puts the last image into the group with this name. Groups are balanced as one, for example the images of one
     // flight.
     void putIntoGroup(const std::string& name);

@@ -152,8 +152,8 @@ private:
         std::vector<ImagePosition> positions;
         for (size_t image = 0; image < images_.size(); ++image) {
             const auto [sum, count] = sumOf(image);
-            positions.push_back({middles_[image], std::isfinite(sum) ? images_[image].exposure - sum / count : 0,
-                                 images_[image].timeOfDay});
+            positions.push_back(
+                {middles_[image], std::isfinite(sum) ? images_[image].exposure - sum / count : 0, images_[image].time});
         }
         return positions;
     }

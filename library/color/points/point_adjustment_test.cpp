@@ -70,7 +70,8 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
               {20, 0, 0, 0.2, 0.03, 0.12, -1, -1, 10, 15},
               {20, 0, 0, 0.2, 0.01, 0, -1, 1, 10, 15},
               {8, 0, 0, 0.2, 0.01, 0, -1, 1, 23.5, 0.5},
-              {5, 0, 0, 0.2, 0.02, 0, -1, 1, 10, 15}};
+              {5, 0, 0, 0.2, 0.02, 0, -1, 1, 10, 15},
+              {20, 0, 0, 0.2, 0.03, 0.05, -1, -0.4, 10, 11}};
     for (const auto& one : cases) {
         SCOPED_TRACE(&one - cases);
         std::vector<double> told;
@@ -211,6 +212,39 @@ TEST(PointAdjustment, ContrastBringsNoLightBack) {
             }
         EXPECT_NEAR(east / west, 1, most);
     }
+}
+
+// Strips of a flight may differ in exposure, or lie below clouds. That must not be taken for light from one side, which
+// would make one end of the map much brighter than the other.
+TEST(PointAdjustment, StripsBelowCloudsAreNoSun) {
+    constexpr int32_t columns = 10, rows = 6;
+    constexpr double step = 0.7;
+    const std::vector<double> exposures{0.85, 1.1, 0.9, 1, 1.2, 1.15};
+    const auto seen = [&](int32_t image, double x, double y) {
+        const double east = x - step * (image % columns), south = y - step * (image / columns),
+                     ground = 0.4 + 0.08 * std::sin(5 * x) * std::cos(4 * y);
+        return ColorSight{image, east, south,
+                          ground * exposures[static_cast<size_t>(image / columns)] * (1 + 0.02 * std::sin(image))};
+    };
+    std::vector<ImagePosition> positions;
+    for (int32_t image = 0; image < columns * rows; ++image)
+        positions.push_back({{step * (image % columns), step * (image / columns)}});
+    std::vector<SharedPlace> points;
+    for (double x = -0.9; x < step * columns; x += 0.2)
+        for (double y = -0.9; y < step * rows; y += 0.2) {
+            SharedPlace point;
+            for (int32_t image = 0; image < columns * rows; ++image)
+                if (const ColorSight sight = seen(image, x, y); std::max(std::fabs(sight.x), std::fabs(sight.y)) < 1)
+                    point.push_back(sight);
+            points.push_back(point);
+        }
+    const Match match(points, positions);
+    const auto shown = [&](int32_t image) {
+        const ColorSight sight = seen(image, step * (image % columns), step * (image / columns));
+        return match.valueOf(sight) /
+               (0.4 + 0.08 * std::sin(5 * step * (image % columns)) * std::cos(4 * step * (image / columns)));
+    };
+    EXPECT_NEAR(shown(columns * rows - 1) / shown(0), 1, 0.1);
 }
 
 // Differences on water or snow are light and noise, and must not be used to measure contrast.

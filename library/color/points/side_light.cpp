@@ -1,5 +1,6 @@
 #include "color/points/side_light.h"
 
+#include "platform/core/median.h"
 #include "statistics/band_statistics.h"
 
 #include <Eigen/Cholesky>
@@ -7,235 +8,238 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <functional>
-#include <map>
+#include <initializer_list>
+#include <numbers>
 
 namespace vexa {
 namespace {
 
-// Brightness of an image relative to the others, at its centre.
-struct Level {
-    ImagePosition image;
-    double brightness = 0;
-};
-
-// What the levels may depend on: light along both axes, the recorded exposure, and a step between two parts of the
-// images, as between two days.
-using Causes = Eigen::Vector4d;
-
-struct Explanation {
-    Eigen::Vector2d light;
-    double logProbability;
-};
-
-// Two images, or two rows of them, lie on a slope whatever their levels are, so these tell nothing about light. Returns 0
-// for them, and 1 for places that are spread evenly.
-double shareBeyondTwoRows(std::vector<double> places) {
-    std::ranges::sort(places);
-    std::vector<double> squaresBefore;
-    Moments sum;
-    for (const double place : places) {
-        squaresBefore.push_back(sum.squares);
-        sum.add(place, 1);
-    }
-    const double all = sum.squares;
-    double least = all;  // sum of squares in two rows, each about its own mean
-    sum = {};
-    for (size_t i = places.size(); i-- > 0;) {
-        sum.add(places[i], 1);
-        least = std::min(least, squaresBefore[i] + sum.squares);
-    }
-    return all > 0 ? std::min(4 * least / all, 1.0) : 0;
+// Light along both axes: as it is on average, and how it changes while the sun goes round in a day.
+constexpr Eigen::Index kinds = 6;
+using Light = Eigen::Vector<double, kinds>;
+Eigen::Vector2d lightAt(double time, const Light& light) {
+    const double hour = 2 * std::numbers::pi * time;
+    Eigen::Vector2d sum = light.head(2);
+    if (std::isfinite(time)) sum += std::cos(hour) * light.segment(2, 2) + std::sin(hour) * light.tail(2);
+    return sum;
 }
 
-// Explains the levels by linear regression with conjugate priors: once without light, and once with it. `isBehind` tells
-// which images lie behind the step, and `usualLight` how strong light is along both axes, as a multiple of what exposures
-// vary by.
-template<class IsBehind>
-void explain(const std::vector<Level>& levels, IsBehind&& isBehind, double probability,
-             const Eigen::Vector2d& usualLight, std::vector<Explanation>& explanations) {
-    // Exposures are assumed to vary by about 5 %. This assumption weighs as much as four images.
-    constexpr double usualScatter = 0.05, knownImages = 4;
-    // By how much brightness grows with the logarithm of recorded exposures.
-    constexpr double usualTone = 0.5;
-    // Multiples of what exposures vary by: a step between two days, the uncertainty of that growth, and light where there
-    // is none.
-    constexpr double usualStep = 3, toneSpread = 10, none = 1e-4;
-    const auto count = static_cast<double>(levels.size());
-    const auto causesOf = [&](const Level& one) {  // where light is stronger to the right, levels fall to the right
-        return Causes(-one.image.middle.x(), -one.image.middle.y(), one.image.exposure, isBehind(one) ? 1 : 0);
-    };
-    Causes meanCauses = Causes::Zero();
-    double meanBrightness = 0;
-    for (const Level& one : levels) {
-        meanCauses += causesOf(one) / count;
-        meanBrightness += one.brightness / count;
+// What the levels are explained by: light, and how brightness grows with the logarithm of the recorded exposure.
+constexpr Eigen::Index causes = kinds + 1;
+using Causes = Eigen::Vector<double, causes>;
+using CauseSquares = Eigen::Matrix<double, causes, causes>;
+
+// The levels of the images relative to each other, and the ground's brightness in each image, as fractions of the
+// ground's brightness in the whole group of images.
+struct Look {
+    Eigen::VectorXd levels, ground;
+};
+
+Look lookOf(const std::vector<SharedPlace>& points, const std::vector<int32_t>& groupOf,
+            const std::function<void()>& ask) {
+    const std::vector<PointColors> colors = adjustColors(points, std::vector<bool>(groupOf.size()), 3, groupOf, ask);
+    std::vector<Moments> imageValues(groupOf.size()), groupValues(groupOf.size());
+    for (const SharedPlace& point : points)
+        for (const ColorSight& sight : point)
+            imageValues[static_cast<size_t>(sight.image)].add(correctedValue(sight, colors), 1);
+    for (size_t image = 0; image < groupOf.size(); ++image)
+        if (imageValues[image].weight > 0)
+            groupValues[static_cast<size_t>(groupOf[image])].add(imageValues[image].mean, 1);
+    const auto images = static_cast<Eigen::Index>(groupOf.size());
+    Look look{Eigen::VectorXd::Zero(images), Eigen::VectorXd::Zero(images)};
+    for (Eigen::Index image = 0; image < images; ++image) {
+        const auto place = static_cast<size_t>(image);
+        const double brightness = groupValues[static_cast<size_t>(groupOf[place])].mean;
+        if (!(brightness > 0)) continue;
+        look.levels[image] = colors[place][0] / brightness;
+        look.ground[image] = imageValues[place].mean / brightness;
     }
-    Eigen::Matrix4d squares = Eigen::Matrix4d::Zero();
-    Causes products = Causes::Zero();
-    double brightnessSquares = 0;
-    for (const Level& one : levels) {
-        const Causes causes = causesOf(one) - meanCauses;
-        const double brightness = one.brightness - meanBrightness;
-        squares += causes * causes.transpose();
-        products += brightness * causes;
-        brightnessSquares += brightness * brightness;
-    }
-    for (const bool isLit : {false, true}) {
-        const Eigen::Vector2d light = isLit ? usualLight.cwiseMax(none) : Eigen::Vector2d(none, none);
-        const Causes expected(0, 0, usualTone, 0),
-            weights = Causes(light.x(), light.y(), toneSpread, usualStep).cwiseAbs2().cwiseInverse();
-        const Eigen::LDLT<Eigen::Matrix4d> normals(squares + Eigen::Matrix4d(weights.asDiagonal()));
-        const Causes sums = products + weights.cwiseProduct(expected), found = normals.solve(sums);
-        const double rest =
-            std::max(brightnessSquares + expected.dot(weights.cwiseProduct(expected)) - found.dot(sums), 0.0) +
-            knownImages * usualScatter * usualScatter;
-        explanations.push_back({found.head(2), std::log(probability) + (weights.array().log().sum() -
-                                                                        normals.vectorD().array().log().sum() -
-                                                                        (count - 1 + knownImages) * std::log(rest)) /
-                                                                           2});
-    }
+    return look;
 }
 
-// Positions between images where a step may lie.
-std::vector<double> cutsBetween(std::vector<double> places) {
-    constexpr double leastGap = 0.01;
-    constexpr size_t mostCuts = 32;
-    std::ranges::sort(places);
-    std::vector<double> cuts, chosenCuts;
-    for (size_t i = 0; i + 1 < places.size(); ++i)
-        if (places[i + 1] - places[i] > leastGap) cuts.push_back((places[i] + places[i + 1]) / 2);
-    const size_t count = std::min(cuts.size(), mostCuts);
-    for (size_t i = 0; i < count; ++i) chosenCuts.push_back(cuts[i * cuts.size() / count]);
-    return chosenCuts;
+// The logarithm of the probability of some values, as a function of their causes: constant + causes · sums - causes ·
+// squares · causes / 2.
+struct Likelihood {
+    double constant;
+    Causes sums;
+    CauseSquares squares;
+};
+
+// How much values may vary together in near images, and the logarithm of its probability.
+struct Shared {
+    double variation, logProbability;
+};
+
+// Values vary by chance, and by a part that is alike in near images. How much they vary, and what `reaches` near means, is
+// tried out. `values` has the values in the first column, then what each cause adds to them.
+std::vector<Likelihood> likelihoods(const Eigen::MatrixXd& values, const Eigen::MatrixXd& distances,
+                                    std::initializer_list<double> reaches, std::initializer_list<Shared> sharedParts) {
+    const Eigen::Index count = values.rows();
+    Eigen::MatrixXd columns(count, causes + 2);
+    columns << values, Eigen::VectorXd::Ones(count);
+    std::vector<Likelihood> found;
+    for (const double reach : reaches)
+        for (const Shared& shared : sharedParts)
+            for (const double own : {0.003, 0.01, 0.03, 0.1}) {
+                Eigen::MatrixXd covariance = shared.variation * shared.variation * (-distances / reach).array().exp();
+                covariance.diagonal().array() += own * own;
+                const Eigen::LLT<Eigen::MatrixXd> root(covariance);
+                const Eigen::MatrixXd white = root.matrixL().solve(columns);
+                Eigen::MatrixXd squares = white.transpose() * white;
+                // The mean is unknown.
+                const Eigen::VectorXd mean = squares.col(causes + 1);
+                squares -= mean * mean.transpose() / mean[causes + 1];
+                found.push_back({shared.logProbability - squares(0, 0) / 2 -
+                                     root.matrixLLT().diagonal().array().log().sum() - std::log(mean[causes + 1]) / 2,
+                                 squares.block<causes, 1>(1, 0), squares.block<causes, causes>(1, 1)});
+            }
+    return found;
 }
 
 // The mean of all explanations, weighted by their probability.
-Eigen::Vector2d likelyLight(const std::vector<Level>& levels) {
-    constexpr double noStep = 0.5, usualLight = 2;
-    std::array<std::vector<double>, 2> places;  // along both axes
-    Eigen::Vector2d light;
-    for (const Eigen::Index axis : {0, 1}) {
-        std::vector<double>& own = places.at(static_cast<size_t>(axis));
-        for (const Level& one : levels) own.push_back(one.image.middle[axis]);
-        light[axis] = usualLight * shareBeyondTwoRows(own);
-    }
-    std::vector<Explanation> explanations;
-    explain(
-        levels, [](const Level&) { return false; }, noStep, light, explanations);
-    for (const Eigen::Index axis : {0, 1}) {
-        const std::vector<double> cuts = cutsBetween(places.at(static_cast<size_t>(axis)));
-        for (const double cut : cuts)
-            explain(
-                levels, [&](const Level& one) { return one.image.middle[axis] > cut; },
-                (1 - noStep) / 2 / static_cast<double>(cuts.size()), light, explanations);
-    }
-    const double best = std::ranges::max_element(explanations, {}, &Explanation::logProbability)->logProbability;
-    Eigen::Vector2d sum = Eigen::Vector2d::Zero();
-    double weights = 0;
-    for (const Explanation& one : explanations) {
-        const double weight = std::exp(one.logProbability - best);
-        sum += weight * one.light;
-        weights += weight;
+Causes likelyCauses(const std::vector<Likelihood>& ofLevels, const std::vector<Likelihood>& ofGround) {
+    // Brightness grows about with the square root of recorded exposures.
+    constexpr double usualTone = 0.5, toneSpread = 0.5;
+    // How strong light may be, and how probable that is.
+    constexpr std::array<std::pair<double, double>, 4> usualLight{{{1e-4, 0.7}, {0.01, 0.1}, {0.03, 0.1}, {0.1, 0.1}}};
+    Causes sum = Causes::Zero();
+    double weights = 0, best = -INFINITY;
+    for (const auto& [strength, probability] : usualLight) {
+        Causes precision = Causes::Constant(1 / (strength * strength)), expected = Causes::Zero();
+        precision[kinds] = 1 / (toneSpread * toneSpread);
+        expected[kinds] = usualTone * precision[kinds];
+        for (const Likelihood& levels : ofLevels)
+            for (const Likelihood& ground : ofGround) {
+                const Eigen::LLT<CauseSquares> root(levels.squares + ground.squares +
+                                                    CauseSquares(precision.asDiagonal()));
+                const Causes sums = levels.sums + ground.sums + expected, found = root.solve(sums);
+                const double fit = std::log(probability) + levels.constant + ground.constant + found.dot(sums) / 2 +
+                                   precision.array().log().sum() / 2 - root.matrixLLT().diagonal().array().log().sum();
+                if (fit > best) {
+                    sum *= std::exp(best - fit), weights *= std::exp(best - fit);
+                    best = fit;
+                }
+                sum += std::exp(fit - best) * found;
+                weights += std::exp(fit - best);
+            }
     }
     return sum / weights;
 }
 
-// Numbers the flights to which the images belong, by the time of day: the sun moves on while no photo is taken for long.
-// Images without a time belong to the only flight, or else count as one of their own.
-std::vector<size_t> flightsOf(const std::vector<ImagePosition>& images) {
-    constexpr double longestBreak = 2.0 / 24;
-    std::vector<double> times, lastTimes;  // of all images, and of each flight but the last
-    for (const ImagePosition& image : images)
-        if (std::isfinite(image.timeOfDay)) times.push_back(image.timeOfDay);
-    std::ranges::sort(times);
-    for (size_t i = 0; i + 1 < times.size(); ++i)
-        if (times[i + 1] - times[i] > longestBreak) lastTimes.push_back(times[i]);
-    // Dates are in universal time, so a flight may go on past midnight.
-    const bool passesMidnight = !times.empty() && times.front() + 1 - times.back() <= longestBreak;
-    const size_t last = lastTimes.size();
-    std::vector<size_t> flights;
-    for (const ImagePosition& image : images) {
-        const auto flight =
-            static_cast<size_t>(std::ranges::lower_bound(lastTimes, image.timeOfDay) - lastTimes.begin());
-        if (!std::isfinite(image.timeOfDay)) flights.push_back(last > 0 ? last + 1 : 0);
-        else flights.push_back(passesMidnight && flight == last ? 0 : flight);
+// Counts photos from the first one on, in the order in which they were taken. A break counts as the photos that would
+// have been taken meanwhile.
+std::vector<std::pair<double, size_t>> orderOf(const std::vector<size_t>& group,
+                                               const std::vector<ImagePosition>& images) {
+    constexpr double second = 1.0 / 86400;
+    std::vector<std::pair<double, size_t>> order;
+    for (const size_t image : group)
+        order.emplace_back(std::isfinite(images[image].time) ? images[image].time : INFINITY, image);
+    std::ranges::stable_sort(order, {}, &std::pair<double, size_t>::first);
+    std::vector<double> breaks;
+    for (size_t i = 1; i < order.size(); ++i) {
+        const double pause = order[i].first - order[i - 1].first;
+        breaks.push_back(std::isfinite(pause) ? pause : 0);
     }
-    return flights;
+    std::vector<double> sorted = breaks;
+    const double usual = std::max(upperMedian(sorted), second);
+    double place = 0;
+    for (size_t i = 0; i < order.size(); ++i) {
+        if (i > 0) place += std::max(breaks[i - 1] / usual, 1.0);
+        order[i].first = place;
+    }
+    return order;
 }
 
-// Finds the light of each flight in each group of images, after most of it (`known`) was removed. It is `usual` unless the
-// levels tell otherwise.
-std::vector<Eigen::Vector2d> lightBeside(const std::vector<Eigen::Vector2d>& known,
-                                         const std::vector<Eigen::Vector2d>& usual, std::vector<SharedPlace> points,
-                                         const std::vector<int32_t>& groupOf, const std::vector<ImagePosition>& images,
-                                         const std::vector<size_t>& flights, const std::function<void()>& ask) {
-    removeLight(points, known);
-    const std::vector<PointColors> colors = adjustColors(points, std::vector<bool>(images.size()), 3, groupOf, ask);
-    std::vector<Moments> correctedValues(images.size());
-    for (const SharedPlace& point : points)
-        for (const ColorSight& sight : point)
-            correctedValues[static_cast<size_t>(sight.image)].add(correctedValue(sight, colors), 1);
-    std::vector<std::vector<size_t>> groups(images.size());
-    for (size_t image = 0; image < images.size(); ++image)
-        if (correctedValues[image].weight > 0) groups[static_cast<size_t>(groupOf[image])].push_back(image);
-    std::vector<Eigen::Vector2d> light = usual;
-    for (const std::vector<size_t>& group : groups) {
-        // The adjustment keeps the mean of the whole group, but may make one flight darker than another.
-        double brightness = 0;
-        std::map<size_t, std::vector<size_t>> imagesByFlight;
-        for (const size_t image : group) {
-            brightness += correctedValues[image].mean / static_cast<double>(group.size());
-            imagesByFlight[flights[image]].push_back(image);
-        }
-        if (!(brightness > 0)) continue;
-        for (const auto& [flight, flightImages] : imagesByFlight) {
-            if (flightImages.size() < 2) continue;
-            Eigen::Vector2d middle = Eigen::Vector2d::Zero(), slope = middle;
-            for (const size_t image : flightImages) {
-                const auto count = static_cast<double>(flightImages.size());
-                middle += images[image].middle / count;
-                slope += colors[image].tail(2) / count;
-            }
-            // The levels that the images would have if only the usual light had been removed, and none explained by the
-            // adjustment.
-            const Eigen::Vector2d expected = usual[flightImages[0]],
-                                  removed = known[flightImages[0]] - expected + slope / brightness;
-            std::vector<Level> levels;
-            for (const size_t image : flightImages) {
-                const Eigen::Vector2d place = images[image].middle - middle;
-                levels.push_back({{place, images[image].exposure}, colors[image][0] / brightness - removed.dot(place)});
-            }
-            const Eigen::Vector2d found = expected + likelyLight(levels);
-            for (const size_t image : flightImages) light[image] = found;
-        }
+// The light in a group of images. `levels` and `ground` have a row for each image of the mosaic: its own value, then what
+// each cause adds to it.
+Light likelyLight(const std::vector<size_t>& group, const std::vector<ImagePosition>& images,
+                  const Eigen::MatrixXd& levels, const Eigen::MatrixXd& ground) {
+    constexpr Eigen::Index mostRows = 200;  // of more images, several that were taken one after another count as one
+    constexpr Eigen::Index columns = causes + 1;
+    const auto count = static_cast<Eigen::Index>(group.size()), rows = std::min(count, mostRows);
+    Eigen::MatrixXd all(count, 2 * columns + 3), own(rows, all.cols());
+    Eigen::Index next = 0;
+    for (const auto& [place, image] : orderOf(group, images)) {
+        const auto row = static_cast<Eigen::Index>(image);
+        all.row(next++) << levels.row(row), ground.row(row), images[image].middle.transpose(), place;
     }
-    return light;
+    for (Eigen::Index row = 0; row < rows; ++row) {
+        const Eigen::Index first = row * count / rows, end = (row + 1) * count / rows;
+        own.row(row) = all.middleRows(first, end - first).colwise().mean();
+    }
+    const auto distances = [&](Eigen::Index column, Eigen::Index axes) {
+        const Eigen::MatrixXd positions = own.middleCols(column, axes);
+        Eigen::MatrixXd between(rows, rows);
+        for (Eigen::Index i = 0; i < rows; ++i)
+            between.col(i) = (positions.rowwise() - positions.row(i)).rowwise().norm();
+        return between;
+    };
+    // Exposures seldom change much from strip to strip, while the ground may well be darker at one end. Cameras may set
+    // them by the ground: then only what the levels are beyond that varies by itself.
+    const Eigen::MatrixXd breaks = distances(2 * columns + 2, 1);
+    std::vector<Likelihood> ofLevels;
+    for (const auto& [automatic, logProbability] : {std::pair(0.0, 0.0), std::pair(0.5, -2.0), std::pair(1.0, -2.0)})
+        for (Likelihood& one : likelihoods(own.leftCols(columns) + automatic * own.middleCols(columns, columns), breaks,
+                                           {4, 16, 64}, {{0, 0}, {0.02, -2}, {0.06, -4}, {0.2, -6}})) {
+            one.constant += logProbability;
+            ofLevels.push_back(one);
+        }
+    const auto ofGround = likelihoods(own.middleCols(columns, columns), distances(2 * columns, 2), {16, 64},
+                                      {{0, 0}, {0.02, 0}, {0.06, 0}, {0.2, 0}, {0.6, 0}});
+    return likelyCauses(ofLevels, ofGround).head<kinds>();
 }
 
 }  // namespace
 
 std::vector<Eigen::Vector2d> findLight(std::vector<SharedPlace> points, const std::vector<bool>& isFixed,
                                        const std::vector<ImagePosition>& images, const std::function<void()>& ask) {
-    const std::vector<Eigen::Vector2d> none(images.size(), Eigen::Vector2d::Zero());
+    std::vector<Eigen::Vector2d> light(images.size(), Eigen::Vector2d::Zero());
     for (SharedPlace& point : points) {
         std::erase_if(point, [&](const ColorSight& sight) { return isFixed[static_cast<size_t>(sight.image)]; });
         // Temperatures and decibels don't grow in proportion to light.
-        if (std::ranges::any_of(point, [](const ColorSight& sight) { return sight.value < 0; })) return none;
+        if (std::ranges::any_of(point, [](const ColorSight& sight) { return sight.value < 0; })) return light;
     }
     const std::vector<int32_t> groupOf = connectedImages(points, images.size());
+    std::vector<std::vector<size_t>> groups(images.size());
+    for (size_t image = 0; image < images.size(); ++image) groups[static_cast<size_t>(groupOf[image])].push_back(image);
+    std::erase_if(groups, [](const std::vector<size_t>& group) { return group.size() < 3; });
+
+    // What a little light of each kind would do if all images were alike.
+    const auto count = static_cast<Eigen::Index>(images.size());
+    Eigen::MatrixXd levels = Eigen::MatrixXd::Zero(count, causes + 1), ground = levels;
+    const bool hasTimes = std::ranges::any_of(images, [](const ImagePosition& one) { return std::isfinite(one.time); });
+    for (Eigen::Index kind = 0; kind < (hasTimes ? kinds : 2); ++kind) {
+        constexpr double little = 0.01;
+        std::vector<Eigen::Vector2d> removed;
+        for (const ImagePosition& image : images) removed.push_back(lightAt(image.time, -little * Light::Unit(kind)));
+        std::vector<SharedPlace> lit = points;
+        for (SharedPlace& point : lit)
+            for (ColorSight& sight : point) sight.value = 1;
+        removeLight(lit, removed);
+        const Look look = lookOf(lit, groupOf, ask);
+        levels.col(1 + kind) = look.levels / little;
+        ground.col(1 + kind) = look.ground / little;
+    }
+    for (Eigen::Index image = 0; image < count; ++image)
+        levels(image, causes) = images[static_cast<size_t>(image)].exposure;
+
     // Strong light distorts the levels from which it is found. Without most of it they are exact.
     constexpr int rounds = 2;
-    const std::vector<size_t> flights = flightsOf(images), oneFlight(images.size());
-    std::vector<Eigen::Vector2d> commonLight = none;
-    for (int round = 0; round < rounds; ++round)
-        commonLight = lightBeside(commonLight, none, points, groupOf, images, oneFlight, ask);
-    if (std::ranges::adjacent_find(flights, std::not_equal_to()) == flights.end()) return commonLight;
-    // A part of a block may have too few rows to tell its light, so each flight has the common light unless its levels
-    // tell otherwise.
-    std::vector<Eigen::Vector2d> light = commonLight;
-    for (int round = 0; round < rounds; ++round)
-        light = lightBeside(light, commonLight, points, groupOf, images, flights, ask);
+    std::vector<Light> found(groups.size(), Light::Zero());
+    for (int round = 0; round < rounds; ++round) {
+        std::vector<SharedPlace> unlit = points;
+        removeLight(unlit, light);
+        const Look look = lookOf(unlit, groupOf, ask);
+        for (size_t group = 0; group < groups.size(); ++group) {
+            for (const size_t image : groups[group]) {
+                const auto row = static_cast<Eigen::Index>(image);
+                levels(row, 0) = look.levels[row] + levels.row(row).segment<kinds>(1).dot(found[group]);
+                ground(row, 0) = look.ground[row] + ground.row(row).segment<kinds>(1).dot(found[group]);
+            }
+            found[group] = likelyLight(groups[group], images, levels, ground);
+            for (const size_t image : groups[group]) light[image] = lightAt(images[image].time, found[group]);
+        }
+    }
     return light;
 }
 

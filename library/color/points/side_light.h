@@ -1,7 +1,9 @@
 // Finds light from one side, as from a low sun, which makes every image brighter on that side. Overlaps alone can't tell
-// it from exposures that rise from image to image: both make the images' levels rise evenly. So this compares how well
-// light, steps between two parts of a flight and exposures by chance explain the levels, and weighs the explanations by
-// their probability. Light is the same in all images of a flight, but may differ between morning and afternoon.
+// it from exposures that rise from image to image: both make the images' levels rise evenly. But where one is taken for
+// the other, exposures and ground seem to change against each other, from one end of the map to the other, as no real
+// ones do. So this looks for the light with which both vary in a likely way: the ground from place to place, exposures
+// from photo to photo, and together for photos that were taken soon after each other. Where nothing tells light from
+// exposures it stays near 0.
 #pragma once
 
 #include "color/points/point_adjustment.h"
@@ -13,7 +15,7 @@ namespace vexa {
 struct ImagePosition {
     Eigen::Vector2d middle;  // in units of half a side, to the right and down
     double exposure = 0;     // logarithm of the recorded exposure, relative to the other images; 0: unknown
-    double timeOfDay = NAN;  // as a fraction of a day; not-a-number if unknown
+    double time = NAN;       // of its acquisition, in days; not-a-number if unknown
 };
 
 // By image: how much brighter it is half a side to the right of its centre, and below it, as a fraction of the
