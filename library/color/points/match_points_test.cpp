@@ -135,43 +135,67 @@ TEST_F(MatchPointsTest, HillsAreComparedWithThemselves) {
     EXPECT_LT(unevenness(seeing.get()), 0.25 * blind);
 }
 
+// Images of flat ground in a row, and what a match makes of the value 100 in the middle of each.
+class FlatImages : public TestFolder {
+protected:
+    template<class ValueAt> std::vector<float> match(const std::vector<GridGeometry>& grids, ValueAt&& valueAt) {
+        std::vector<std::string> files;
+        for (const GridGeometry& grid : grids) {
+            const OwnedPlane pixels(grid.columns, grid.rows, PT_U8);
+            pixels.plane().mask.setAll();
+            for (int i = 0; i < grid.columns * grid.rows; ++i)
+                pixels.plane().as<uint8_t>().pixels[i] =
+                    static_cast<uint8_t>(valueAt(grid, i % grid.columns, i / grid.columns));
+            files.push_back(path(std::to_string(files.size()) + ".tif"));
+            Ref<IRasterBand> band;
+            check(writeTestMap(files.back(), grid, pixels.plane()).query<IRasterBandCollection>()->Item(0, band.out()));
+            check(band->ComputeStatsAndHist());
+        }
+        const Ref<IMosaicDataset> mosaic = catalogOfPhotos(path("City.qmd"), files, testMap());
+        const auto run = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+        check(run->put_BalanceMethod(BalanceAtPoints));
+        EXPECT_EQ(run->PrepareMosaicDataset(nullptr, nullptr, mosaic.get()), S_OK);
+        StoredCorrections corrections(path("City.qmd"), MosaicStore::open(path("City.qmd")).colorCorrection()->name());
+        std::vector<float> shown;
+        for (size_t i = 0; i < grids.size(); ++i) {
+            const OwnedPlane one(1, 1, PT_F32);
+            one.plane().as<float>().pixels[0] = 100, one.plane().mask.setAll();
+            const Box2 extent = grids[i].extent();
+            corrections.of(static_cast<int64_t>(i) + 1)
+                ->apply(1, {(extent.xMin + extent.xMax) / 2, (extent.yMin + extent.yMax) / 2, 1, 1, 1, 1}, testMap(),
+                        {&one.plane(), 1});
+            shown.push_back(one.plane().as<float>().pixels[0]);
+        }
+        return shown;
+    }
+    static double groundAt(const GridGeometry& grid, int column, int row) {
+        return 100 + 20 * std::sin((grid.left - 400000 + column) / 5) * std::cos(row / 7.0);
+    }
+};
+
 // Rotated photos have a wider extent in the map, though the sun lights the ground alike. Their brightness must not rise
 // along the flight.
-class TurnedPhotos : public TestFolder {};
-TEST_F(TurnedPhotos, HaveTheSameSun) {
-    constexpr int count = 8, height = 60;
-    const auto gridOf = [&](int image) {
+TEST_F(FlatImages, HaveTheSameSunWhenTurned) {
+    std::vector<GridGeometry> grids;
+    for (int image = 0; image < 8; ++image) {
         const int width = image % 2 == 0 ? 100 : 60;
-        return GridGeometry{400000.0 + 20 * image - width / 2, 5500000, 1, 1, width, height};
-    };
-    std::vector<std::string> files;
-    for (int image = 0; image < count; ++image) {
-        const GridGeometry grid = gridOf(image);
-        const OwnedPlane pixels(grid.columns, grid.rows, PT_U8);
-        pixels.plane().mask.setAll();
-        for (int i = 0; i < grid.columns * height; ++i) {
-            const int column = i % grid.columns - grid.columns / 2;
-            pixels.plane().as<uint8_t>().pixels[i] = static_cast<uint8_t>(
-                100 + 20 * std::sin((column + 20 * image) / 5.0) * std::cos(i / grid.columns / 7.0) + column * 0.15);
-        }
-        files.push_back(path(std::to_string(image) + ".tif"));
-        Ref<IRasterBand> band;
-        check(writeTestMap(files.back(), grid, pixels.plane()).query<IRasterBandCollection>()->Item(0, band.out()));
-        check(band->ComputeStatsAndHist());
+        grids.push_back({400000.0 + 20 * image - width / 2, 5500000, 1, 1, width, 60});
     }
-    const Ref<IMosaicDataset> flight = catalogOfPhotos(path("City.qmd"), files, testMap());
-    const auto run = create<IRasterColorCorrection>(classes::RasterColorCorrection);
-    check(run->put_BalanceMethod(BalanceAtPoints));
-    ASSERT_EQ(run->PrepareMosaicDataset(nullptr, nullptr, flight.get()), S_OK);
-    StoredCorrections corrections(path("City.qmd"), MosaicStore::open(path("City.qmd")).colorCorrection()->name());
-    const auto shown = [&](int image) {  // in the middle, where light from one side changes nothing
-        const OwnedPlane one(1, 1, PT_F32);
-        one.plane().as<float>().pixels[0] = 100, one.plane().mask.setAll();
-        corrections.of(image + 1)->apply(1, {400000.0 + 20 * image, 5500000 - height / 2, 1, 1, 1, 1}, testMap(),
-                                         {&one.plane(), 1});
-        return one.plane().as<float>().pixels[0];
-    };
-    EXPECT_NEAR(shown(count - 1), shown(0), 5);
+    const std::vector<float> shown = match(grids, [](const GridGeometry& grid, int column, int row) {
+        return groundAt(grid, column, row) + (column - grid.columns / 2) * 0.15;
+    });
+    EXPECT_NEAR(shown.back(), shown.front(), 5);
+}
+
+// Scanned tiles may have a white rim that isn't NoData. Where they hardly overlap, much of what they share lies there.
+TEST_F(FlatImages, AreNotComparedAtTheirRims) {
+    std::vector<GridGeometry> grids;
+    for (int image = 0; image < 4; ++image) grids.push_back({400000.0 + 180 * image, 5500000, 1, 1, 200, 200});
+    const std::vector<float> shown = match(grids, [](const GridGeometry& grid, int column, int row) {
+        const bool isRim = std::min({column, row, 199 - column, 199 - row}) < 3;
+        return isRim ? 255 : groundAt(grid, column, row);
+    });
+    for (const float value : shown) EXPECT_NEAR(value, 100, 1);
 }
 
 // A worker gets the places by map position only, and has to find those that are displaced because of their height.

@@ -44,7 +44,11 @@ PlaceColors::PlaceColors(const SurveyedColors& survey, const PointChoice& choice
     }
     step_ = std::max(static_cast<int32_t>(sides / 32), 3);
     extents_.emplace(std::move(extents));
-    spacing_ = std::clamp(widthOfOverlaps() / 3, 3, step_);
+    const int32_t overlap = widthOfOverlaps();
+    spacing_ = std::clamp(overlap / 3, 3, step_);
+    // Where images overlap by more, few places lie at rims, and these count as odd. But strips of a flight may be joined
+    // by no others.
+    if (overlap < 40) rim_ = std::clamp(overlap / 5, 1, 4);
     const auto colors = std::max<ptrdiff_t>(std::ranges::count(mosaic_.tellsOpacity, false), 1);
     mostSpread_ = 0.7 * spread / static_cast<double>(images_.size()) / static_cast<double>(colors);
     ground_.emplace(area, spacing_ * mosaic_.cellSize, step_ * mosaic_.cellSize, mosaic_.reference, choice.ground);
@@ -181,7 +185,8 @@ OwnedPlanes PlaceColors::readCorrected(size_t image, const SourceBands& pixels, 
 // Reads the colours of the image at a place. Returns false for an invalid or excluded place.
 bool PlaceColors::take(PlaceSample& sample, Coord at, std::span<const Plane> planes) const {
     const auto image = static_cast<size_t>(sample.image);
-    if (!(at.x >= 1 && at.y >= 1 && at.x < cells_[image].columns - 1 && at.y < cells_[image].rows - 1)) return false;
+    if (!(at.x >= rim_ && at.y >= rim_ && at.x < cells_[image].columns - rim_ && at.y < cells_[image].rows - rim_))
+        return false;
     sample.column = static_cast<int32_t>(at.x);
     sample.row = static_cast<int32_t>(at.y);
     sample.values.resize(planes.size());

@@ -74,6 +74,7 @@ private:
     std::vector<GridGeometry> cells_;  // grid over each image
     std::optional<Overlaps> extents_;
     int32_t step_ = 3, spacing_ = 3;  // distances between nodes and between places, in cells
+    int32_t rim_ = 1;                 // cells at the edges of images that may be black or white, and aren't compared
     double mostSpread_ = 0;           // largest difference between images at a valid place
     std::optional<GroundPlaces> ground_;
     std::map<GroundPlaces::Cell, std::vector<PlaceSample>> places_;
