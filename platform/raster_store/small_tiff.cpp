@@ -2,6 +2,8 @@
 
 #include "platform/com/numbers.h"
 #include "platform/core/scratch.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_describe.h"
 
@@ -112,6 +114,22 @@ constexpr const char* mark = std::endian::native == std::endian::little ? "II" :
 
 }  // namespace
 
+SpatialReference referenceOf(const GeoKeys& keys) {
+    setUpGdal();
+    const std::string name = "/vsimem/" + GetUniqueName("keys_") + ".tif";
+    const OwnedPlane pixel(1, 1, PT_U8);
+    files::write(name, SmallTiffs(keys).bytes({0, 1, 0, 0, 0, -1}, {&pixel.plane(), 1}, 0));
+    SpatialReference reference;
+    {
+        const GdalErrors errors(name);
+        const char* const drivers[] = {"GTiff", nullptr};
+        if (const DatasetHandle file(GDALDataset::Open(name.c_str(), GDAL_OF_RASTER, drivers)); file)
+            reference = referenceOf(file->GetSpatialRef());
+    }
+    files::remove(name);
+    return reference;
+}
+
 // GDAL writes a tiny file with the reference and descriptions, whose tags are then copied into each file.
 SmallTiffs::SmallTiffs(const SpatialReference& reference, const std::vector<Description>& descriptions) {
     setUpGdal();
@@ -140,12 +158,12 @@ SmallTiffs::SmallTiffs(const SpatialReference& reference, const std::vector<Desc
     for (uint16_t i = 0; i < count; ++i) {
         Entry entry;
         std::memcpy(&entry, file.data() + offset + 2 + i * sizeof entry, sizeof entry);
-        if (entry.tag == geoKeys) takeValues<uint16_t>(file, entry, keys_);
-        if (entry.tag == geoNumbers) takeValues<double>(file, entry, numbers_);
-        if (entry.tag == geoTexts) takeValues<char>(file, entry, texts_);
+        if (entry.tag == geoKeys) takeValues<uint16_t>(file, entry, keys_.codes);
+        if (entry.tag == geoNumbers) takeValues<double>(file, entry, keys_.numbers);
+        if (entry.tag == geoTexts) takeValues<char>(file, entry, keys_.texts);
         if (entry.tag == metadataText) takeValues<char>(file, entry, metadata_);
     }
-    for (std::string* text : {&texts_, &metadata_})
+    for (std::string* text : {&keys_.texts, &metadata_})
         while (text->ends_with('\0')) text->pop_back();
 }
 
@@ -185,9 +203,9 @@ std::string SmallTiffs::bytes(const std::array<double, 6>& transform, std::span<
         image.put(pixelScale, {x, -y, 0.0});
         image.put(tiePoint, {0.0, 0.0, 0.0, left, top, 0.0});
     } else image.put(matrix, {x, xOfRow, 0.0, left, yOfColumn, y, 0.0, top, 0.0, 0.0, 0.0, 0.0, 0.0, 0.0, 0.0, 1.0});
-    image.put(geoKeys, std::span(keys_));
-    image.put(geoNumbers, std::span(numbers_));
-    image.put(geoTexts, texts_);
+    image.put(geoKeys, std::span(keys_.codes));
+    image.put(geoNumbers, std::span(keys_.numbers));
+    image.put(geoTexts, keys_.texts);
     image.put(metadataText, metadata.empty() ? metadata_ : metadata);
     image.put(noDataText, noData ? numberText(*noData) : "");
     const bool isMasked = !noData && !firstPlane.mask.allValid();

@@ -3,11 +3,13 @@
 #include "platform/com/error.h"
 #include "platform/geometry/heights.h"
 #include "platform/raster_store/files.h"
+#include "platform/raster_store/small_tiff.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstring>
 #include <map>
+#include <vector>
 
 namespace vexa {
 namespace {
@@ -22,7 +24,7 @@ template<class T> T numberAt(std::string_view bytes, size_t place) {
 }
 
 constexpr size_t recordHeader = 54;
-constexpr uint16_t textRecord = 2112, keyRecord = 34735;
+constexpr uint16_t textRecord = 2112, keyCodes = 34735, keyNumbers = 34736, keyTexts = 34737;
 
 // Makes a reference, or an unknown one when that fails: files may hold outdated codes for heights, or systems that
 // nobody knows.
@@ -34,30 +36,42 @@ SpatialReference readable(auto&& make) {
     }
 }
 
-// Reads the keys of GeoTIFF, a list that holds the codes of systems. `rise` becomes the unit of the file's heights, in
-// that of the reference's heights.
-SpatialReference referenceOfKeys(std::string_view keys, double& rise) {
-    constexpr uint16_t geographic = 2048, projected = 3072, vertical = 4096, heightUnit = 4099, own = 32767;
+template<class T> std::vector<T> numbersIn(std::string_view bytes) {
+    std::vector<T> numbers(bytes.size() / sizeof(T));
+    std::memcpy(numbers.data(), bytes.data(), numbers.size() * sizeof(T));
+    return numbers;
+}
+
+// `rise` becomes the unit of the file's heights, in that of the reference's heights. GDAL reads the map. Heights may
+// have outdated codes, or a unit and no code.
+SpatialReference referenceOfKeys(GeoKeys keys, double& rise) {
+    constexpr uint16_t vertical = 4096, heightUnit = 4099, own = 32767;
     const std::map<uint16_t, double> units{{9001, 1}, {9002, 0.3048}, {9003, 1200.0 / 3937}};
-    int code = 0, heights = 0;
+    int heights = 0;
     uint16_t unit = 0;
-    for (size_t i = 1; i <= numberAt<uint16_t>(keys, 6) && i * 8 + 8 <= keys.size(); ++i) {
-        const auto key = numberAt<uint16_t>(keys, i * 8), value = numberAt<uint16_t>(keys, i * 8 + 6);
-        if (numberAt<uint16_t>(keys, i * 8 + 2) != 0 || value == own) continue;
-        if (key == projected || (key == geographic && code == 0)) code = value;
-        if (key == vertical) heights = value;
-        if (key == heightUnit) unit = value;
+    std::vector<uint16_t> mapCodes;
+    // The first four numbers tell the version and how many keys follow.
+    for (size_t i = 0; i + 4 <= keys.codes.size() && i / 4 <= keys.codes[3]; i += 4) {
+        const uint16_t key = keys.codes[i], value = keys.codes[i + 3];
+        if (i == 0 || key < vertical) mapCodes.insert(mapCodes.end(), &keys.codes[i], &keys.codes[i] + 4);
+        else if (keys.codes[i + 1] != 0 || value == own) continue;
+        else if (key == vertical) heights = value;
+        else if (key == heightUnit) unit = value;
     }
-    if (code == 0) return {};
+    if (mapCodes.size() <= 4) return {};
+    mapCodes[3] = static_cast<uint16_t>(mapCodes.size() / 4 - 1);
+    keys.codes = std::move(mapCodes);
+    const SpatialReference map = referenceOf(keys);
+    if (!map.isProjected() && !map.isGeographic()) return {};
+
     constexpr int formerNewlyn = 5101, formerNavd88 = 5103, navd88 = 5703, navd88InFeet = 8228,
                   navd88InSurveyFeet = 6360;
     if (heights >= formerNewlyn && heights <= formerNavd88) heights += navd88 - formerNavd88;
     if (heights == navd88 && unit == 9002) heights = navd88InFeet;
     if (heights == navd88 && unit == 9003) heights = navd88InSurveyFeet;
-    SpatialReference reference = readable([&] { return SpatialReference::fromCode(code, heights); });
-    if (!reference.isKnown()) reference = readable([&] { return SpatialReference::fromCode(code); });
-    if (const auto told = units.find(unit); reference.isKnown() && told != units.end())
-        rise = told->second / metresPerHeight(reference);
+    SpatialReference reference = readable([&] { return map.withVertical(heights); });
+    if (!reference.isKnown()) reference = map;
+    if (const auto told = units.find(unit); told != units.end()) rise = told->second / metresPerHeight(reference);
     return reference;
 }
 
@@ -89,6 +103,7 @@ LasFile::LasFile(const std::string& path) : path_(path) {
     if (headerSize >= start_) return;
     const std::string all = files::read(path, headerSize, std::min<uint64_t>(start_ - headerSize, 16 << 20));
     std::string_view remainingBytes = all;
+    GeoKeys keys;
     for (uint32_t i = 0; i < records && remainingBytes.size() >= recordHeader; ++i) {
         const auto id = numberAt<uint16_t>(remainingBytes, 18);
         const size_t length = numberAt<uint16_t>(remainingBytes, 20);
@@ -99,10 +114,13 @@ LasFile::LasFile(const std::string& path) : path_(path) {
         if (isPlace && id == textRecord) {
             const auto told =
                 readable([&] { return SpatialReference::fromText(content.substr(0, content.find('\0'))); });
-            if (told.isKnown()) reference_ = told, rise_ = 1;
+            if (told.isKnown()) reference_ = told;
         }
-        if (isPlace && id == keyRecord && !reference_.isKnown()) reference_ = referenceOfKeys(content, rise_);
+        if (isPlace && id == keyCodes) keys.codes = numbersIn<uint16_t>(content);
+        if (isPlace && id == keyNumbers) keys.numbers = numbersIn<double>(content);
+        if (isPlace && id == keyTexts) keys.texts = content;
     }
+    if (!reference_.isKnown()) reference_ = referenceOfKeys(std::move(keys), rise_);
 }
 
 void LasFile::readPoints(const std::function<void(const LasPoint& point)>& take) const {

@@ -85,11 +85,11 @@ protected:
                 .isTerrain = false,
                 .interpolation = "NATURAL_NEIGHBOR"};
     }
-    // Writes a LAS file of version 1.2, with points of format 1 and keys that tell the map and, if not 0, its heights and
-    // their unit.
+    // Writes a LAS file of version 1.2, with points of format 1 and keys that tell the map and, if not 0, its heights,
+    // their unit and that of the map.
     void writeLas(const std::string& name, const std::vector<WKSPointZ>& points, uint16_t code = 32633,
-                  uint16_t heights = 0, uint16_t unit = 0) const {
-        constexpr size_t header = 227, keys = 54 + 32, length = 28;
+                  uint16_t heights = 0, uint16_t unit = 0, uint16_t mapUnit = 0) const {
+        constexpr size_t header = 227, keys = 54 + 40, length = 28;
         std::string bytes(header + keys + points.size() * length, '\0');
         const auto put = [&](size_t at, auto value) { std::memcpy(bytes.data() + at, &value, sizeof value); };
         std::memcpy(bytes.data(), "LASF", 4);
@@ -108,8 +108,8 @@ protected:
         std::memcpy(bytes.data() + 179, extent, sizeof extent);
         std::memcpy(bytes.data() + header + 2, "LASF_Projection", 15);
         put(header + 18, uint16_t{34735});
-        put(header + 20, uint16_t{32});
-        const uint16_t list[]{1, 1, 0, 3, 3072, 0, 1, code, 4096, 0, 1, heights, 4099, 0, 1, unit};
+        put(header + 20, uint16_t{40});
+        const uint16_t list[]{1, 1, 0, 4, 3072, 0, 1, code, 3076, 0, 1, mapUnit, 4096, 0, 1, heights, 4099, 0, 1, unit};
         std::memcpy(bytes.data() + header + 54, list, sizeof list);
         for (size_t i = 0; i < points.size(); ++i) {
             const size_t at = header + keys + i * length;
@@ -214,6 +214,18 @@ TEST_F(SurfaceTest, LaserPointsHaveTheHeightsThatTheirKeysTell) {
             EXPECT_NEAR(point.place.z * metresPerHeight(file.reference()), one.metres, 1e-6);
         });
     }
+}
+
+// Many surveys in feet tell the code of the map in metres, and the unit beside it.
+TEST_F(SurfaceTest, LaserPointsLieOnTheMapInFeetThatTheirKeysTell) {
+    constexpr uint16_t longIsland = 32118, surveyFoot = 9003;
+    const Coord place{1000000, 200000};
+    writeLas("feet.las", {{place.x, place.y, 100}}, longIsland, 0, surveyFoot, surveyFoot);
+    const LasFile file(path("feet.las"));
+    const Coord inFeet = Projection(file.reference(), SpatialReference::fromCode(2263)).apply(place);
+    EXPECT_NEAR(inFeet.x, place.x, 0.01);
+    EXPECT_NEAR(inFeet.y, place.y, 0.01);
+    file.readPoints([](const LasPoint& point) { EXPECT_NEAR(point.place.z, 100, 1e-6); });
 }
 
 // A wrong match along the rays may have any height, as long as no third photo sees it. A roof that only two photos see
