@@ -64,8 +64,9 @@ SpatialReference referenceOfKeys(GeoKeys keys, double& rise) {
     const SpatialReference map = referenceOf(keys);
     if (!map.isProjected() && !map.isGeographic()) return {};
 
-    constexpr int formerNewlyn = 5101, formerNavd88 = 5103, navd88 = 5703, navd88InFeet = 8228,
-                  navd88InSurveyFeet = 6360;
+    constexpr int firstEllipsoid = 5001, lastEllipsoid = 5033, formerNewlyn = 5101, formerNavd88 = 5103, navd88 = 5703,
+                  navd88InFeet = 8228, navd88InSurveyFeet = 6360;
+    if (heights >= firstEllipsoid && heights <= lastEllipsoid) heights = SpatialReference::ellipsoidalHeights;
     if (heights >= formerNewlyn && heights <= formerNavd88) heights += navd88 - formerNavd88;
     if (heights == navd88 && unit == 9002) heights = navd88InFeet;
     if (heights == navd88 && unit == 9003) heights = navd88InSurveyFeet;

@@ -201,9 +201,15 @@ TEST_F(SurfaceTest, LaserPointsHaveTheHeightsThatTheirKeysTell) {
         uint16_t heights, unit;
         int vertical;
         double metres;  // of a height of 100 in the file
-    } cases[]{{0, 0, 0, 100},          {0, 9002, 0, 100 * foot},          {5703, 9001, 5703, 100},
-              {5103, 0, 5703, 100},    {5103, 9002, 8228, 100 * foot},    {5103, 9003, 6360, 100 * surveyFoot},
-              {5102, 9001, 5702, 100}, {60000, 9003, 0, 100 * surveyFoot}};
+    } cases[]{{0, 0, 0, 100},
+              {0, 9002, 0, 100 * foot},
+              {5703, 9001, 5703, 100},
+              {5103, 0, 5703, 100},
+              {5103, 9002, 8228, 100 * foot},
+              {5103, 9003, 6360, 100 * surveyFoot},
+              {5102, 9001, 5702, 100},
+              {60000, 9003, 0, 100 * surveyFoot},
+              {5030, 9001, SpatialReference::ellipsoidalHeights, 100}};
     for (const auto& one : cases) {
         SCOPED_TRACE(std::to_string(one.heights) + " " + std::to_string(one.unit));
         writeLas("keys.las", {{500001, 5000001, 100}}, 32633, one.heights, one.unit);
