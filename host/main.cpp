@@ -252,8 +252,8 @@ The programs are found beside the library, or on PATH.
        "how heights between points are interpolated: triangles (default), natural (neighbours) or, for tie points, "
        "distances (inverse distance weighting)"},
       {"fill=", "RASTER",
-       "an elevation model that supplies the heights where there are no points, also beyond their edge. Its heights "
-       "are in the unit of its vertical reference, or else of its map"},
+       "an elevation model that goes on where the points end. Gaps between points are interpolated all the same. Its "
+       "heights are in the unit of its vertical reference, or else of its map"},
       {"ground=", "yes", "use only laser points that are classified as ground"}}},
     {"tiepoints", "CATALOG.qmd", "find tie points: places that several images of a mosaic dataset show",
      &host::findTiePoints, host::tiePointOptions(), "include/vexa/image_registration.h describes the others.\n"},
