@@ -262,11 +262,16 @@ LaserCloud laserPoints(const SurfaceToMake& surfaceToMake, bool isDrawn, RasterS
                                     isDrawn ? CellMeans::goesToFiles : CellMeans::isRefused);
     const Accepted accepted(surfaceToMake);
     Box2 covered;  // files that were cut may still tell the extent of the whole
+    int64_t wantedCount = 0;
     files.readPoints(neededArea, status, [&](const LasPoint& point) {
         covered.add(Coord{point.place.x, point.place.y});
-        if (isWanted(point, surfaceToMake.isTerrain) && accepted(point.place)) cloud.means->add(point.place);
+        if (!isWanted(point, surfaceToMake.isTerrain)) return;
+        ++wantedCount;
+        if (accepted(point.place)) cloud.means->add(point.place);
     });
     if (!surfaceToMake.extent) cloud.extent = covered;
+    if (wantedCount == 0 && surfaceToMake.isTerrain && !covered.isEmpty())
+        fail(E_INVALIDARG, "None of the laser points is classified as ground.");
     return cloud;
 }
 
