@@ -33,14 +33,22 @@ TEST_F(DimensionsTest, TimesAreDaysWhateverTheirUnitIsCalled) {
                                     {"hours since 1950-1-1 00:00:00.0", 18264 + 10 / 24.0},
                                     {"Hour since 1950-01-01T00:00:00Z", 18264 + 10 / 24.0},
                                     {"seconds since 1950-01-01 00:00:00 UTC", 18264 + 10 / 86400.0},
+                                    {"seconds since 1950-01-01 02:00:00 +2:00", 18264 + 10 / 86400.0},
+                                    {"milliseconds since 1950-01-01", 18264 + 0.01 / 86400},
+                                    {"hours since 1950-1-1 01:00", 18264 + 11 / 24.0},  // to the last digit
+                                    {"days since 1-1-1", -693585},                      // before 1582, dates are Julian
                                     {"months since 1950-01-01", 10.0}}) {
         writeSea(path("sea.nc"), GDT_Float32, unit);
         EXPECT_EQ(slicesOfBands(*RasterSource::open(path("sea.nc")))->dimensions[0].values[0], day) << unit;
     }
-    for (const auto& [since, day] : {std::pair("2000-02-18", 36584.0),  // 28 February, 1 and 2 March 2000
-                                     {"2000-02-19", 36586.0},
-                                     {"1951-02-18 12:00:00", 18687.5}}) {
-        writeSea(path("sea.nc"), GDT_Float32, ("days since " + std::string(since)).c_str(), "noleap");
+    for (const auto& [calendar, since, day] :
+         {std::tuple("noleap", "2000-02-18", 36584.0),  // 28 February, 1 and 2 March 2000
+          {"noleap", "2000-02-19", 36586.0},
+          {"noleap", "1951-02-18 12:00:00", 18687.5},
+          {"julian", "1970-01-01", 25579.0},
+          {"julian", "1900-02-20", 61.0},  // 1 March, after a leap day that other calendars lack
+          {"proleptic_gregorian", "0001-01-01", -693583.0}}) {
+        writeSea(path("sea.nc"), GDT_Float32, ("days since " + std::string(since)).c_str(), calendar);
         EXPECT_EQ(slicesOfBands(*RasterSource::open(path("sea.nc")))->dimensions[0].values[0], day) << since;
     }
 }

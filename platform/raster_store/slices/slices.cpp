@@ -4,6 +4,7 @@
 #include "platform/com/text.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 
 namespace vexa {
@@ -22,8 +23,10 @@ bool Slices::isChosen(size_t slice, std::span<const DimensionRange> ranges) cons
         if (own == dimensions.end()) continue;
         const double value = own->values.at(slice);
         fit |= range.minValues.empty();
+        // The last digits of a time depend on how it was computed, in stored documents and by hosts.
+        const double error = 1e-14 * std::abs(value);
         for (size_t i = 0; i < range.minValues.size(); ++i)
-            fit |= range.minValues[i] <= value && value <= range.maxValues[i];
+            fit |= range.minValues[i] - error <= value && value <= range.maxValues[i] + error;
     }
     return isNamed && std::ranges::all_of(fits, [](const auto& one) { return one.second; });
 }
