@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <map>
 
 namespace vexa {
 namespace {
@@ -85,6 +86,21 @@ void turnIntoDays(std::vector<double>& values, const std::string& unit, const st
             }
 }
 
+// Dimensions with texts for values, such as the names of models, have no numbers yet: their steps are counted from 1.
+void countTexts(Slices& slices, size_t count) {
+    for (SliceDimension& dimension : slices.dimensions) {
+        if (dimension.values.size() == count) continue;
+        dimension.values.clear();
+        std::map<std::vector<double>, double> steps;  // for each place along the other dimensions
+        for (size_t slice = 0; slice < count; ++slice) {
+            std::vector<double> place;
+            for (const SliceDimension& other : slices.dimensions)
+                if (other.values.size() == count) place.push_back(other.values[slice]);
+            dimension.values.push_back(++steps[place]);
+        }
+    }
+}
+
 }  // namespace
 
 std::optional<Slices> slicesOfBands(const RasterSource& file) {
@@ -97,10 +113,13 @@ std::optional<Slices> slicesOfBands(const RasterSource& file) {
         for (const std::string& name : splitList(names, "{,}")) {
             std::vector<double> values;
             for (int band = 1; band <= dataset.GetRasterCount(); ++band)
-                values.push_back(CPLAtof(itemOf(*dataset.GetRasterBand(band), "NETCDF_DIM_" + name).c_str()));
+                if (const std::string value = itemOf(*dataset.GetRasterBand(band), "NETCDF_DIM_" + name);
+                    !value.empty())
+                    values.push_back(CPLAtof(value.c_str()));
             turnIntoDays(values, itemOf(dataset, name + "#units"), itemOf(dataset, name + "#calendar"));
             slices->dimensions.push_back({name, std::move(values)});
         }
+        countTexts(*slices, static_cast<size_t>(dataset.GetRasterCount()));
     });
     return slices;
 }

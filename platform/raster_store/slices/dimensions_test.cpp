@@ -53,6 +53,27 @@ TEST_F(DimensionsTest, TimesAreDaysWhateverTheirUnitIsCalled) {
     }
 }
 
+TEST_F(DimensionsTest, TextsAreCounted) {
+    setUpGdal();
+    {
+        const DatasetHandle file(GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional(
+            path("models.nc").c_str(), nullptr, nullptr));
+        const auto root = file->GetRootGroup();
+        std::vector<std::shared_ptr<GDALDimension>> dimensions;
+        for (const char* name : {"time", "model", "y", "x"})
+            dimensions.push_back(root->CreateDimension(name, "", "", 2));
+        const auto text = GDALExtendedDataType::CreateString();
+        const char* const names[] = {"MPI", "ACCESS"};
+        const GUInt64 first = 0;
+        const size_t count = 2;
+        root->CreateMDArray("model", {dimensions[1]}, text)->Write(&first, &count, nullptr, nullptr, text, names);
+        root->CreateMDArray("temp", dimensions, GDALExtendedDataType::Create(GDT_Float32));
+    }
+    const auto slices = slicesOfBands(*RasterSource::open(path("models.nc")));
+    EXPECT_EQ(slices->dimensions[1].values, (std::vector<double>{1, 2, 1, 2}));
+    EXPECT_EQ(slices->distinct().size(), 4u);
+}
+
 // Four years of hourly values, and a bit more.
 TEST_F(DimensionsTest, NoSliceOfALongSeriesIsLeftOut) {
     setUpGdal();
