@@ -10,6 +10,7 @@
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/save_folder.h"
+#include "platform/raster_store/slices/band_slices.h"
 #include "platform/raster_store/holes/hole_marks.h"
 #include "platform/raster_store/window_read.h"
 #include "platform/raster_store/written_file.h"
@@ -170,7 +171,8 @@ bool areSlices(GDALDataset& dataset) {
 // Describes the bands as one dimension. Without it, GDAL writes each band as a variable of its own, and a file with
 // several variables doesn't open as one raster.
 void describeDimension(GDALDataset& dataset) {
-    if (areSlices(dataset)) return;
+    makeDimensionsWritable(dataset);
+    if (dataset.GetRasterCount() < 2 || areSlices(dataset)) return;
     std::string numbers;
     for (int i = 1; i <= dataset.GetRasterCount(); ++i) numbers += (i > 1 ? "," : "") + std::to_string(i);
     dataset.SetMetadataItem("NETCDF_DIM_EXTRA", "{band}");
@@ -253,7 +255,7 @@ void RasterWriter::State::begin() {
     }
     makeRoomFor(*dataset);
     describeDraft(*dataset, format, shape, noData, roles);
-    if (format.driver == "netCDF" && shape.bands > 1) describeDimension(*dataset);
+    if (format.driver == "netCDF") describeDimension(*dataset);
     // Writes the header now: on a full disk GDAL would go on without it, and corrupt memory.
     if (draftFormat.driver == "GTiff") dataset->FlushCache(false);
     if (errors.hasError()) dataset.reset();  // later errors would only follow from this one

@@ -610,6 +610,8 @@ TEST_F(RasterWriterTest, KeepsRastersWithoutAPlaceWhereFormatsAlwaysHaveOne) {
     shape.bands = 3;
     const auto bands = saveRaster(*write("c.tif", "TIFF", shape, false, false), path("c.nc"), formatNamed("netCDF"));
     EXPECT_EQ(differences(pattern(PT_S16, 2, width, height, false).plane(), readAll(*bands, 3, PT_S16).plane()), 0);
+    EXPECT_EQ(bands->info()->grid(), cells);
+    EXPECT_FALSE(bands->info()->reference.isKnown());
 }
 
 // A value that is NoData in one band is valid in another.

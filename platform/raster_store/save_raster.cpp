@@ -13,6 +13,7 @@
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/save_folder.h"
+#include "platform/raster_store/slices/band_slices.h"
 #include "platform/raster_store/window_read.h"
 #include "platform/raster_store/written_file.h"
 
@@ -364,9 +365,14 @@ std::shared_ptr<RasterSource> savePixels(const RasterSource& source, const std::
     const bool special = info->bands[0].hasColors || info->type() == PT_S8;
     const bool changes = !holdsAll(wanted, info->type()) || (type != info->type() && special) ||
                          (format.driver == "GPKG" && info->bands[0].hasColors);
-    // Only GDAL's copying keeps the dimensions of a netCDF file. Other rasters have none, and are copied block by
-    // block.
-    const bool needsDimensions = format.driver == "netCDF" && info->driver != "netCDF";
+    // GDAL's own copying to netCDF needs dimensions and a reference. Other rasters are copied block by block.
+    const auto hasDimensions = [&] {
+        bool areWritable = false;
+        source.use([&](GDALDataset& dataset) { areWritable = areDimensionsWritable(dataset); });
+        return areWritable;
+    };
+    const bool needsDimensions =
+        format.driver == "netCDF" && (info->driver != "netCDF" || !info->reference.isKnown() || !hasDimensions());
     // SAGA grids need a value for no data, and GeoPackages have only one for signed integers.
     const std::optional<double>& noData = info->bands[0].noData;
     const bool needsNoData = (format.driver == "SAGA" && !usableNoData(noData, type)) ||

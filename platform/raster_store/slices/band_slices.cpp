@@ -101,6 +101,17 @@ void countTexts(Slices& slices, size_t count) {
     }
 }
 
+constexpr int lastClassicType = 6;  // of the classic netCDF format: 64-bit floats
+
+std::vector<std::string> unwritableDimensions(GDALDataset& dataset) {
+    std::vector<std::string> names = splitList(itemOf(dataset, "NETCDF_DIM_EXTRA"), "{,}");
+    std::erase_if(names, [&](const std::string& name) {
+        const std::vector<std::string> sizeAndType = splitList(itemOf(dataset, "NETCDF_DIM_" + name + "_DEF"), "{,}");
+        return sizeAndType.size() == 2 && std::atoi(sizeAndType[1].c_str()) <= lastClassicType;
+    });
+    return names;
+}
+
 }  // namespace
 
 std::optional<Slices> slicesOfBands(const RasterSource& file) {
@@ -122,6 +133,24 @@ std::optional<Slices> slicesOfBands(const RasterSource& file) {
         countTexts(*slices, static_cast<size_t>(dataset.GetRasterCount()));
     });
     return slices;
+}
+
+bool areDimensionsWritable(GDALDataset& dataset) { return unwritableDimensions(dataset).empty(); }
+
+void makeDimensionsWritable(GDALDataset& dataset) {
+    for (const std::string& name : unwritableDimensions(dataset)) {
+        const std::string key = "NETCDF_DIM_" + name;
+        std::vector<std::string> values = splitList(itemOf(dataset, key + "_VALUES"), "{,}");
+        if (values.empty())
+            for (GDALRasterBand* const band : dataset.GetBands())
+                if (std::string value = itemOf(*band, key); std::ranges::count(values, value) == 0)
+                    values.push_back(std::move(value));
+        std::string list;
+        for (const std::string& value : values) list += (list.empty() ? "" : ",") + value;
+        const std::string sizeAndType = std::to_string(values.size()) + "," + std::to_string(lastClassicType);
+        dataset.SetMetadataItem((key + "_DEF").c_str(), ("{" + sizeAndType + "}").c_str());
+        dataset.SetMetadataItem((key + "_VALUES").c_str(), ("{" + list + "}").c_str());
+    }
 }
 
 }  // namespace vexa

@@ -12,4 +12,9 @@ namespace vexa {
 // Returns a slice for each band; empty if the bands are no slices.
 std::optional<Slices> slicesOfBands(const RasterSource& file);
 
+// Tells whether GDAL can write the dimensions in the metadata to a netCDF file. It fails on 64-bit integers, which the
+// classic format doesn't have, and on dimensions without places of their own.
+bool areDimensionsWritable(GDALDataset& dataset);
+void makeDimensionsWritable(GDALDataset& dataset);
+
 }  // namespace vexa

@@ -6,6 +6,7 @@
 #include "platform/raster_store/slices/band_slices.h"
 #include "platform/raster_store/descriptions.h"
 #include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/raster_store/slices/test_variables.h"
 
@@ -53,25 +54,38 @@ TEST_F(DimensionsTest, TimesAreDaysWhateverTheirUnitIsCalled) {
     }
 }
 
-TEST_F(DimensionsTest, TextsAreCounted) {
+// Two steps along each of three dimensions: 64-bit times, models with names, and members without places.
+TEST_F(DimensionsTest, AreKeptWhateverTheirPlacesAre) {
     setUpGdal();
     {
         const DatasetHandle file(GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional(
             path("models.nc").c_str(), nullptr, nullptr));
         const auto root = file->GetRootGroup();
+        const auto text = GDALExtendedDataType::CreateString(), whole = GDALExtendedDataType::Create(GDT_Int64);
         std::vector<std::shared_ptr<GDALDimension>> dimensions;
-        for (const char* name : {"time", "model", "y", "x"})
+        for (const char* name : {"time", "model", "member", "y", "x"})
             dimensions.push_back(root->CreateDimension(name, "", "", 2));
-        const auto text = GDALExtendedDataType::CreateString();
         const char* const names[] = {"MPI", "ACCESS"};
+        const int64_t times[] = {5, 6};
         const GUInt64 first = 0;
         const size_t count = 2;
+        root->CreateMDArray("time", {dimensions[0]}, whole)->Write(&first, &count, nullptr, nullptr, whole, times);
         root->CreateMDArray("model", {dimensions[1]}, text)->Write(&first, &count, nullptr, nullptr, text, names);
-        root->CreateMDArray("temp", dimensions, GDALExtendedDataType::Create(GDT_Float32));
+        const auto real = GDALExtendedDataType::Create(GDT_Float32);
+        root->CreateMDArray("all", dimensions, real);
+        root->CreateMDArray("one", {dimensions[0], dimensions[2], dimensions[3], dimensions[4]}, real);
     }
-    const auto slices = slicesOfBands(*RasterSource::open(path("models.nc")));
-    EXPECT_EQ(slices->dimensions[1].values, (std::vector<double>{1, 2, 1, 2}));
-    EXPECT_EQ(slices->distinct().size(), 4u);
+    const auto valuesOf = [](const RasterSource& file) {
+        std::vector<std::vector<double>> values;
+        const auto slices = slicesOfBands(file);
+        for (const SliceDimension& dimension : slices->dimensions) values.push_back(dimension.values);
+        return values;
+    };
+    using Values = std::vector<std::vector<double>>;
+    EXPECT_EQ(valuesOf(*RasterSource::open(path("models.nc/all"))),
+              (Values{{5, 5, 5, 5, 6, 6, 6, 6}, {1, 1, 2, 2, 1, 1, 2, 2}, {1, 2, 1, 2, 1, 2, 1, 2}}));
+    const auto copy = saveRaster(*RasterSource::open(path("models.nc/one")), path("copy.nc"), formatNamed("netCDF"));
+    EXPECT_EQ(valuesOf(*copy), (Values{{5, 5, 6, 6}, {1, 2, 1, 2}}));
 }
 
 // Four years of hourly values, and a bit more.
