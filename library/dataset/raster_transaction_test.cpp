@@ -429,6 +429,14 @@ TEST_F(RasterTransactionTest, TellsByOpacityWhatWasErased) {
     for (const Ref<IRasterBand>& band : bands) check(band.query<IRasterTransaction2>()->Commit());
     for (const auto& [x, y, opacity] : {std::tuple(21, 21, 0), {21, 3, 0}, {30, 21, 255}})
         EXPECT_EQ(inFile(path("a.tif"), x, y, 4), opacity) << x << ", " << y;
+    // A colour that is erased alone changes no opacity, so the other bands' edits wait for their own commit.
+    edit(bands[1], 40, 20, 4, 4, 7);
+    const auto transaction = bands[0].query<IRasterTransaction2>();
+    check(transaction->BeginOperation());
+    check(bands[0].query<IRawPixels>()->Write(newPnt(30, 20).get(), hole.get()));
+    check(transaction->EndOperation());
+    check(transaction->Commit());
+    EXPECT_EQ(inFile(path("a.tif"), 41, 21, 2), 0);
 }
 
 // The file has one mask for all bands, so NoData in a single band can't be stored in it. The commit finds a NoData

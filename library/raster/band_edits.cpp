@@ -161,34 +161,36 @@ struct ShownEdits {
     }
 };
 
-// The cells of the planes that hold data in the file, by its band of opacity.
-OwnedMask visibleCells(const RasterSource& file, int32_t x, int32_t y, const Plane& size) {
-    const OwnedPlane color(size.width, size.height, PT_U8);
-    file.read(1, asArea({x, y, size.width, size.height}), color.plane());
-    OwnedMask visible(color.plane().size(), false);
-    visible.add(color.plane().mask);
-    return visible;
+// The cells that the file shows, by its band of opacity, but whose colours were all erased since.
+OwnedMask clearedCells(const RasterSource& file, int32_t x, int32_t y, std::span<const Plane> planes) {
+    const OwnedPlane color(planes[0].width, planes[0].height, PT_U8);
+    file.read(1, asArea({x, y, planes[0].width, planes[0].height}), color.plane());
+    OwnedMask cleared(color.plane().mask);
+    const OwnedMask inAny = validInAny(planes.first(planes.size() - 1));
+    for (size_t i = 0; i < cleared.size(); i += 64) cleared.putWord(i, cleared.word(i) & ~inAny.word(i));
+    return cleared;
 }
 
-// Whether a colour was erased where the file is opaque.
-bool changesOpacity(const RasterSource& file, const ShownEdits& ofBand) {
+// Whether cells become transparent, as this colour was erased like all others.
+bool changesOpacity(const RasterSource& file, const ShownEdits& ofBand, const ShownEdits& ofAll) {
     const auto info = file.info();
-    const bool isColor = info->bands.back().isAlpha && !info->bands[static_cast<size_t>(ofBand.firstBand - 1)].isAlpha;
+    const bool isColor = !info->bands[static_cast<size_t>(ofBand.firstBand - 1)].isAlpha;
     return isColor && !ofBand.forEachPart(*info, [&](int32_t x, int32_t y, std::span<const Plane> planes) {
-        const OwnedMask visible = visibleCells(file, x, y, planes[0]);
-        for (size_t i = 0; i < visible.size(); i += 64)
-            if (visible.word(i) & ~planes[0].mask.word(i)) return false;
-        return true;
+        if (planes[0].mask.allValid()) return true;
+        const OwnedPlanes all(planes[0].width, planes[0].height, info->bands);
+        ofAll.source->read(1, asArea({x, y, planes[0].width, planes[0].height}), all);
+        return !clearedCells(file, x, y, all).anyValid();
     });
 }
 
 // Makes cells transparent whose colours were all erased. Hosts that commit one band after the other write the opacity
 // themselves.
 void tellByOpacity(const RasterSource& file, int32_t x, int32_t y, std::span<const Plane> planes) {
-    const OwnedMask visible = visibleCells(file, x, y, planes[0]), inAny = validInAny(planes.first(planes.size() - 1));
+    const OwnedMask cleared = clearedCells(file, x, y, planes);
+    if (!cleared.anyValid()) return;
     visitPlane(planes.back(), [&](auto opacity) {
-        for (size_t i = 0; i < visible.size(); ++i)
-            if (visible.isValid(i) && !inAny.isValid(i)) opacity.pixels[i] = {};
+        for (size_t i = 0; i < cleared.size(); ++i)
+            if (cleared.isValid(i)) opacity.pixels[i] = {};
     });
 }
 
@@ -261,9 +263,12 @@ bool canGetNoData(const RasterSource& raster, const RasterFormat& format) {
 // together.
 HolePlan planHoles(const RasterSource& raster, const ShownEdits& ofBand, const ShownEdits& ofAll,
                    const ShownEdits*& due) {
-    due = changesOpacity(raster, ofBand) ? &ofAll : &ofBand;
-    if (due == &ofAll) return {};
+    due = &ofBand;
     const auto info = raster.info();
+    if (info->bands.back().isAlpha) {
+        if (changesOpacity(raster, ofBand, ofAll)) due = &ofAll;
+        return {};
+    }
     const bool hasMasks = !DatabaseChange::canHold(info->driver) && info->driver != "RRASTER";
     if (keepsHolesOf(ofBand, raster, hasMasks)) return {};
     const RasterFormat format = formatNamed(info->format);
