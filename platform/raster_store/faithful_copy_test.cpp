@@ -12,6 +12,8 @@
 #include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/test_folder.h"
 
+#include <gdal_rat.h>
+
 #include <array>
 #include <chrono>
 #include <filesystem>
@@ -426,6 +428,20 @@ TEST_F(FaithfulCopyTest, KeepsTheRolesOfBands) {
                         << "band " << band << " as type " << stored;
             }
         }
+}
+
+TEST_F(FaithfulCopyTest, TellsWhichColumnNamesTheClasses) {
+    const auto source = RasterSource::open(make("a.tif", GDT_Byte, 1, {}, [](GDALDataset& dataset) {
+        GDALDefaultRasterAttributeTable table;
+        table.CreateColumn("Value", GFT_Integer, GFU_MinMax);
+        table.CreateColumn("Land", GFT_String, GFU_Name);
+        table.SetValue(0, 0, 7);
+        table.SetValue(0, 1, "forest");
+        EXPECT_EQ(dataset.GetRasterBand(1)->SetDefaultRAT(&table), CE_None);
+    }));
+    saveRaster(*source, path("a.img"), formatNamed("IMG"))->use([](GDALDataset& copy) {
+        EXPECT_EQ(copy.GetRasterBand(1)->GetDefaultRAT()->GetColOfUsage(GFU_Name), 1);
+    });
 }
 
 TEST_F(FaithfulCopyTest, FillsOpacityWithNothingWhereThereIsNoData) {

@@ -172,12 +172,21 @@ bool hasUsedMask(const RasterSource& source, const CellWindow& part) {
 }
 
 // IMAGINE files have colours in their attribute tables, by value. GDAL copies the rows of other tables as they are.
-bool needsOtherRows(const RasterInfo& info, const RasterFormat& format) {
-    return format.driver == "HFA" && info.driver != "HFA";
+// Without colours that is right, and it tells which column holds the names.
+bool needsOtherRows(const RasterSource& source, const RasterFormat& format) {
+    const std::shared_ptr<const RasterInfo> info = source.info();
+    if (format.driver != "HFA" || info->driver == "HFA") return false;
+    for (size_t i = 0; i < info->bands.size(); ++i)
+        if (info->bands[i].hasTable &&
+            (info->bands[i].hasColors ||
+             std::ranges::any_of(source.table(static_cast<int32_t>(i + 1)),
+                                 [](const AttributeColumn& column) { return equalNoCase(column.name, "Red"); })))
+            return true;
+    return false;
 }
 
 CPLStringList translateArguments(const RasterInfo& info, const RasterFormat& format, rstPixelType type,
-                                 const CPLStringList& creation, bool dropsMask) {
+                                 const CPLStringList& creation, bool dropsMask, bool dropsTables) {
     CPLStringList arguments;
     const auto add = [&](std::initializer_list<std::string> words) {
         for (const std::string& word : words) arguments.AddString(word.c_str());
@@ -187,7 +196,7 @@ CPLStringList translateArguments(const RasterInfo& info, const RasterFormat& for
     const bool hasOneNoData = format.driver != "HFA" && format.driver != "MRF";
     if (!sameInAll(info) && hasOneNoData) add({"-a_nodata", "none"});
     // Without a table, GDAL would write an empty one.
-    if (std::ranges::none_of(info.bands, &BandInfo::hasTable) || needsOtherRows(info, format)) add({"-norat"});
+    if (std::ranges::none_of(info.bands, &BandInfo::hasTable) || dropsTables) add({"-norat"});
     // GDAL uses this type for all bands. For wide types it is always set: without it, GDAL would compute a transfer
     // function with 4 billion values for TIFF files that have primary chromaticities.
     if (type != info.bands[0].type || bitsPerPixel(type) >= 32) add({"-ot", GDALGetDataTypeName(gdalTypeOf(type))});
@@ -253,6 +262,8 @@ struct Translation {
                            options.place || placeInHeader.transform != FilePlace::of(source).ofPart(part).transform ||
                            !(placeInHeader.reference == info->reference);
 
+    const bool dropsTables = needsOtherRows(source, format);
+
     bool hasUnusableNoData() const {
         return std::ranges::any_of(
             info->bands, [&](const BandInfo& band) { return band.noData && !usableNoData(band.noData, type); });
@@ -301,8 +312,8 @@ void writeByGdal(const Translation& job, GDALDataset& dataset, const std::string
     CPLStringList creation = job.creation;
     addHeaderRecords(creation, dataset, job);
     const std::unique_ptr<GDALTranslateOptions, void (*)(GDALTranslateOptions*)> how(
-        GDALTranslateOptionsNew(translateArguments(*job.info, job.format, job.type, creation, dropsMask).List(),
-                                nullptr),
+        GDALTranslateOptionsNew(
+            translateArguments(*job.info, job.format, job.type, creation, dropsMask, job.dropsTables).List(), nullptr),
         GDALTranslateOptionsFree);
     std::exception_ptr exception;  // exceptions don't pass through GDAL, which would never close the file
     const Progress progress = [&](double done) {
@@ -415,10 +426,10 @@ void copyProperties(const RasterSource& source, RasterSource& target, const Copy
             statistics.push_back({number, *made->bands[i].statistics, source.histogram(number)});
         }
     if (!statistics.empty()) target.setStatistics(statistics);
-    for (size_t i = 0; i < info->bands.size() && !options.part; ++i)
-        if (const auto number = static_cast<int32_t>(i + 1);
-            info->bands[i].hasTable && needsOtherRows(*info, formatNamed(made->format)))
-            target.setTable(number, source.table(number));
+    if (!options.part && needsOtherRows(source, formatNamed(made->format)))
+        for (size_t i = 0; i < info->bands.size(); ++i)
+            if (const auto number = static_cast<int32_t>(i + 1); info->bands[i].hasTable)
+                target.setTable(number, source.table(number));
 }
 
 }  // namespace
