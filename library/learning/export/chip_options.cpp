@@ -94,4 +94,14 @@ ChipOptions::ChipOptions(const Args& args)
 bool ChipOptions::areCentred() const { return labels.areCentred; }
 int64_t ChipOptions::angles() const { return static_cast<int64_t>(std::ceil(360 / strideDegree)); }
 
+CellWindow ChipOptions::shownBy(const CellWindow& tiles, const GridGeometry& cells) const {
+    const double diagonal = std::hypot(width * cells.cellWidth, height * cells.cellHeight);
+    const auto beyond = [&](int32_t size, double cell) {
+        return angles() == 1 ? size : std::max(size, static_cast<int32_t>(std::ceil((size + diagonal / cell) / 2)));
+    };
+    const int64_t x = beyond(width, cells.cellWidth), y = beyond(height, cells.cellHeight);
+    return {tiles.column * width - x, tiles.row * height - y, tiles.columns * width + 2 * x,
+            tiles.rows * height + 2 * y};
+}
+
 }  // namespace vexa

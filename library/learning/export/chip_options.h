@@ -2,6 +2,7 @@
 #pragma once
 
 #include "command/args.h"
+#include "platform/raster_core/grid_geometry.h"
 #include "platform/raster_store/formats.h"
 
 #include <map>
@@ -33,6 +34,8 @@ struct ChipOptions {
     bool areCentred() const;  // whether each feature gets chips of its own, centred on it
     int64_t chipsPerCell() const { return offsets(width, strideX) * offsets(height, strideY) * angles(); }
     int64_t angles() const;
+    // The cells that chips of these tiles may show. Chips begin anywhere in a tile, and are turned about their centres.
+    CellWindow shownBy(const CellWindow& tiles, const GridGeometry& cells) const;
     static int64_t offsets(int32_t size, int32_t stride) { return (int64_t{size} + stride - 1) / stride; }
 
     const LabelFormat& labels;

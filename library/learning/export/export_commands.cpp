@@ -36,7 +36,8 @@ class Blocks final : public Parts {
 public:
     Blocks(const Args& args, const ChipOptions& options, const ImagePlace& image, const Ref<IFeatureClass>& table,
            int32_t workers)
-        : grid_{image.cells, options.width, options.height},
+        : options_(options),
+          grid_{image.cells, options.width, options.height},
           tiles_(grid_.allTiles()),
           chipsPerTile_(static_cast<double>(options.chipsPerCell())) {
         const auto tileCount = static_cast<double>(tiles_.columns * tiles_.rows);
@@ -64,7 +65,7 @@ public:
                 block_.row += block_.rows;
             }
             readCount += chips;
-            if (features_ && !features_->areNear(extentAround(block))) continue;
+            if (features_ && !features_->areNear(grid_.cells.extentOf(options_.shownBy(block, grid_.cells)))) continue;
             put(argument, "nPosX", static_cast<int32_t>(block.column));
             put(argument, "nPosY", static_cast<int32_t>(block.row));
             put(argument, "nTilesXCurr", static_cast<int32_t>(block.columns));
@@ -76,11 +77,7 @@ public:
     }
 
 private:
-    // A chip may extend one tile beyond the block.
-    Box2 extentAround(const CellWindow& block) const {
-        return grid_.cells.extentOf({(block.column - 1) * grid_.width, (block.row - 1) * grid_.height,
-                                     (block.columns + 2) * grid_.width, (block.rows + 2) * grid_.height});
-    }
+    const ChipOptions options_;
     const TileGrid grid_;
     const CellWindow tiles_;
     const double chipsPerTile_;

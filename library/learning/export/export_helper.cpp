@@ -147,12 +147,8 @@ private:
             makeFolders("labels", options_.labels.classes == ClassUse::labelFolders, classes_);
         if (options_.labels.writeEach) makeFolders("labels2", true, instanceClasses_);
         const int32_t width = options_.width, height = options_.height;
-        // Chips extend up to one tile beyond the block, and rotated ones also to the other side.
         const auto readFeatures = [&](std::optional<LabelledFeatures>& features, const char* prefix) {
-            features.emplace(args_, cells_,
-                             CellWindow{(block.column - 1) * width, (block.row - 1) * height,
-                                        (block.columns + 2) * width, (block.rows + 2) * height},
-                             options_, wholeImage_, prefix);
+            features.emplace(args_, cells_, options_.shownBy(block, cells_), options_, wholeImage_, prefix);
         };
         std::optional<LabelledFeatures> features;
         if (options_.areLabelled) readFeatures(features, "");

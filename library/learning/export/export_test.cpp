@@ -299,6 +299,27 @@ TEST_F(Export, EachPixelLiesWhereItsChipAndItsLabelsSay) {
     }
 }
 
+// Chips that begin late in their tile and are turned reach far into the next blocks of tiles.
+TEST_F(Export, TurnedChipsHaveLabelsToTheirCorners) {
+    TableSchema schema;
+    schema.fields = {{"Class", FieldType::integer}};
+    schema.shape = ShapeKind::polygon;
+    schema.reference = map_;
+    Table table = Database::open(path("ground.gpkg"), Database::create).createTable("Ground", schema);
+    table.insert({0, {int64_t{4}}, polygonOf(grid_.extent())});
+    for (const char* name : {"TileSizeX", "TileSizeY"}) set(name, 128);
+    for (const char* name : {"StrideX", "StrideY"}) set(name, 120);
+    set("StrideDegree", 315.0);
+    ASSERT_EQ(run("ground", 0, newTable(table).get()), S_OK);
+    for (const auto& [image, label] : chipsIn("ground")) {
+        const auto chip = pixelsOf<uint32_t>("ground/" + image, PT_U32);
+        const auto labels = pixelsOf<uint16_t>("ground/" + label, PT_U16);
+        int unlabelled = 0;
+        for (size_t i = 0; i < chip.size(); ++i) unlabelled += chip[i] != 0 && labels[i] != 4;
+        EXPECT_EQ(unlabelled, 0) << image;
+    }
+}
+
 TEST_F(Export, UprightChipsOfATurnedPhotoAreSmooth) {
     const Affine toMap{0.47, 0.17, grid_.left, 0.17, -0.47, grid_.top}, back = toMap.inverse();
     std::filesystem::remove(path("image.tif"));
