@@ -21,6 +21,7 @@
 #include "platform/raster_core/owned_mask.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/raster_grid.h"
+#include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/small_raster.h"
 #include "statistics/accumulate.h"
@@ -31,6 +32,8 @@
 
 namespace vexa {
 namespace {
+
+constexpr int32_t opacityRole = 6;  // see BandInfo::colorRole
 
 class ChipExport {
 public:
@@ -64,8 +67,8 @@ public:
         }
         if (cells_.cellCount() == 0) return;
         files_.emplace(folder_, options_.format, systemOf(wholeImage_.reference.get()));
-        images_.push_back({inColors(shownInCells(raster)), "images", {}});
-        if (second) images_.push_back({inColors(shownInCells(second)), "images2", {}});
+        images_.push_back({pictureIn(raster), "images", {}});
+        if (second) images_.push_back({pictureIn(second), "images2", {}});
         if (classified) classifiedRaster_ = shownInCells(classified);
         if (const auto mask = args.object<IGeometry>("MaskPolygon"))
             mask_ = shapeIn(mask.get(), wholeImage_.reference.get());
@@ -133,6 +136,16 @@ private:
             check(own.query<IRasterProps>()->put_SpatialReference(wholeImage_.reference.get()));
         setGrid(own.get(), cells_);
         return own;
+    }
+
+    // What the image files hold. Pixels that can't be seen are invalid, so JPEG files do without their opacity.
+    Ref<IRaster> pictureIn(const Ref<IRaster>& given) const {
+        const Ref<IRaster> own = shownInCells(given);
+        const SourceBands pixels = vexa::pixelsOf(own.get());
+        if (options_.format.name == "JPEG" && pixels.count > 1 &&
+            colorRoleOf(*pixels.source, pixels.firstBand + pixels.count - 1) == opacityRole)
+            check(own.query<IRasterBandCollection>()->Remove(pixels.count - 1));
+        return inColors(own);
     }
 
     void makeFolders(const std::string& name, bool areSorted, const LabelClasses& classes) {
