@@ -29,10 +29,19 @@ Ref<ILongArray> classesIn(ITable* table, int32_t field) {
     for (Ref<IRow> row; check(rows->NextRow(row.out()), "reading the features") == S_OK; row = nullptr) {
         Value value;
         check(row->get_Value(field, value.out()), "reading the features");
+        // Many programs turn a field of whole numbers into one of real numbers as soon as a value is missing.
         const VARTYPE type = value.v.vt;
-        const int64_t number = type == VT_I8 ? value.v.i8 : type == VT_I4 ? value.v.i4 : value.v.i2;
-        if ((type != VT_I8 && type != VT_I4 && type != VT_I2) || number != int32_t(number))
-            throw std::runtime_error("a feature has no whole number as its class");
+        const double number = type == VT_I8   ? static_cast<double>(value.v.i8)
+                              : type == VT_I4 ? value.v.i4
+                              : type == VT_I2 ? value.v.i2
+                              : type == VT_R8 ? value.v.r8
+                              : type == VT_R4 ? value.v.r4
+                                              : std::nan("");
+        if (!(std::abs(number) <= INT32_MAX) || number != std::floor(number)) {
+            int64_t id = 0;
+            check(row->get_OID(&id), "reading the features");
+            throw std::runtime_error("feature " + std::to_string(id) + " has no whole number as its class");
+        }
         values.insert(static_cast<int32_t>(number));
     }
     const auto list = create<ILongArray>(classes::LongArray);

@@ -407,6 +407,11 @@ expect "chips of several images" 0 '^2 chips' "$vexa" chips ramp.tif ramp.tif fi
 expect "chips of a mosaic's images" 0 '^[1-9][0-9]* chips' "$vexa" chips City.qmd fields.gpkg items --items --size 16
 expect "single things" 0 'labels/000000000000.tif labels2/4/000000000000.tif$' bash -c "'$vexa' chips ramp.tif fields.gpkg \
     things --size 16 --class Class --format Panoptic_Segmentation --instances fields.gpkg && cat things/map.txt"
+gdal_translate -q -ot Byte -a_nodata none -b 1 -b 1 -b 1 -b 1 -scale_4 0 1 255 255 -colorinterp red,green,blue,alpha ramp.tif drone.tif
+ogr2ogr -f GPKG real.gpkg fields.gpkg -dialect SQLite -sql 'SELECT geom, CAST(Class AS REAL) AS Class FROM fields' -nln real
+expect "chips as JPEG of a picture with opacity, by classes in real numbers" 0 '^1 chips' \
+    "$vexa" chips drone.tif real.gpkg seen --images JPEG --class Class
+expect "their bands and classes" 0 '<depth>3<.*<name>4<' bash -c 'tr -d "\n" < seen/labels/000000000000.xml'
 gdal_translate -q -of VRT ramp.tif photo.vrt
 sed -i "s|<GeoTransform>.*</GeoTransform>|<Metadata domain=\"RPC\"><MDI key=\"LINE_OFF\">15</MDI><MDI key=\"SAMP_OFF\">20</MDI><MDI key=\"LAT_OFF\">49.652</MDI><MDI key=\"LONG_OFF\">15.001</MDI><MDI key=\"HEIGHT_OFF\">0</MDI><MDI key=\"LINE_SCALE\">15</MDI><MDI key=\"SAMP_SCALE\">20</MDI><MDI key=\"LAT_SCALE\">.001</MDI><MDI key=\"LONG_SCALE\">.0015</MDI><MDI key=\"HEIGHT_SCALE\">500</MDI><MDI key=\"LINE_NUM_COEFF\">0 0 -1 $(zeros 17)</MDI><MDI key=\"LINE_DEN_COEFF\">1 $(zeros 19)</MDI><MDI key=\"SAMP_NUM_COEFF\">0 1 $(zeros 18)</MDI><MDI key=\"SAMP_DEN_COEFF\">1 $(zeros 19)</MDI></Metadata>|; /<SRS/d" photo.vrt
 cat > chips.json <<'END'
