@@ -33,7 +33,10 @@ std::vector<ComparedImage> compareHeights(const std::vector<KnownPlace>& centres
     return images;
 }
 
-// Numbers the flights. A new one begins where the height jumps by more than usual and by more than receivers are off.
+constexpr size_t fewest = 5;  // images of a flight
+
+// Numbers the flights. A new one begins where the height jumps by more than usual and by more than receivers are off,
+// and stays there: a single image may have been recorded, or found, somewhere else.
 std::vector<size_t> flightsOf(const std::vector<ComparedImage>& images) {
     // The tilt of the block is the one on which most steps agree, however large the jumps are (IRLS).
     Eigen::Vector2d tilt = Eigen::Vector2d::Zero();
@@ -54,11 +57,18 @@ std::vector<size_t> flightsOf(const std::vector<ComparedImage>& images) {
     std::vector<double> sorted(jumps.begin() + 1, jumps.end());
     const double usual = 8 * upperMedian(sorted);
     constexpr double tiltError = 0.02;
+    const auto levelOf = [&](size_t first) {
+        std::vector<double> heights(fewest);
+        for (size_t k = 0; k < fewest; ++k) heights[k] = images[first + k].above - tilt.dot(images[first + k].at);
+        return upperMedian(heights);
+    };
     std::vector<size_t> flights(images.size());
     for (size_t i = 1; i < images.size(); ++i) {
         const double most = std::max(usual, std::hypot(images[i - 1].deviation, images[i].deviation)) +
                             tiltError * (images[i].at - images[i - 1].at).norm();
-        flights[i] = flights[i - 1] + (jumps[i] > most);
+        const bool isFlight = jumps[i] > most && i >= fewest && i + fewest <= images.size() &&
+                              std::fabs(levelOf(i) - levelOf(i - fewest)) > most;
+        flights[i] = flights[i - 1] + isFlight;
     }
     return flights;
 }
@@ -66,12 +76,11 @@ std::vector<size_t> flightsOf(const std::vector<ComparedImage>& images) {
 }  // namespace
 
 bool alignFlights(std::vector<KnownPlace>& centres, const std::vector<KnownTurn>& turns, const Block& found) {
-    constexpr size_t fewest = 10;  // images of a flight, on average: where heights jump more often, they tell little
     const std::vector<ComparedImage> images = compareHeights(centres, found);
     if (images.size() < 2 * fewest) return false;
     const std::vector<size_t> flights = flightsOf(images);
     const size_t flightCount = flights.back() + 1;
-    if (flightCount == 1 || images.size() < fewest * flightCount) return false;
+    if (flightCount == 1) return false;
 
     // The unknowns are the tilt of the block, of which the recorded angles tell as well, and the level of each flight.
     const auto size = static_cast<Eigen::Index>(flightCount + 2);

@@ -17,6 +17,7 @@ TEST(Flights, HaveOneLevelAfterwards) {
         double level;  // of all heights afterwards, above the true ones; NaN: they stay as they were
     } cases[]{
         {"a single flight", 24, 1, 3, NAN},
+        {"its last image was recorded elsewhere", 23, 1, 3, NAN},
         {"two flights", 12, 1, 3, jump / 2},
         {"the first flight knows its height", 12, 1, 0.05, 0},
         {"two drones fly at the same time", 1, 2, 3, NAN},
