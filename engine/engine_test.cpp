@@ -174,7 +174,7 @@ TEST(Engine, AdjustsFrames) {
         {{.guessed = true}, 2, 7, "Most control points contradict the images, and none is used."},
         {{.vertical = true, .controls = false, .aslant = 13, .anyAngles = false, .exact = 4}, 1.5, 7, ""},
         {{.vertical = true, .controls = false, .rising = 35, .hills = 4, .anyAngles = false, .exact = 4}, 9, 7, ""},
-        {{.controls = false, .exact = 2, .compass = 10}, 1.2, 7, ""},
+        {{.controls = false, .exact = 2, .compass = 15}, 0.6, 7, ""},
         {{.controls = false, .exact = 1, .later = 15}, 0.9, 7, ""},
         // Photos that look straight down fit any focal length, as the ground may lie at any depth.
         {{.options = {{"CalibrateF", "1"}}, .focalLength = 714, .vertical = true, .controls = false},
