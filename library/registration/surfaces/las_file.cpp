@@ -42,17 +42,20 @@ template<class T> std::vector<T> numbersIn(std::string_view bytes) {
     return numbers;
 }
 
-// `rise` becomes the unit of the file's heights, in that of the reference's heights. GDAL reads the map. Heights may
-// have outdated codes, or a unit and no code.
+// `rise` becomes the unit of the file's heights, in that of the reference's heights. Heights may have outdated
+// codes, or a unit and no code.
 SpatialReference referenceOfKeys(GeoKeys keys, double& rise) {
-    constexpr uint16_t vertical = 4096, heightUnit = 4099, own = 32767;
-    const std::map<uint16_t, double> units{{9001, 1}, {9002, 0.3048}, {9003, 1200.0 / 3937}};
-    int heights = 0;
-    uint16_t unit = 0;
+    constexpr uint16_t geographic = 2048, projected = 3072, lengthUnit = 3076, vertical = 4096, heightUnit = 4099,
+                       metre = 9001, own = 32767;
+    const std::map<uint16_t, double> units{{metre, 1}, {9002, 0.3048}, {9003, 1200.0 / 3937}};
+    int code = 0, heights = 0;
+    uint16_t mapUnit = metre, unit = 0;
     std::vector<uint16_t> mapCodes;
     // The first four numbers tell the version and how many keys follow.
     for (size_t i = 0; i + 4 <= keys.codes.size() && i / 4 <= keys.codes[3]; i += 4) {
         const uint16_t key = keys.codes[i], value = keys.codes[i + 3];
+        if (key == projected || (key == geographic && code == 0)) code = value;
+        if (key == lengthUnit && value != 0) mapUnit = value;
         if (i == 0 || key < vertical) mapCodes.insert(mapCodes.end(), &keys.codes[i], &keys.codes[i] + 4);
         else if (keys.codes[i + 1] != 0 || value == own) continue;
         else if (key == vertical) heights = value;
@@ -61,7 +64,10 @@ SpatialReference referenceOfKeys(GeoKeys keys, double& rise) {
     if (mapCodes.size() <= 4) return {};
     mapCodes[3] = static_cast<uint16_t>(mapCodes.size() / 4 - 1);
     keys.codes = std::move(mapCodes);
-    const SpatialReference map = referenceOf(keys);
+    // Many files have a code and less beside it than GDAL needs. It reads maps without a code, and those whose code
+    // is that of a map in metres, though they are in feet.
+    SpatialReference map = readable([&] { return SpatialReference::fromCode(code); });
+    if (!map.isKnown() || (map.isProjected() && map.unitFactor() == 1 && mapUnit != metre)) map = referenceOf(keys);
     if (!map.isProjected() && !map.isGeographic()) return {};
 
     constexpr int firstEllipsoid = 5001, lastEllipsoid = 5033, formerNewlyn = 5101, formerNavd88 = 5103, navd88 = 5703,
@@ -70,7 +76,8 @@ SpatialReference referenceOfKeys(GeoKeys keys, double& rise) {
     if (heights >= formerNewlyn && heights <= formerNavd88) heights += navd88 - formerNavd88;
     if (heights == navd88 && unit == 9002) heights = navd88InFeet;
     if (heights == navd88 && unit == 9003) heights = navd88InSurveyFeet;
-    SpatialReference reference = readable([&] { return map.withVertical(heights); });
+    SpatialReference reference = map;
+    if (heights != 0) reference = readable([&] { return map.withVertical(heights); });
     if (!reference.isKnown()) reference = map;
     if (const auto told = units.find(unit); told != units.end()) rise = told->second / metresPerHeight(reference);
     return reference;

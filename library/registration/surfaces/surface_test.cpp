@@ -234,6 +234,14 @@ TEST_F(SurfaceTest, LaserPointsLieOnTheMapInFeetThatTheirKeysTell) {
     file.readPoints([](const LasPoint& point) { EXPECT_NEAR(point.place.z, 100, 1e-6); });
 }
 
+// A code is enough: GDAL wants to know the kind of map, too, and drops the heights.
+TEST_F(SurfaceTest, LaserPointsHaveTheMapAndHeightsOfTheirCode) {
+    for (const uint16_t code : {4326, 4979, 7415}) {
+        writeLas("code.las", {{5, 52, 100}}, code);
+        EXPECT_TRUE(LasFile(path("code.las")).reference().sameAs(SpatialReference::fromCode(code))) << code;
+    }
+}
+
 // A wrong match along the rays may have any height, as long as no third photo sees it. A roof that only two photos see
 // stays.
 TEST_F(SurfaceTest, PointsOfTwoPhotosLieLikeSomeAroundThem) {
