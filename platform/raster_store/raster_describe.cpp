@@ -188,10 +188,12 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
                                      points[i].dfGCPY, points[i].dfGCPZ});
     info.reference = ownReferenceOf(dataset);
     if (!info.reference.isKnown()) info.reference = referenceBeside(path, dataset);
-    // GDAL writes degrees for rasters without a reference, too, which this library places by their pixels.
+    // GDAL writes degrees for rasters without a reference, too. They lie beyond the poles, or this library placed them by
+    // their pixels.
     constexpr std::array<double, 6> inPixels{-0.5, 1, 0, 0.5, 0, -1};
     const bool isUnplaced = info.transform == inPixels && dataset.GetMetadataItem("NC_GLOBAL#GDAL");
-    if (!info.reference.isKnown() && info.transform && !isUnplaced && hasDegreesAsAxes(dataset))
+    const bool mayBeDegrees = info.transform && !isUnplaced && std::abs((*info.transform)[3]) < 100;
+    if (!info.reference.isKnown() && mayBeDegrees && hasDegreesAsAxes(dataset))
         info.reference = SpatialReference::fromCode(4326);
     // With a known reference, this geotransform is taken to be real: the raster may begin at 0 degrees.
     if (info.transform == untoldPlace && (!info.reference.isKnown() || !info.groundPoints.empty()))

@@ -612,6 +612,10 @@ TEST_F(RasterWriterTest, KeepsRastersWithoutAPlaceWhereFormatsAlwaysHaveOne) {
     EXPECT_EQ(differences(pattern(PT_S16, 2, width, height, false).plane(), readAll(*bands, 3, PT_S16).plane()), 0);
     EXPECT_EQ(bands->info()->grid(), cells);
     EXPECT_FALSE(bands->info()->reference.isKnown());
+    shape.transform = transformOf({500000, 5000000, 10, 10, width, height});  // metres of an unknown map
+    const auto placed = saveRaster(*write("d.tif", "TIFF", shape, false, false), path("d.nc"), formatNamed("netCDF"));
+    EXPECT_EQ(placed->info()->transform, shape.transform);
+    EXPECT_FALSE(placed->info()->reference.isKnown());
 }
 
 // A value that is NoData in one band is valid in another.
