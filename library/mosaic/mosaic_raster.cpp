@@ -743,7 +743,7 @@ private:
     Overlap overlap_ = Overlap::first;
     Ref<IMosaicOperator> operator_;
     std::shared_ptr<std::recursive_mutex> operating_ = std::make_shared<std::recursive_mutex>();
-    static constexpr int32_t inPixels = 1, inMapUnits = 2, opacityRole = 6;
+    static constexpr int32_t inPixels = 1, inMapUnits = 2;
     double blendWidth_ = 10;
     int32_t blendUnit_ = inPixels;
     ColorMode colorMode_ = ColorMode::first;

@@ -26,6 +26,7 @@ public:
     virtual std::vector<Description> descriptions() const { return {}; }
 };
 Colors colorsOf(const PixelSource& source, int32_t band);  // also for files
+inline constexpr int32_t opacityRole = 6;                  // see BandInfo::colorRole
 int32_t colorRoleOf(const PixelSource& source, int32_t band);
 // The role of a band after its values were changed. It is no longer a palette index or opacity: as opacity, the new
 // values would hide pixels.

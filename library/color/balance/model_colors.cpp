@@ -14,7 +14,6 @@ namespace vexa {
 namespace {
 
 constexpr double cellsASide = 2000;  // coarser than the picture: enough to measure brightness
-constexpr int32_t opacityRole = 6;
 
 // The highest value of the smallest bit depth that holds `value`, as cameras have 8, 12 or 16 bits: 255, 4095, 65535.
 double brightest(rstPixelType type, double value) {

@@ -33,8 +33,6 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t opacityRole = 6;  // see BandInfo::colorRole
-
 class ChipExport {
 public:
     explicit ChipExport(const Args& args)
