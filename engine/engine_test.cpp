@@ -37,6 +37,7 @@ struct Flight {
     bool movedBefore = false;    // an earlier adjustment has moved the images to wrong places
     double compass = 0;          // degrees by which all headings are wrong
     double later = 0;            // how much higher the heights of the second half are recorded
+    double wrong = 0;            // the share of sights that are about 40 pixels beside their points
 };
 
 constexpr double pixel = 0.01;  // on the film
@@ -101,11 +102,12 @@ Json descriptionOf(const Flight& flight) {
             if (at.column < 0 || at.column > TestBlock::columns || at.row < 0 || at.row > TestBlock::rows) continue;
             const double x = (at.column - middleX) * pixel, y = (middleY - at.row) * pixel, r2 = x * x + y * y;
             const double bent = 1 + r2 * (flight.lens[1] + r2 * flight.lens[2]);
+            const double noise = flight.wrong > 0 && random() < flight.wrong * 4294967296.0 ? 40 : 0.3;
             all["images"][static_cast<size_t>(image)]["tiepoints"].push_back(
                 {{"id", 0},
                  {"pointId", point.id},
-                 {"x", middleX + bent * x / pixel + 0.3 * normal()},
-                 {"y", bent * y / pixel - middleY + 0.3 * normal()},
+                 {"x", middleX + bent * x / pixel + noise * normal()},
+                 {"y", bent * y / pixel - middleY + noise * normal()},
                  {"z", 0}});
         }
         // Two points with a wrong coordinate that is marked not to count: the height of one, the place in plan of the
@@ -180,6 +182,10 @@ TEST(Engine, AdjustsFrames) {
         {{.options = {{"CalibrateF", "1"}}, .focalLength = 714, .vertical = true, .controls = false},
          5,
          7.14,
+         "The images don't settle the focal length of camera 1, which stays as it was."},
+        {{.options = {{"CalibrateF", "1"}}, .vertical = true, .controls = false, .wrong = 0.1},
+         5,
+         7,
          "The images don't settle the focal length of camera 1, which stays as it was."},
     };
     for (const auto& one : cases) {

@@ -126,6 +126,11 @@ public:
         return fit;
     }
 
+    double contradiction() const {
+        constexpr double all = 1e6;  // gross errors count like others
+        return errorWith(all * unit_) / (unit_ * unit_);
+    }
+
 private:
     struct State {
         std::vector<BlockImage> images;
@@ -631,5 +636,7 @@ private:
 }  // namespace
 
 BundleFit adjust(Block& block, const BundleOptions& options) { return Adjustment(block, options).run(); }
+
+double contradictionOf(Block block, const BundleOptions& options) { return Adjustment(block, options).contradiction(); }
 
 }  // namespace vexa

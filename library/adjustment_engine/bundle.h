@@ -57,4 +57,7 @@ struct BundleFit {
 
 BundleFit adjust(Block& block, const BundleOptions& options);
 
+// What a block contradicts: the squared errors of its sights and of all that is known, in variances of a sight.
+double contradictionOf(Block block, const BundleOptions& options);
+
 }  // namespace vexa

@@ -1,5 +1,10 @@
 #include "adjustment_engine/calibration.h"
 
+#include "adjustment_engine/blunders.h"
+#include "platform/com/error.h"
+
+#include <cmath>
+
 namespace vexa {
 
 void release(const InteriorPart& part, const BlockCamera& camera, BundleOptions::Freedom& freedom) {
@@ -28,6 +33,43 @@ void placeSeenPoints(Block& block, const std::vector<KnownPlace>& known) {
 
 }  // namespace
 
+std::optional<Block> withToldFocalLengths(const Block& adjusted, const Block& start, const BundleOptions& options,
+                                          const std::vector<BlockCamera>& toldCameras) {
+    constexpr double usualChange = 0.05;
+    constexpr double likely = 4;  // in standard deviations
+    Block found = adjusted, told = start;
+    BundleOptions toldOptions = options;
+    bool hasMoved = false;
+    for (size_t c = 0; c < options.cameras.size(); ++c) {
+        const double toldLength = toldCameras[c].focalLength;
+        if (std::abs(found.cameras[c].focalLength - toldLength) <= usualChange * toldLength) continue;
+        told.cameras[c].focalLength = toldLength;
+        toldOptions.cameras[c][BundleOptions::focalLength] = 0;
+        hasMoved = true;
+    }
+    if (!hasMoved) return std::nullopt;
+
+    try {
+        constexpr double hopeless = 20;  // in pixels: such places are wrong with any focal length
+        if (adjust(found, options).deviation > hopeless) return std::nullopt;
+
+        BundleOptions common = options;
+        common.sightDeviation =
+            std::min(adjustAndJudge(found, options).deviation, adjustAndJudge(told, toldOptions).deviation);
+        // Only the sights count that are right in both.
+        Block toldInCommon = told;
+        for (size_t i = 0; i < found.sights.size(); ++i)
+            found.sights[i].isUsed = toldInCommon.sights[i].isUsed = found.sights[i].isUsed && told.sights[i].isUsed;
+        const double more =
+            contradictionOf(std::move(toldInCommon), common) - contradictionOf(std::move(found), common);
+        if (!(more <= likely * likely)) return std::nullopt;
+        return told;
+    } catch (const Failure& failure) {
+        if (failure.code() != E_INVALIDARG) throw;
+        return std::nullopt;  // no sight is left
+    }
+}
+
 std::vector<Unsettled> calibrate(Block& block, BundleOptions& options,
                                  const std::vector<BlockCamera>& originalCameras) {
     std::vector<Unsettled> unsettledParts;
@@ -46,7 +88,8 @@ std::vector<Unsettled> calibrate(Block& block, BundleOptions& options,
                 if (!(first > 0) || exact < most) continue;
                 // Even a rough focal length is better than one that the images contradict.
                 if (part.begin == BundleOptions::focalLength &&
-                    std::abs(trial.cameras[c].focalLength - originalCameras[c].focalLength) > surely * exact)
+                    std::abs(trial.cameras[c].focalLength - originalCameras[c].focalLength) > surely * exact &&
+                    !withToldFocalLengths(trial, block, options, originalCameras))
                     continue;
                 isSettled = false;
                 for (int k = part.begin; k < part.end; ++k) options.cameras[c][static_cast<size_t>(k)] = 0;

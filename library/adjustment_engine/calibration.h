@@ -4,6 +4,8 @@
 
 #include "adjustment_engine/bundle.h"
 
+#include <optional>
+
 namespace vexa {
 
 struct InteriorPart {
@@ -17,6 +19,12 @@ inline constexpr InteriorPart focalLengthPart{"focal length", BundleOptions::foc
 
 // Frees a part of a camera's interior, by as much as a real camera may be off.
 void release(const InteriorPart& part, const BlockCamera& camera, BundleOptions::Freedom& freedom);
+
+// Many wrong sights can pull focal lengths far away, and the ground with them. Where one has moved by more than 5 %,
+// this adjusts the block from its `start` with the told ones. Returns nothing where none has, or where sights, places or
+// angles contradict the told ones.
+std::optional<Block> withToldFocalLengths(const Block& adjusted, const Block& start, const BundleOptions& options,
+                                          const std::vector<BlockCamera>& toldCameras);
 
 struct Unsettled {
     size_t camera;

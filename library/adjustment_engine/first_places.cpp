@@ -1,5 +1,6 @@
 #include "adjustment_engine/first_places.h"
 
+#include "adjustment_engine/calibration.h"
 #include "adjustment_engine/lean.h"
 #include "adjustment_engine/network.h"
 #include "platform/core/median.h"
@@ -220,8 +221,9 @@ struct Attempt {
     Contradictions contradictions;
     size_t misplacedCount = 0;
 
-    Attempt(Block start, const BundleOptions& knownPoses, std::vector<BlockImage> recordedImages)
-        : block(std::move(start)), options(knownPoses) {
+    Attempt(const Block& start, const BundleOptions& knownPoses, std::vector<BlockImage> recordedImages,
+            const std::vector<BlockCamera>& toldCameras)
+        : block(start), options(knownPoses) {
         const auto join = [](std::vector<int32_t>& all, const std::vector<int32_t>& more) {
             all.insert(all.end(), more.begin(), more.end());
             // Removes duplicates: an image is listed twice if its heading is dropped first and the other angles later.
@@ -234,6 +236,7 @@ struct Attempt {
         join(contradictions.places, dropWrongPlaces(options.centres, block, hopeless));
         for (const int32_t image : contradictions.places) recordedImages[static_cast<size_t>(image)].isPlaced = false;
         adjust(block, options);
+        if (auto told = withToldFocalLengths(block, start, options, toldCameras)) block = std::move(*told);
         // Contradicting places and angles pull the other images along, and only show once these are near their true
         // places. After each of them is dropped, the block is fitted to the remaining places as a whole.
         for (;;) {
@@ -259,13 +262,13 @@ Contradictions findPlaces(Block& block, BundleOptions& options) {
         placePoints(told);
         // Where all headings are wrong by half a turn, no rays meet.
         if (std::ranges::any_of(told.points, [](const Vector3& point) { return std::isfinite(point[0]); }))
-            bestAttempt.emplace(std::move(told), options, block.images);
+            bestAttempt.emplace(told, options, block.images, block.cameras);
     }
     if (!bestAttempt || bestAttempt->misplacedCount > 0) {
         RecordedPoses recordedPoses{options, block.images, {}};
-        Block found = orientFromPointsAlone(block, recordedPoses);
+        const Block found = orientFromPointsAlone(block, recordedPoses);
         if (std::ranges::any_of(found.images, &BlockImage::isPlaced))
-            if (Attempt other(std::move(found), recordedPoses.options, recordedPoses.images);
+            if (Attempt other(found, recordedPoses.options, recordedPoses.images, block.cameras);
                 !bestAttempt || other.misplacedCount < bestAttempt->misplacedCount) {
                 bestAttempt = std::move(other);
                 bestAttempt->contradictions.heights = std::move(recordedPoses.heights);
@@ -274,7 +277,7 @@ Contradictions findPlaces(Block& block, BundleOptions& options) {
     }
     if (!bestAttempt) {  // perhaps there are too few images for a network
         placePoints(block);
-        bestAttempt.emplace(block, options, block.images);
+        bestAttempt.emplace(block, options, block.images, block.cameras);
     }
     block = std::move(bestAttempt->block);
     options = std::move(bestAttempt->options);
