@@ -79,6 +79,7 @@ std::vector<Unsettled> calibrate(Block& block, BundleOptions& options,
         all.accuracies = true;
         const BundleFit fit = adjust(trial, all);
         isSettled = true;
+        std::optional<bool> isToldContradicted;  // takes long, and is the same for all cameras
         for (size_t c = 0; c < fit.cameras.size(); ++c)
             for (const InteriorPart& part : {focalLengthPart, principalPointPart, lensPart}) {
                 // The accuracy that a part must reach: a hundredth of the focal length, and 0.05 for K1.
@@ -88,9 +89,11 @@ std::vector<Unsettled> calibrate(Block& block, BundleOptions& options,
                 if (!(first > 0) || exact < most) continue;
                 // Even a rough focal length is better than one that the images contradict.
                 if (part.begin == BundleOptions::focalLength &&
-                    std::abs(trial.cameras[c].focalLength - originalCameras[c].focalLength) > surely * exact &&
-                    !withToldFocalLengths(trial, block, options, originalCameras))
-                    continue;
+                    std::abs(trial.cameras[c].focalLength - originalCameras[c].focalLength) > surely * exact) {
+                    if (!isToldContradicted)
+                        isToldContradicted = !withToldFocalLengths(trial, block, options, originalCameras);
+                    if (*isToldContradicted) continue;
+                }
                 isSettled = false;
                 for (int k = part.begin; k < part.end; ++k) options.cameras[c][static_cast<size_t>(k)] = 0;
                 restoreInterior(part, originalCameras[c], block.cameras[c]);
