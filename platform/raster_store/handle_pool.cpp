@@ -143,7 +143,7 @@ void HandlePool::closeOlder() const {
     const FileStamp newStamp = stampOfRaster(path_);  // servers answer slowly, so this comes before the lock
     const std::lock_guard closing(closingMutex);      // another thread may be closing the same files
     for (int turns = 100; turns > 0; --turns) {       // current readers need a moment to finish
-        std::vector<Idle> oldHandles;
+        std::vector<Handle> oldHandles;
         bool isInUse = false;
         {
             const std::lock_guard lock(poolsMutex);
@@ -182,44 +182,48 @@ HandlePool::Use HandlePool::acquire(const std::atomic<bool>& isClosed, bool isSt
         constexpr size_t usesInTurns = 8;  // enough that threads rarely unpack the same tile
         if (++inUse_ > 1) sharedUsesLeft_ = usesInTurns;
         else if (sharedUsesLeft_ > 0) --sharedUsesLeft_;
-        if (isClosed) return {*this, {}, generation, isStraight};
+        if (isClosed) return {*this, {}, generation};
         for (size_t i = idleHandles_.size(); i-- > 0;) {
             if (idleHandles_[i].isStraight != isStraight) continue;
-            DatasetHandle handle = std::move(idleHandles_[i].handle);
+            Handle handle = std::move(idleHandles_[i]);
             idleHandles_.erase(idleHandles_.begin() + static_cast<ptrdiff_t>(i));
             --idleCount;
-            if (handle.get_deleter().process == processNumber())
-                return {*this, std::move(handle), generation, isStraight};
+            if (handle.dataset.get_deleter().process == processNumber()) return {*this, std::move(handle), generation};
         }
     }
+    const GIntBig threadNumber = PretendedThread::newNumber();
+    const auto open = [&] {
+        const PretendedThread thread(threadNumber);
+        DatasetHandle dataset = openRasterFile(path_, isStraight ? FileUse::readOnce : FileUse::read);
+        if (!isAny && isRewritten(std::chrono::seconds(2))) dataset.reset();
+        return dataset;
+    };
     try {
         awaitWriter(path_);
-        DatasetHandle handle = openRasterFile(path_, isStraight ? FileUse::readOnce : FileUse::read);
-        if (!isAny && isRewritten(std::chrono::seconds(2))) handle.reset();
-        return {*this, std::move(handle), generation, isStraight};
+        return {*this, {open(), isStraight, threadNumber}, generation};
     } catch (...) {
-        giveBack({{}, isStraight}, generation);
+        giveBack({}, generation);
         throw;
     }
 }
 
 void HandlePool::Use::drop() {
     const GdalErrors errors(pool_.path_);
-    handle_.reset();
+    handle_.dataset.reset();
 }
 
-void HandlePool::giveBack(Idle idleHandle, uint64_t generation) {
+void HandlePool::giveBack(Handle handle, uint64_t generation) {
     {
         std::unique_lock lock(mutex_);
-        if (idleHandle.handle && generation != generation_) {  // closed before the pool counts as free
+        if (handle.dataset && generation != generation_) {  // closed before the pool counts as free
             lock.unlock();
             const GdalErrors errors(path_);
-            idleHandle.handle.reset();
+            handle.dataset.reset();
             lock.lock();
         }
         if (--inUse_ == 0) resting_.notify_all();
-        if (idleHandle.handle) {
-            idleHandles_.push_back(std::move(idleHandle));
+        if (handle.dataset) {
+            idleHandles_.push_back(std::move(handle));
             ++idleCount;
         }
     }
@@ -227,7 +231,7 @@ void HandlePool::giveBack(Idle idleHandle, uint64_t generation) {
 }
 
 void HandlePool::forget(bool isOfOthers) {
-    std::vector<Idle> oldHandles;
+    std::vector<Handle> oldHandles;
     const Files newFiles = wholeFiles();
     {
         const std::lock_guard lock(mutex_);
@@ -300,8 +304,8 @@ void HandlePool::waitForReaders() {
     resting_.wait_for(lock, std::chrono::seconds(5), [this] { return inUse_ == 0; });
 }
 
-std::vector<HandlePool::Idle> HandlePool::takeIdle(uint64_t olderThan) {
-    std::vector<Idle> taken;
+std::vector<HandlePool::Handle> HandlePool::takeIdle(uint64_t olderThan) {
+    std::vector<Handle> taken;
     const std::lock_guard lock(mutex_);
     if (lastUse_ > olderThan) return taken;
     taken.swap(idleHandles_);
@@ -311,7 +315,7 @@ std::vector<HandlePool::Idle> HandlePool::takeIdle(uint64_t olderThan) {
 
 // Closes the idle handles of half of the pools, those that were unused longest, so that this is rarely necessary.
 void HandlePool::closeOldest() {
-    std::vector<Idle> oldHandles;
+    std::vector<Handle> oldHandles;
     {
         const std::lock_guard lock(poolsMutex);
         if (idleCount <= idleLimit()) return;
@@ -324,7 +328,7 @@ void HandlePool::closeOldest() {
         const auto middle = uses.begin() + static_cast<ptrdiff_t>(uses.size() / 2);
         std::nth_element(uses.begin(), middle, uses.end());
         for (HandlePool* pool : pools)
-            for (Idle& idle : pool->takeIdle(*middle)) oldHandles.push_back(std::move(idle));
+            for (Handle& idle : pool->takeIdle(*middle)) oldHandles.push_back(std::move(idle));
     }
     const GdalErrors errors("");
     oldHandles.clear();

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "platform/raster_store/gdal.h"
+#include "platform/raster_store/gdal_gaps/pretended_thread.h"
 #include "platform/raster_store/raster_stamp.h"
 
 #include <array>
@@ -19,6 +20,12 @@
 namespace vexa {
 
 class HandlePool {
+    struct Handle {
+        DatasetHandle dataset;
+        bool isStraight = false;
+        GIntBig threadNumber = 0;  // for PretendedThread, whenever the dataset is used
+    };
+
 public:
     explicit HandlePool(std::string path);
     ~HandlePool();
@@ -26,21 +33,21 @@ public:
 
     class Use {
     public:
-        Use(HandlePool& pool, DatasetHandle handle, uint64_t generation, bool isStraight)
-            : pool_(pool), handle_(std::move(handle)), generation_(generation), isStraight_(isStraight) {}
-        ~Use() { pool_.giveBack({std::move(handle_), isStraight_}, generation_); }
+        Use(HandlePool& pool, Handle handle, uint64_t generation)
+            : pool_(pool), handle_(std::move(handle)), generation_(generation), thread_(handle_.threadNumber) {}
+        ~Use() { pool_.giveBack(std::move(handle_), generation_); }
         Use(const Use&) = delete;
-        GDALDataset& operator*() const { return *handle_; }
-        GDALDataset* operator->() const { return handle_.get(); }
-        explicit operator bool() const { return handle_ != nullptr; }
+        GDALDataset& operator*() const { return *handle_.dataset; }
+        GDALDataset* operator->() const { return handle_.dataset.get(); }
+        explicit operator bool() const { return handle_.dataset != nullptr; }
         // Closes the handle after an error: GDAL might return damaged blocks from its cache at the next read.
         void drop();
 
     private:
         HandlePool& pool_;
-        DatasetHandle handle_;
+        Handle handle_;
         uint64_t generation_;
-        bool isStraight_;
+        const PretendedThread thread_;
     };
     // `isStraight`: a handle for large parts that are read once (FileUse::readOnce). Uncompressed files are read three
     // times as fast by it; small parts take three times as long.
@@ -76,13 +83,9 @@ private:
     Files filesNow(std::chrono::milliseconds age = std::chrono::milliseconds(100)) const;
     Files wholeFiles() const;
     bool isOutdated(std::chrono::milliseconds age);  // `age`: how old the answer of a server may be
-    struct Idle {
-        DatasetHandle handle;
-        bool isStraight;
-    };
     Use acquire(const std::atomic<bool>& isClosed, bool isStraight, bool isAny);
-    void giveBack(Idle idleHandle, uint64_t generation);
-    std::vector<Idle> takeIdle(uint64_t olderThan);
+    void giveBack(Handle handle, uint64_t generation);
+    std::vector<Handle> takeIdle(uint64_t olderThan);
     static void closeOldest();
 
     const std::string path_;
@@ -90,7 +93,7 @@ private:
     const std::string placeFile_;   // a text file with the georeference, such as a world file
     mutable std::mutex mutex_;
     std::condition_variable resting_;
-    std::vector<Idle> idleHandles_;
+    std::vector<Handle> idleHandles_;
     uint64_t generation_ = 0;
     uint64_t lastUse_ = 0;
     size_t inUse_ = 0;
