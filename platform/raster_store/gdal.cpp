@@ -124,6 +124,25 @@ void adjustNetcdf() {
     };
 }
 
+// Formats that describe a server, each with the option that keeps its images from the disk.
+struct ServerFormat {
+    const char *driver, *option, *value;
+};
+constexpr ServerFormat serverFormats[] = {{"MRF", "MRF_BYPASSCACHING", "YES"}, {"WMS", "GDAL_ENABLE_WMS_CACHE", "NO"}};
+
+template<size_t index> void adjustServerFormat() {
+    static decltype(GDALDriver::pfnOpen) openFile = nullptr;
+    GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(serverFormats[index].driver);
+    if (!driver) return;
+    openFile = driver->pfnOpen;
+    driver->pfnOpen = [](GDALOpenInfo* info) {
+        const ServerFormat& format = serverFormats[index];
+        const bool isToChange = KeepingNoPictures::count() > 0 && !CPLGetConfigOption(format.option, nullptr);
+        const ThreadOption noPictures(format.option, isToChange ? format.value : nullptr);
+        return openFile(info);
+    };
+}
+
 // Asked once: GDAL looks for the answer under a lock, which small reads on many threads would feel.
 bool isWithoutCompanions() {
     static const bool isWithout = !CPLTestBool(CPLGetConfigOption("GDAL_PAM_ENABLED", "YES"));
@@ -155,6 +174,8 @@ void setUpGdal() {
         watchWrites();
         GDALAllRegister();
         adjustNetcdf();
+        adjustServerFormat<0>();
+        adjustServerFormat<1>();
         if (CPLGetConfigOption("GDAL_CACHEMAX", nullptr))
             room = std::numeric_limits<int64_t>::max();  // GDAL keeps to that limit itself
         else {
@@ -173,10 +194,10 @@ void setUpGdal() {
     });
 }
 
-// Options that the host has set stay.
-KeepingNoPictures::KeepingNoPictures()
-    : rasters_("MRF_BYPASSCACHING", CPLGetConfigOption("MRF_BYPASSCACHING", nullptr) ? nullptr : "YES"),
-      maps_("GDAL_ENABLE_WMS_CACHE", CPLGetConfigOption("GDAL_ENABLE_WMS_CACHE", nullptr) ? nullptr : "NO") {}
+int& KeepingNoPictures::count() {
+    thread_local int count = 0;
+    return count;
+}
 
 PackingThreads::PackingThreads(bool usesThreads)
     : count_("GDAL_NUM_THREADS", usesThreads ? std::to_string(packingThreads).c_str() : "1"),

@@ -48,6 +48,18 @@ private:
     std::optional<std::string> oldValue_;
 };
 
+// Keeps GDAL from caching images of servers on the disk for files that this thread opens, as long as the object lives.
+// A file that describes such a server also chooses the place of the cache, so it could make GDAL write into any file,
+// or empty any folder. That file may also be a companion, such as a mask, or the tile of a scene: GDAL opens these by
+// itself, at any time. Options that the host has set stay.
+class KeepingNoPictures {
+public:
+    KeepingNoPictures() { ++count(); }
+    ~KeepingNoPictures() { --count(); }
+    KeepingNoPictures(const KeepingNoPictures&) = delete;
+    static int& count();  // on this thread
+};
+
 // Collects GDAL's errors on this thread, instead of having them printed, as long as the object lives. Every call to
 // GDAL needs one around it. GDAL also reads and writes companions (.aux.xml) meanwhile, whatever GDAL_PAM_ENABLED says:
 // they may hold the place of a raster, or which of its pixels are valid.
@@ -80,17 +92,7 @@ private:
     std::string_view name_;
     State state_;
     const ThreadOption companions_;
-};
-
-// Keeps GDAL from caching images of servers on the disk for files that this thread opens, as long as the object lives.
-// A file that describes such a server also chooses the place of the cache, so it could make GDAL write into any file,
-// or empty any folder.
-class KeepingNoPictures {
-public:
-    KeepingNoPictures();
-
-private:
-    const ThreadOption rasters_, maps_;
+    const KeepingNoPictures noPictures_;
 };
 
 // Lets GDAL compress and decompress TIFF blocks with several threads, or with one if `usesThreads` is false. This holds for

@@ -48,6 +48,7 @@ public:
         Handle handle_;
         uint64_t generation_;
         const PretendedThread thread_;
+        const KeepingNoPictures noPictures_;
     };
     // `isStraight`: a handle for large parts that are read once (FileUse::readOnce). Uncompressed files are read three
     // times as fast by it; small parts take three times as long.

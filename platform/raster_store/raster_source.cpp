@@ -408,13 +408,6 @@ void dropComputedStatistics(GDALDataset& dataset) {
     if (auto* const own = dynamic_cast<GDALPamDataset*>(&dataset)) own->SetPamFlags(own->GetPamFlags() & ~GPF_DIRTY);
 }
 
-// GDAL options while a virtual raster is read: it opens the files that it shows only then, and they need the same
-// options as the raster itself.
-struct OpeningLater {
-    const PackingThreads packingThreads{false};
-    const KeepingNoPictures noPictures;
-};
-
 }  // namespace
 
 void RasterSource::use(const std::function<void(GDALDataset&)>& work, bool isStraight) const {
@@ -427,8 +420,9 @@ void RasterSource::use(const std::function<void(GDALDataset&)>& work, bool isStr
         }
         if (state.checkForChanges()) continue;
         if (HandlePool::Use handle = state.handles.acquire(state.isWriting, isStraight)) {
-            std::optional<OpeningLater> opening;  // options for opening the files that a virtual raster shows
-            if (EQUAL(handle->GetDriverName(), "VRT")) opening.emplace();
+            // A virtual raster opens the files that it shows only now, and they need the same options as the raster.
+            std::optional<PackingThreads> packingThreads;
+            if (EQUAL(handle->GetDriverName(), "VRT")) packingThreads.emplace(false);
             try {
                 work(*handle);
                 return dropComputedStatistics(*handle);

@@ -97,6 +97,13 @@ TEST_F(Strangers, ChangeNothingOutsideOfTheirFolder) {
     };
     const char* const aboutMask =
         "<PAMDataset><Metadata><MDI key=\"INTERNAL_MASK_FLAGS_1\">2</MDI></Metadata></PAMDataset>";
+    const auto readPixel = [&] { open()->read(1, {0, 0, 1, 1}, one.plane()); };
+    const auto makeCache = [&](const std::string& name) {
+        makeRaster(path("data/other.tif"));
+        replaceFile(name, "<MRF_META><CachedSource><Source>" + path("data/other.tif") +
+                              "</Source></CachedSource><Raster><Size x=\"600\" y=\"600\"/><DataFile>../home/thesis.docx"
+                              "</DataFile><IndexFile>../home/new</IndexFile></Raster></MRF_META>");
+    };
     makeRaster(path("map.tif"));
     const std::string picture = readFile(path("map.tif"));
     const TestService service([&](const std::string&, const std::string&) { return std::optional(picture); });
@@ -180,21 +187,25 @@ TEST_F(Strangers, ChangeNothingOutsideOfTheirFolder) {
                              "<BlockSizeY>600</BlockSizeY><Cache><Path>" +
                              home + "</Path><Unique>False</Unique></Cache></GDAL_WMS>");
          },
+         readPixel},
+        {"a place elsewhere for pixels that are read", [&] { makeCache(dem); }, readPixel},
+        {"a place elsewhere for the pixels of a mask",
          [&] {
-             open()->read(1, {0, 0, 1, 1}, one.plane());
-         }},
-        {"a place elsewhere for pixels that are read",
-         [&] {
-             makeRaster(path("data/other.tif"));
-             replaceFile(dem,
-                         "<MRF_META><CachedSource><Source>" + path("data/other.tif") +
-                             "</Source></CachedSource><Raster><Size x=\"600\" "
-                             "y=\"600\"/><DataFile>../home/thesis.docx</DataFile><IndexFile>../home/new</IndexFile>"
-                             "</Raster></MRF_META>");
+             makeCache(dem + ".msk");
+             replaceFile(dem + ".msk.aux.xml", aboutMask);
          },
+         readPixel},
+        {"a place elsewhere for the pixels of a scene's tile",
          [&] {
-             open()->read(1, {0, 0, 1, 1}, one.plane());
-         }},
+             makeCache(path("data/tile.mrf"));
+             replaceFile(dem,
+                         "<Dimap_Document><Metadata_Identification><METADATA_FORMAT version=\"2.0\"/>"
+                         "</Metadata_Identification><Raster_Data><Data_Access><Data_Files><Data_File tile_R=\"1\" "
+                         "tile_C=\"1\"><DATA_FILE_PATH href=\"tile.mrf\"/></Data_File></Data_Files></Data_Access>"
+                         "<Raster_Dimensions><NROWS>600</NROWS><NCOLS>600</NCOLS><NBANDS>1</NBANDS>"
+                         "</Raster_Dimensions></Raster_Data></Dimap_Document>");
+         },
+         readPixel},
         {"a journal of several databases",
          [&] {
              Database::open(path("data/City.qmd"), Database::create).flush();

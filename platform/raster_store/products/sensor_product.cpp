@@ -61,7 +61,6 @@ std::vector<Part> partsOf(const std::string& file) {
     std::vector<Part> parts;
     setUpGdal();
     const GdalErrors errors(file);
-    const KeepingNoPictures none;
     const DatasetHandle whole(file.empty() ? nullptr : GDALDataset::Open(file.c_str(), GDAL_OF_RASTER));
     CSLConstList const texts = whole ? whole->GetMetadata("SUBDATASETS") : nullptr;
     for (int i = 1; const char* name = CSLFetchNameValue(texts, CPLSPrintf("SUBDATASET_%d_NAME", i)); ++i)

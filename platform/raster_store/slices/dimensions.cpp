@@ -52,7 +52,6 @@ void visitArrays(const std::shared_ptr<GDALGroup>& group, const std::function<vo
 }  // namespace
 
 std::vector<Variable> variablesIn(const std::string& path) {
-    const KeepingNoPictures none;
     const DatasetHandle file = openVariables(path);
     const GdalErrors errors(path);
     std::vector<Variable> variables;

@@ -152,7 +152,6 @@ std::string nameInFolder(const std::string& path) {
 }
 
 DatasetHandle openByContent(const std::string& name, unsigned flags) {
-    const KeepingNoPictures none;
     constexpr const char* ofFunctions[]{computedRasterDriver, nullptr};  // other drivers would examine the name, too
     if (isComputedRaster(name)) return DatasetHandle(GDALDataset::Open(name.c_str(), flags, ofFunctions));
     // GDAL 3.8 and later refuse to change cloud-optimised TIFF files, which lose their order of blocks by that. In
