@@ -2,7 +2,7 @@
 // that the results are the same for any number of threads.
 //
 //     Crew crew(usableCores());
-//     crew.each(images.size(), [&](size_t i) { sums[i] = sumOf(images[i]); });
+//     crew.forEach(images.size(), [&](size_t i) { sums[i] = sumOf(images[i]); });
 #pragma once
 
 #include <atomic>

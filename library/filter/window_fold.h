@@ -1,7 +1,7 @@
 // Sums or extremes of a window that moves down a plane:
 //
 //     WindowFold<double, Plus> sums(width, window);
-//     for each row: fill sums.next(), and call sums.fold()
+//     for each row: fill sums.nextRow(), and call sums.fold()
 //
 // Values are never subtracted from a sum, so that a huge value or not-a-number doesn't affect later windows. The time
 // for a pixel doesn't depend on the height of the window, and hardly on its width (van Herk 1992, Gil and Werman 1993).

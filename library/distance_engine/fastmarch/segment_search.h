@@ -3,9 +3,10 @@
 // jump, be infinite in places and have several minima, so no gradient is used: eight even samples find the lowest
 // interval, which is narrowed four times with two more samples. The result is the best sample.
 //
+//     SegmentSearches searches;
 //     searches.start(count, t);                          // t: where to look
 //     do price = prices at t; while (searches.narrow(price, t));
-//     searches.best(i) is the answer for segment i
+//     searches.minimumOf(i) is the answer for segment i
 //
 // All segments are searched in parallel, so that loops over them become vector instructions. Evaluation l of segment i
 // is at index l * count + i.

@@ -1,7 +1,7 @@
 // The features that are visible on a chip, and the label texts for them.
 //
 //     const LabelledFeatures features(args, cells, area, options, image);
-//     const std::vector<ChipLabel> labels = features.on(chip);
+//     const std::vector<ChipLabel> labels = features.labelsOn(chip);
 #pragma once
 
 #include "learning/export/chip_options.h"

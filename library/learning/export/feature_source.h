@@ -1,7 +1,7 @@
 // The features for an export of training data, projected to the reference of the exported image:
 //
 //     const FeatureSource features(args, args.object<IFeatureClass>("FeatureClass"), ImagePlace(raster, false));
-//     features.each(area, [&](IRow* row, int32_t value, const Shape& shape) { ... });
+//     features.forEachFeature(area, [&](IRow* row, int32_t value, const Shape& shape) { ... });
 //
 // In an image sequence, features can be selected by the name of their image. Their shapes can also be given in pixel
 // coordinates, as JSON in a blob field.

@@ -9,7 +9,7 @@
 //     strips.insert({7, 1});
 //     change.commit();                                  // without this nothing stays
 //     Strip strip;
-//     for (auto rows = strips.search({.where = "ImageID = 7"}); rows.next(strip);) ...
+//     for (auto rows = strips.search({.where = "ImageID = 7"}); rows.nextRecord(strip);) ...
 //
 // Where a row or a table lacks a value, a number is NaN, an optional is empty, and anything else is as in a new record.
 // NaN is stored as no value. A place (WKSPointZ) or a Shape is the row's shape, in the table's reference.

@@ -5,7 +5,7 @@
 //     for (const Shape& footprint : footprints) grid.add(footprint);
 //     grid.exclude(lake);
 //     grid.countImages();
-//     if (grid.at(cell) > 1) match(grid.areaOf(cell));
+//     if (grid.countAt(cell) > 1) match(grid.areaOf(cell));
 //
 // Rows run down from the top. More than a fifth of a block at an edge makes another row or column. Images are counted
 // in quarters of blocks, grown by half a block, and the best quarter counts, so that blocks at the edges of images

@@ -1,7 +1,7 @@
 // Reads laser points from LAS files of the versions 1.0 to 1.4. Compressed files raise E_NOTIMPL.
 //
 //     const LasFile file(path);
-//     file.read([&](const LasPoint& point) { if (point.kind == LasPoint::ground) use(point.place); });
+//     file.readPoints([&](const LasPoint& point) { if (point.kind == LasPoint::ground) use(point.place); });
 #pragma once
 
 #include <vexa/geometry.h>
