@@ -8,6 +8,7 @@
 #include "platform/com/numbers.h"
 #include "platform/core/path.h"
 #include "platform/mosaic/mosaic_store.h"
+#include "platform/raster_core/raster_grid.h"
 #include "xform/through.h"
 #include "xform/transform_chain.h"
 
@@ -346,6 +347,27 @@ TEST_F(PlacedReadTest, SoDoThoseWithControlPoints) {
         EXPECT_EQ(systemOf(now.get()).code(), code);
     }
     compare(full(open("points.tif")), file);
+}
+
+// People click the ticks along two edges of a sheet, each a little off. No point between them tells how far it bends.
+TEST_F(PlacedReadTest, SheetsWithTwoRowsOfControlPointsLieFlat) {
+    image("sheet.tif", [](GDALDataset& made) {
+        std::vector<GDAL_GCP> points(8);
+        GDALInitGCPs(8, points.data());
+        for (int i = 0; i < 8; ++i) {
+            const double column = i % 4 * 100, row = i / 4 * 200;
+            points[i].dfGCPPixel = column + i * 7 % 3 - 1;
+            points[i].dfGCPLine = row + i * 5 % 3 - 1;
+            points[i].dfGCPX = 500000 + 10 * column;
+            points[i].dfGCPY = 5500000 - 10 * row;
+        }
+        const OGRSpatialReference reference = utm();
+        made.SetGCPs(8, points.data(), &reference);
+        GDALDeinitGCPs(8, points.data());
+    });
+    const Box2 extent = gridOf(full(open("sheet.tif")).get()).extent(), sheet{500000, 5498000, 503000, 5500000};
+    EXPECT_TRUE(sheet.grown(50, 50).holds(extent)) << extent.width() << " x " << extent.height();
+    EXPECT_TRUE(extent.grown(50, 50).holds(sheet)) << extent.width() << " x " << extent.height();
 }
 
 // The supplier's RPC model counts more than a georeference in the file, which was computed without elevations. The

@@ -13,6 +13,7 @@
 #include "platform/geometry/projection.h"
 #include "xform/control_points.h"
 #include "xform/geometry_edits.h"
+#include "xform/poly2.h"
 #include "xform/rpc_model.h"
 
 namespace vexa {
@@ -25,13 +26,16 @@ Affine tiltOf(const std::array<double, 6>& t) {
 }
 
 // Fits a polynomial from pixels to the map to ground control points.
-Ref<IGeodataXform> fittedPolynomial(const std::vector<GroundPoint>& ground, int32_t order,
-                                    ISpatialReference* reference) {
+Ref<IGeodataXform> fittedPolynomial(const std::vector<GroundPoint>& ground, ISpatialReference* reference) {
     std::vector<Coord> image, map;
     for (const GroundPoint& p : ground) {
         image.push_back({p.column - 0.5, 0.5 - p.row});
         map.push_back({p.x, p.y});
     }
+    // Polynomials of the third order would oscillate too much between few points. Those of the second do so if the
+    // points lie in two rows, as the ticks on the edges of a map sheet.
+    int32_t order = ground.size() >= 6 ? 2 : ground.size() >= 3 ? 1 : 0;
+    if (order == 2 && Poly2::errorGrowth(order, image, map) > Poly2::mostErrorGrowth) order = 1;
     const auto made = create<IPolynomialXform>(classes::PolynomialXform);
     check(made->DefineFromControlPoints(newPoints(image).get(), newPoints(map).get(), order));
     check(made->putref_SpatialReference(reference));
@@ -157,9 +161,7 @@ Ref<IGeodataXform> ownTransform(const RasterInfo& info) {
     const Ref<ISpatialReference> reference = newReference(info.reference);
     if (info.isTilted()) return affineXform(tiltOf(*info.transform), reference.get());
     try {
-        // Polynomials of the third order would oscillate too much between few points.
-        const size_t count = info.transform ? 0 : info.groundPoints.size();
-        if (count > 0) return fittedPolynomial(info.groundPoints, count >= 6 ? 2 : count >= 3 ? 1 : 0, reference.get());
+        if (!info.transform && !info.groundPoints.empty()) return fittedPolynomial(info.groundPoints, reference.get());
         return suppliersModel(info);
     } catch (const Failure&) {
         return nullptr;  // a model that can't be computed is ignored

@@ -31,6 +31,9 @@ struct Poly2 {
     // neighbouring points, in the worse direction. It is about 1 for points that are well spread, and infinite if they
     // don't determine the polynomial, as when all lie along two lines. For orders from the first on.
     static double errorGrowth(int order, std::span<const Coord> from, std::span<const Coord> to);
+    // Where errors grow by more than this, the order is too high for the points. The limit leaves room for the fewest
+    // points that an order needs, as with these errors grow even if they are well spread.
+    static constexpr double mostErrorGrowth = 50;
     static Poly2 of(const Affine& affine);
 
     void apply(std::span<Coord> points) const;

@@ -15,10 +15,8 @@ Ref<IGeodataXform> fittedXform(IPointCollection* source, IPointCollection* targe
     if (type == 0) return defined(create<ISplineXform>(classes::SplineXform));
     const auto polynomial = create<IPolynomialXform>(classes::PolynomialXform);
     check(polynomial->DefineFromControlPoints(source, target, type == -2 ? Poly2::shift : type));
-    // A minimum of points needs some room here, as it makes errors grow even if the points are well spread.
-    constexpr double mostGrowth = 50;
     const ControlPoints points = ControlPoints::of(source, target);
-    if (type > 1 && Poly2::errorGrowth(type, points.from, points.to) > mostGrowth)
+    if (type > 1 && Poly2::errorGrowth(type, points.from, points.to) > Poly2::mostErrorGrowth)
         fail(E_FAIL, "The control points hardly settle a polynomial of order " + std::to_string(type) +
                          ": their errors would bend the raster between them. Add points there, or take a lower order.");
     return polynomial;
