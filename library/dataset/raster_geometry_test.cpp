@@ -393,6 +393,8 @@ TEST_F(RasterGeometryTest, AllProgramsSeeWhereControlPointsLead) {
     image("up.tif");
     image("turned.tif");
     image("UP.TIF");
+    const SpatialReference toldBefore = SpatialReference::fromCode(32631);  // some hosts tell it before the points
+    check(image("told.tif").query<IGeoDatasetSchemaEdit>()->AlterSpatialReference(newReference(toldBefore).get()));
     GDALDataset* const from = GDALDataset::Open(path("up.tif").c_str());
     GDALClose(GetGDALDriverManager()->GetDriverByName("PNG")->CreateCopy(path("turned.png").c_str(), from, FALSE,
                                                                          nullptr, nullptr, nullptr));
@@ -411,7 +413,7 @@ TEST_F(RasterGeometryTest, AllProgramsSeeWhereControlPointsLead) {
         for (double& number : found.t) number = std::round(number * 1e6) / 1e6;
         return found;
     };
-    for (const char* const name : {"up.tif", "turned.tif", "turned.png", "UP.TIF"}) {
+    for (const char* const name : {"up.tif", "turned.tif", "turned.png", "UP.TIF", "told.tif"}) {
         SCOPED_TRACE(name);
         const double turn = *name == 't' ? 2 : 0;
         const Box2 alone = extentOf(full(open(name)));
@@ -436,7 +438,7 @@ TEST_F(RasterGeometryTest, AllProgramsSeeWhereControlPointsLead) {
         ASSERT_EQ(proc.query<IRasterGeometryProc4>()->RemoveTransform(raster.get(), -1), S_OK);
         ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
         EXPECT_TRUE(near(extentOf(full(open(name))), alone));
-        EXPECT_EQ(told(name).code, 0);
+        EXPECT_EQ(told(name).code, name == std::string("told.tif") ? toldBefore.code() : 0);
         EXPECT_EQ(std::abs(told(name).t[5]), 1);
     }
 

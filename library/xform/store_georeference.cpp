@@ -19,18 +19,19 @@ namespace {
 
 constexpr std::array<double, 6> plainPixels{-0.5, 1, 0, 0.5, 0, -1};
 
-// Whether the image isn't georeferenced yet: its map coordinates are its pixels.
-bool hasNoPlace(const EditedRaster& edited, int32_t columns, int32_t rows) {
+// Whether the image isn't georeferenced yet: its map coordinates are its pixels. Some hosts tell its reference first.
+bool hasNoPlace(const EditedRaster& edited, const RasterInfo& file) {
     Ref<ISpatialReference> reference;
     check(edited.dataset->get_SpatialReference(reference.out()));
     const Box2 box = edited.nativeExtent();
-    return !systemOf(reference.get()).isKnown() && edited.ownChain().steps.empty() && box.width() == columns &&
-           box.height() == rows && std::fabs(box.xMin) <= 0.5 && std::fabs(box.yMax) <= 0.5;
+    return (!file.transform || !systemOf(reference.get()).isKnown()) && edited.ownChain().steps.empty() &&
+           box.width() == file.columns && box.height() == file.rows && std::fabs(box.xMin) <= 0.5 &&
+           std::fabs(box.yMax) <= 0.5;
 }
 
 // Whether the chain begins with a step back to plain pixel coordinates. Scans that were georeferenced by control points
 // have one: the file holds an affine georeference that all programs read, and the companion holds this step and the
-// points. Without the points the scan is in pixel coordinates again.
+// points. Without the points the scan is in pixel coordinates again, and has the reference of this step.
 bool isBackToPixels(const TransformChain& chain, const RasterInfo& file) {
     if (!file.transform || chain.steps.empty() || hasControlPoints(chain.steps.front().get())) return false;
     const auto place = sixNumbersOf(chain.steps.front().get(), file.grid());
@@ -48,7 +49,8 @@ bool isPlacedByPoints(const TransformChain& own, const RasterInfo& file) {
 // if the format ignores world files. Returns the rest, which must be stored in the companion of this system; null if
 // there is none.
 Ref<IGeodataXform> storeForAll(RasterSource& file, const std::string& worldFile, const GridGeometry& cells,
-                               const TransformChain& chain, const std::array<double, 6>& place) {
+                               const TransformChain& chain, const std::array<double, 6>& place,
+                               ISpatialReference* formerReference) {
     const Ref<IGeodataXform> xform = chain.combinedXform();
     const SpatialReference reference = systemOf(lastReferenceOf(*xform).get());
     std::string before;
@@ -89,17 +91,17 @@ Ref<IGeodataXform> storeForAll(RasterSource& file, const std::string& worldFile,
     Ref<IGeodataXform> left = transformForCompanion(*info, xform.get(), cells, true);
     if (!left || !info->transform || info->grid() != cells) return left;
     TransformChain whole = chain;
-    whole.steps.insert(whole.steps.begin(), affineXform({}, nullptr));
+    whole.steps.insert(whole.steps.begin(), affineXform({}, formerReference));
     return whole.combinedXform();
 }
 
 // Removes the georeference of a scan when its control points are gone, or when they don't give an affine transform.
-void forgetPlace(RasterSource& file, const std::string& worldFile) {
+void forgetPlace(RasterSource& file, const std::string& worldFile, const SpatialReference& formerReference) {
     removeFile(worldFile);
     file.refresh();
     if (file.info()->transform) file.setTransform(plainPixels);
     // If only a .prj file told the reference, it is ignored by now, and there is nothing to remove.
-    if (file.info()->reference.isKnown()) file.setReference({});
+    if (file.info()->reference != formerReference) file.setReference(formerReference);
 }
 
 // The chain of a function raster with this transform as its outermost function.
@@ -162,11 +164,6 @@ HRESULT storeGeoreference(IRaster* raster) {
     if (!editedRaster.dataset || !schema) return S_FALSE;
     TransformChain chain = TransformChain::of(raster);
 
-    Ref<IRasterBand> band;
-    int32_t columns = 0, rows = 0;
-    check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
-    check(band.query<IRasterProps>()->get_Width(&columns));
-    check(band.query<IRasterProps>()->get_Height(&rows));
     Bstr path;
     check(dataset->get_CompleteName(path.out()));
     Ref<IGeodataXform> left = chain.combinedXform();
@@ -174,15 +171,18 @@ HRESULT storeGeoreference(IRaster* raster) {
     const GridGeometry oldGrid = file ? file->info()->grid() : GridGeometry();
     const bool wasPlacedHere = file && isPlacedByPoints(editedRaster.ownChain(), *file->info()) &&
                                (chain.steps.empty() || isBackToPixels(chain, *file->info()));
-    if (wasPlacedHere || (file && !chain.steps.empty() && hasNoPlace(editedRaster, columns, rows))) {
+    if (wasPlacedHere || (file && !chain.steps.empty() && hasNoPlace(editedRaster, *file->info()))) {
         const std::string worldFile = worldFileOf(path.str());
+        Ref<ISpatialReference> formerReference;
+        if (wasPlacedHere) check(editedRaster.ownChain().steps.front()->get_SpatialReference(formerReference.out()));
+        else if (file->info()->reference.isKnown()) formerReference = newReference(file->info()->reference);
         GridGeometry cells = file->info()->grid();
-        if (wasPlacedHere) cells = {-0.5, 0.5, 1, 1, columns, rows};
+        if (wasPlacedHere) cells = {-0.5, 0.5, 1, 1, cells.columns, cells.rows};
         if (wasPlacedHere && !chain.steps.empty()) chain.steps.erase(chain.steps.begin());
         const auto place = chain.steps.empty() ? std::nullopt : sixNumbersOf(chain.combinedXform().get(), cells);
-        if (place) left = storeForAll(*file, worldFile, cells, chain, *place);
+        if (place) left = storeForAll(*file, worldFile, cells, chain, *place, formerReference.get());
         else if (wasPlacedHere) {
-            forgetPlace(*file, worldFile);
+            forgetPlace(*file, worldFile, systemOf(formerReference.get()));
             left = chain.combinedXform();
         }
     }
