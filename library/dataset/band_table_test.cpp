@@ -481,6 +481,36 @@ TEST_F(BandTable, LeavesColorsWithTheirValues) {
     }
 }
 
+// A host that adds a class leaves its colour empty.
+TEST_F(BandTable, ShowsClassesThatAreAdded) {
+    GDALAllRegister();
+    {
+        const std::unique_ptr<GDALDataset> file(GetGDALDriverManager()->GetDriverByName("HFA")->Create(
+            path("a.img").c_str(), 10, 10, 1, GDT_Byte, nullptr));
+        GDALColorTable colors;
+        const GDALColorEntry palette[]{{9, 9, 9, 0}, {255, 0, 0, 255}, {0, 255, 0, 255}, {0, 0, 255, 255}};
+        for (int i = 0; i < 4; ++i) colors.SetColorEntry(i, &palette[i]);
+        ASSERT_EQ(file->GetRasterBand(1)->SetColorTable(&colors), CE_None);
+    }
+    const Ref<ITable> table = tableOf(bandOf(open("a.img")));
+    for (const auto& [value, red] : {std::pair(6, 0), {7, 200}}) {
+        Ref<ICursor> rows;
+        Ref<IRow> row;
+        check(table->Insert(rows.out()));
+        check(table->CreateRowBuffer(row.out()));
+        check(row->put_Value(fieldIndex(table.get(), "Value"), Variant(value)));
+        if (red) check(row->put_Value(fieldIndex(table.get(), "Red"), Variant(red)));
+        check(rows->InsertRow(row.get(), nullptr));
+    }
+    const std::unique_ptr<GDALDataset> file(GDALDataset::Open(path("a.img").c_str()));
+    const GDALColorTable* const colors = file->GetRasterBand(1)->GetColorTable();
+    EXPECT_EQ(colors->GetColorEntry(0)->c4, 0) << "as it was";
+    EXPECT_EQ(colors->GetColorEntry(3)->c3, 255) << "as it was";
+    EXPECT_EQ(colors->GetColorEntry(6)->c4, 255);
+    EXPECT_EQ(colors->GetColorEntry(7)->c1, 200);
+    EXPECT_EQ(colors->GetColorEntry(7)->c4, 255);
+}
+
 // Other programs find names and colours by what the columns are used for.
 TEST_F(BandTable, KeepsWhatItsColumnsAreUsedFor) {
     const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_U8);

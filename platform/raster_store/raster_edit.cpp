@@ -236,6 +236,36 @@ void RasterSource::setHistogram(int32_t band, const BandHistogram& histogram) {
 
 namespace {
 
+uint8_t ColorEntry::*channelOf(const AttributeColumn& column) {  // null: it isn't a column of colours
+    return equalNoCase(column.name, "Red")       ? &ColorEntry::red
+           : equalNoCase(column.name, "Green")   ? &ColorEntry::green
+           : equalNoCase(column.name, "Blue")    ? &ColorEntry::blue
+           : equalNoCase(column.name, "Opacity") ? &ColorEntry::alpha
+                                                 : nullptr;
+}
+
+// The colours of the first `count` values: those in the rows of a table, and for other values those of the file. Hosts
+// leave the colour of a class that they add empty, which reads as 0. Such a class isn't invisible: it keeps the colour
+// that its value has in the file, or is opaque.
+Colors colorsWithRows(Colors colors, size_t count, const AttributeTable& table, const std::vector<int64_t>& values) {
+    const size_t fileCount = colors.size();
+    colors.resize(count, {0, 0, 0, 0});
+    for (size_t i = 0; i < values.size(); ++i) {
+        const auto value = static_cast<size_t>(values[i]);
+        const ColorEntry fileColor = value < fileCount ? colors[value] : ColorEntry{};
+        ColorEntry color;
+        for (const AttributeColumn& column : table)
+            if (const auto* cells = std::get_if<std::vector<int64_t>>(&column.cells); cells && channelOf(column))
+                color.*channelOf(column) = static_cast<uint8_t>((*cells)[i]);
+        if (fileCount > 0 && color == ColorEntry{0, 0, 0, 0}) color = fileColor;
+        else if (fileCount > 0 && color.alpha == 0 &&
+                 color != ColorEntry{fileColor.red, fileColor.green, fileColor.blue, 0})
+            color.alpha = 255;
+        colors[value] = color;
+    }
+    return colors;
+}
+
 // In IMAGINE files, colours are columns of the attribute table, in which a row's number is its value. So a table for a
 // band with colours, or with some of its own, gets a row for each value. Colours that it doesn't tell stay.
 AttributeTable withRowsOfColors(const AttributeTable& table, const Colors& colors) {
@@ -245,23 +275,20 @@ AttributeTable withRowsOfColors(const AttributeTable& table, const Colors& color
     if (!values || values->empty() || std::ranges::min(*values) < 0 || std::ranges::max(*values) > UINT16_MAX)
         return table;
     const size_t rows = std::max(colors.size(), static_cast<size_t>(std::ranges::max(*values)) + 1);
+    const Colors allColors = colorsWithRows(colors, rows, table, *values);
     AttributeTable spread;
     for (const AttributeColumn& column : table) {
-        uint8_t ColorEntry::*const channel = equalNoCase(column.name, "Red")       ? &ColorEntry::red
-                                             : equalNoCase(column.name, "Green")   ? &ColorEntry::green
-                                             : equalNoCase(column.name, "Blue")    ? &ColorEntry::blue
-                                             : equalNoCase(column.name, "Opacity") ? &ColorEntry::alpha
-                                                                                   : nullptr;
+        uint8_t ColorEntry::*const channel = channelOf(column);
         const bool isFraction = channel && !std::holds_alternative<std::vector<int64_t>>(column.cells);
         if (isFraction && !colors.empty()) continue;
         std::visit(
             [&](const auto& cells) {
                 std::decay_t<decltype(cells)> all(rows);
-                if constexpr (std::is_same_v<decltype(all), std::vector<int64_t>>) {
+                if constexpr (std::is_same_v<decltype(all), std::vector<int64_t>>)
                     if (&column == &*valueColumn) std::iota(all.begin(), all.end(), 0);
-                    for (size_t row = 0; channel && row < colors.size(); ++row) all[row] = colors[row].*channel;
-                }
                 for (size_t row = 0; row < cells.size(); ++row) all[static_cast<size_t>((*values)[row])] = cells[row];
+                if constexpr (std::is_same_v<decltype(all), std::vector<int64_t>>)
+                    for (size_t row = 0; channel && row < rows; ++row) all[row] = allColors[row].*channel;
                 spread.push_back({column.name, std::move(all)});
             },
             column.cells);
