@@ -1,6 +1,7 @@
 #include "platform/raster_core/pixel_source.h"
 
 #include "platform/core/still_wanted.h"
+#include "platform/raster_core/cell_source.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
@@ -59,13 +60,30 @@ void PixelSource::read(int32_t firstBand, const CellArea& area, std::span<const 
         if (x.count <= 0 || y.count <= 0) return;
     }
 
-    const auto typeOf = [&](size_t i) { return shape->bands[static_cast<size_t>(firstBand - 1) + i].type; };
+    // The mean of complex pixels is near 0, as neighbours differ in phase. Where amplitudes are wanted, these are mixed.
+    const bool mixes = resampling == Resampling::bilinear || resampling == Resampling::cubic;
+    bool mixesAmplitudes = false;
+    const auto typeOf = [&](size_t i) {
+        const rstPixelType type = shape->bands[static_cast<size_t>(firstBand - 1) + i].type;
+        if (!mixes || !isComplex(type) || !isReal(planes[i].type)) return type;
+        mixesAmplitudes = true;
+        return planes[i].type;
+    };
     std::vector<OwnedPlane> own;
     std::vector<Plane> direct(planes.begin(), planes.end());
     own.reserve(planes.size());
     for (size_t i = 0; i < planes.size(); ++i)
         if (!isInside || planes[i].type != typeOf(i)) direct[i] = own.emplace_back(x.count, y.count, typeOf(i)).plane();
-    readInside(firstBand, {x.start, y.start, x.length, y.length}, direct, resampling);
+    const CellArea inside{x.start, y.start, x.length, y.length};
+    if (mixesAmplitudes) {
+        double level = 1;
+        for (const double one : shape->levels)
+            if (one <= std::min(area.columns / width, area.rows / height) * 1.0001) level = std::max(level, one);
+        sampleCoarser(level, shape->grid, inside, direct, resampling,
+                      [&](const CellArea& part, std::span<const Plane> cells) { read(firstBand, part, cells); });
+    } else {
+        readInside(firstBand, inside, direct, resampling);
+    }
 
     for (size_t i = 0; i < planes.size(); ++i) {
         const Plane &readPlane = direct[i], &target = planes[i];

@@ -65,6 +65,22 @@ TEST(Majority, CountsBesidePixelsThatAreNoNumber) {
     }
 }
 
+// Radar images are as bright at any size, though the phases of neighbours have nothing in common.
+TEST(ComplexPixels, KeepTheirAmplitudeWhenTheyAreMixed) {
+    const MemorySource radar({{0, 0, 1, 1, 60, 60}, {}, {{PT_CF32}}});
+    const auto pixels = radar.plane(1).as<float>();
+    for (size_t i = 0; i < pixels.size(); ++i) {
+        const double phase = static_cast<double>(i * i % 101);
+        pixels.pixels[2 * i] = static_cast<float>(100 * std::cos(phase));
+        pixels.pixels[2 * i + 1] = static_cast<float>(100 * std::sin(phase));
+    }
+    const OwnedPlane shown(10, 10, PT_F32);
+    for (const Resampling how : {Resampling::bilinear, Resampling::cubic}) {
+        radar.read(1, {-6, 0, 60, 60}, shown.plane(), how);
+        for (int32_t x = 0; x < 10; ++x) EXPECT_NEAR(shown.plane().as<float>().at(x, 5), x ? 100 : 0, 0.01) << x;
+    }
+}
+
 // The raster ends in the middle of a coarse cell.
 TEST(CoarserCells, ReachTheLastColumnAndRow) {
     const MemorySource source({{0, 0, 1, 1, 70, 70}, {}, {{PT_U8}}});

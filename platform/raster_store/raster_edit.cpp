@@ -526,11 +526,11 @@ std::string defaultCompression(const RasterInfo& info) {
 }
 
 // Tells whether GDAL can average pixels of this band. It can't if it misses the NoData value: in signed bytes, and
-// where the lowest float was rounded in a text.
+// where the lowest float was rounded in a text. Nor can it average amplitudes: the mean of complex pixels is near 0.
 bool canAverage(const BandInfo& band) {
     const bool isBelowAll = band.noData && std::isfinite(static_cast<float>(*band.noData)) &&
                             std::abs(*band.noData) > std::numeric_limits<float>::max();
-    return band.type != PT_S8 && !(band.type == PT_F32 && isBelowAll);
+    return band.type != PT_S8 && !isComplex(band.type) && !(band.type == PT_F32 && isBelowAll);
 }
 
 void removeLevelsBeside(const std::string& path) {
