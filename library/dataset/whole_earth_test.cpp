@@ -182,6 +182,19 @@ TEST_F(WholeEarthTest, CellsAreWhereTheirPlacesLie) {
         }
 }
 
+// The first cells of weather models are centred on longitude 0. In a grid from 0 on, the centres of the last column lie
+// where the next turn begins.
+TEST_F(WholeEarthTest, TheLastColumnMayBeginTheNextTurn) {
+    make("earth.tif", {"", "EPSG:4326", {-2, -90, 358, 90}, 4}, down);
+    const Ref<IRaster> raster = full(open("earth.tif"));
+    check(raster.query<IRasterProps>()->put_Extent(newEnvelope({0, -90, 360, 90}).get()));
+    const Ref<IPixelBlock> block = read(raster, 88, 10, 2, 1);
+    const auto longitudes = planeOf(block.get(), 0).as<double>();
+    EXPECT_EQ(longitudes.at(0, 0), 356);
+    EXPECT_TRUE(longitudes.isValid(1, 0));
+    EXPECT_EQ(longitudes.at(1, 0), 0);
+}
+
 TEST_F(WholeEarthTest, ProjectionsMayTurnItsLongitudes) {
     const auto projectedRaster = [&](const char* name, const SpatialReference& map, double from, double to) {
         const auto turned = create<ICoordinateXform>(classes::CoordinateXform);

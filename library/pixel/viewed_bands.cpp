@@ -83,8 +83,9 @@ bool ViewedBands::reachesOtherTurn() const {
                  left = (view_.grid.left - shape_->grid.left) / shape_->grid.cellWidth,
                  right = left + view_.grid.columns * cell;
     const double beyond = std::min(cell / 2, 1.0);  // with less, no pixel centre lies there
+    const double end = right + 1e-3;                // a centre on the last edge belongs to the next turn
     return (left < -beyond && left + way_.turn() < shape_->grid.columns - beyond) ||
-           (right > shape_->grid.columns + beyond && right - way_.turn() > beyond);
+           (end > shape_->grid.columns + beyond && end - way_.turn() > beyond);
 }
 
 void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling wanted) const {
