@@ -56,6 +56,19 @@ bool hasCommonJournal(const std::string& path) {
            end == mark;
 }
 
+bool hasLog(const std::string& path) {
+    std::error_code none;
+    const std::string file = std::filesystem::weakly_canonical(path, none).string();
+    return stampOf(file + "-wal").size > 0 || stampOf(file + "-journal").size > 0;
+}
+
+// The path as an SQLite URI that makes the file count as unchanging: it is read without locks or a log beside it.
+std::string unchangingFile(const std::string& path) {
+    std::string uri = "file://";
+    for (const char c : path) c == '%' ? uri += "%25" : c == '?' ? uri += "%3f" : c == '#' ? uri += "%23" : uri += c;
+    return uri + "?immutable=1";
+}
+
 }  // namespace
 
 Connection::Connection(const std::string& path, int flags, const char* access)
@@ -64,24 +77,39 @@ Connection::Connection(const std::string& path, int flags, const char* access)
         fail(E_FAIL,
              path + " can't be opened: " + path + "-journal belongs to several databases, and may harm others.");
     keepDatabaseLocks();
-    const int result = sqlite3_open_v2(path.c_str(), &handle_, flags | SQLITE_OPEN_NOMUTEX, access);
-    if (result != SQLITE_OK) {
-        const std::string reason = handle_ ? sqlite3_errmsg(handle_) : "no memory";
-        sqlite3_close(handle_);
-        fail(STG_E_FILENOTFOUND, path + " can't be opened: " + reason + ".");
-    }
+    const auto open = [&](const std::string& name, int more) {
+        const int result = sqlite3_open_v2(name.c_str(), &handle_, flags | more | SQLITE_OPEN_NOMUTEX, access);
+        if (result != SQLITE_OK) {
+            const std::string reason = handle_ ? sqlite3_errmsg(handle_) : "no memory";
+            sqlite3_close(handle_);
+            fail(STG_E_FILENOTFOUND, path + " can't be opened: " + reason + ".");
+        }
+        sqlite3_extended_result_codes(handle_, 1);
+        waitForWriters(handle_);
+    };
+    open(path, 0);
     const FileStamp file = stampOf(path);
     device_ = file.device;
     number_ = file.number;
-    sqlite3_extended_result_codes(handle_, 1);
-    waitForWriters(handle_);
+    const auto firstAnswer = [&] {
+        return sqlite3_exec(handle_, "SELECT 1 FROM sqlite_master", nullptr, nullptr, nullptr) & 0xFF;
+    };
+    // SQLite also opens a file only for reading when nobody may write to it.
+    int answer = sqlite3_db_readonly(handle_, "main") == 1 ? firstAnswer() : SQLITE_OK;
     // An incomplete transaction of a killed writer must be rolled back before the file can be read, which a read-only
     // connection can't do.
-    if (flags & SQLITE_OPEN_READONLY &&
-        (sqlite3_exec(handle_, "SELECT 1 FROM sqlite_master", nullptr, nullptr, nullptr) & 0xFF) == SQLITE_READONLY)
+    if (answer == SQLITE_READONLY && flags & SQLITE_OPEN_READONLY) {
         try {
             Connection(path, SQLITE_OPEN_READWRITE).runScript("SELECT 1 FROM sqlite_master");
-        } catch (const Failure&) {}                                     // the first query reports the reason
+        } catch (const Failure&) {}  // the first query reports the reason
+        answer = firstAnswer();
+    }
+    // A file that was copied while a program had it open may still ask for a write-ahead log. SQLite would create one
+    // beside it, which fails in a read-only place. Without a log, the file has all rows.
+    if ((answer == SQLITE_READONLY || answer == SQLITE_CANTOPEN) && !hasLog(path)) {
+        sqlite3_close(handle_);
+        open(unchangingFile(this->path), SQLITE_OPEN_URI);
+    }
     sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);  // files may come from untrusted sources
     sqlite3_exec(handle_, "PRAGMA cache_size = -65536", nullptr, nullptr, nullptr);  // 64 MB instead of 2
     // In a database that is still being made, what nested transactions need for a rollback is small and stays in memory.

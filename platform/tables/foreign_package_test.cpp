@@ -197,6 +197,28 @@ TEST_F(ForeignPackage, IsReadAfterItsWriterWasKilled) {
     EXPECT_EQ(Database::open(path, Database::read).table("places").count(), 0);
 }
 
+// Such a copy asks for a log beside it, which nobody can create in a read-only place.
+TEST_F(ForeignPackage, IsReadFromReadOnlyPlacesIfItWasCopiedWhileOpen) {
+    layer("places", wkbPoint, "n", OFTInteger);
+    close();
+    const std::string place = folder + "/read-only", copy = place + "/50% of #1?.gpkg";
+    std::filesystem::create_directory(place);
+    {
+        Connection other(path, SQLITE_OPEN_READWRITE);
+        other.runScript("PRAGMA journal_mode = WAL; CREATE TABLE a (x); PRAGMA wal_checkpoint(TRUNCATE)");
+        std::filesystem::copy_file(path, copy);
+    }
+    std::filesystem::permissions(folder, std::filesystem::perms{0755});
+    std::filesystem::permissions(copy, std::filesystem::perms{0444});
+    std::filesystem::permissions(place, std::filesystem::perms{0555});
+    const uid_t user = ::geteuid();
+    ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);  // root could write there
+    for (const Database::Mode mode : {Database::read, Database::write})
+        EXPECT_NO_THROW(EXPECT_EQ(Database::open(copy, mode).table("places").count(), 0));
+    ASSERT_EQ(::seteuid(user), 0);
+    std::filesystem::permissions(place, std::filesystem::perms{0755});
+}
+
 TEST_F(ForeignPackage, ReadingLeavesTheFileAlone) {
     const OGRLayerH points = layer("points", wkbPoint, "name", OFTString);
     add(points, 0, "POINT (1 2)", "first");
