@@ -12,6 +12,7 @@
 
 #include <cmath>
 #include <filesystem>
+#include <numeric>
 
 namespace vexa {
 namespace {
@@ -63,6 +64,15 @@ TEST_F(SourceTable, Sources_are_known_by_any_field) {
     const Raster chosen = runOperation(
         classes::DistanceOperation, {{"Source", plain}, {"Source.QueryFilter", "Value = 3"}}, {"Distance"})["Distance"];
     for (int32_t x = 0; x < 30; ++x) EXPECT_EQ(chosen.at(x, 0), std::abs(x - 20)) << x;
+    // It may have more different values than a table.
+    Raster measured{400, 300, std::vector<double>(400 * 300)};
+    std::iota(measured.cells.begin(), measured.cells.end(), 0.0);
+    for (const rstPixelType type : {PT_S32, PT_F64}) {
+        const Raster distances = runOperation(
+            classes::DistanceOperation, {{"Source", object(measured, type)}, {"Source.QueryFilter", "Value > 119998"}},
+            {"Distance"})["Distance"];
+        EXPECT_EQ(distances.at(0, 299), 399);
+    }
 
     // Source characteristics are looked up by the same field.
     const Variant cost = object(Raster{30, 1, std::vector<double>(30, 1)}, PT_F32);

@@ -2,6 +2,7 @@
 
 #include "platform/com/text.h"
 #include "platform/raster_core/read_tiles.h"
+#include "platform/tables/clause.h"
 #include "platform/tables/objects.h"
 #include "raster/value_table.h"
 
@@ -30,6 +31,29 @@ size_t fieldOf(const Table& table, const OperationInput& input, const Variant& f
     return static_cast<size_t>(place);
 }
 
+namespace {
+
+Query queryIn(const Variant& filter, const TableSchema& schema) {
+    if (const auto object = filter.object<IQueryFilter>()) return queryOf(object.get(), schema);
+    return {.where = filter.empty() ? "" : filter.text()};
+}
+
+// The condition of a filter that only compares values, for a raster without an attribute table. It is checked for each
+// cell: measured rasters have more different values than a table may hold.
+std::optional<Clause> conditionOnValues(const OperationInput& input, const Variant& queryFilter) {
+    if (input.file && hasValueTable(*input.file, input.band)) return std::nullopt;
+    const Table noRows = tableInMemory({{"Value", std::vector<int64_t>()}, {"Count", std::vector<int64_t>()}});
+    const Query query = queryIn(queryFilter, noRows.schema());
+    noRows.idsOf(query);  // raises an error if the condition can't be evaluated
+    Clause clause(query.where);
+    const bool isOnValues = !query.ids && std::ranges::all_of(clause.columns(), [](const std::string& column) {
+        return equalNoCase(column, "Value");
+    });
+    return isOnValues ? std::optional(std::move(clause)) : std::nullopt;
+}
+
+}  // namespace
+
 std::optional<SourceIds> readSourceIds(const OperationInput& source, const Variant& valueField,
                                        const Variant& queryFilter) {
     const std::string key = "Value", field = valueField.empty() ? key : nameOf(valueField);
@@ -38,9 +62,7 @@ std::optional<SourceIds> readSourceIds(const OperationInput& source, const Varia
     if (!table && isInteger(source.info().type)) table = tableInMemory(countValues({source.source, source.band, 1}));
     if (!table) fail(E_INVALIDARG, "\"" + source.name + "\" has no attribute table.");
     const size_t values = fieldOf(*table, source, Variant(key)), numbers = fieldOf(*table, source, Variant(field));
-    Query query;
-    if (const auto filter = queryFilter.object<IQueryFilter>()) query = queryOf(filter.get(), table->schema());
-    else if (!queryFilter.empty()) query.where = queryFilter.text();
+    Query query = queryIn(queryFilter, table->schema());
     query.fields.clear();
     SourceIds ids;
     Cursor rows = table->search(query);
@@ -54,23 +76,26 @@ std::optional<SourceIds> readSourceIds(const OperationInput& source, const Varia
     return ids;
 }
 
-std::optional<SourceIds> chosenValues(const OperationInput& input, const Variant& queryFilter) {
-    return queryFilter.empty() ? std::nullopt : readSourceIds(input, {}, queryFilter);
+std::function<bool(double)> chosenBy(const OperationInput& input, const Variant& queryFilter) {
+    if (queryFilter.empty()) return {};
+    if (std::optional<Clause> condition = conditionOnValues(input, queryFilter))
+        return [condition = std::move(*condition), isWhole = isInteger(input.info().type)](double value) {
+            return condition.holds([&](size_t) {
+                return std::isnan(value) ? Value() : isWhole ? Value(static_cast<int64_t>(value)) : Value(value);
+            });
+        };
+    return [values = *readSourceIds(input, {}, queryFilter)](double value) {
+        return values.contains(static_cast<int64_t>(value));
+    };
 }
 
-std::function<bool(double)> chosenBy(const OperationInput& places, const Variant& queryFilter) {
-    std::optional<SourceIds> chosen = chosenValues(places, queryFilter);
-    if (!chosen) return {};
-    return [values = std::move(*chosen)](double value) { return values.contains(static_cast<int64_t>(value)); };
-}
-
-void readChosen(const Operation& operation, const OperationInput& input, const std::optional<SourceIds>& chosenIds,
+void readChosen(const Operation& operation, const OperationInput& input, const std::function<bool(double)>& isChosen,
                 const Box& box, const Plane& target) {
     operation.readCells(input, box, target);
-    if (!chosenIds) return;
+    if (!isChosen) return;
     const PlaneView<double> cells = target.as<double>();
     for (size_t i = 0; i < cells.size(); ++i)
-        if (cells.mask.isValid(i) && !chosenIds->contains(static_cast<int64_t>(cells.pixels[i]))) cells.mask.clear(i);
+        if (cells.mask.isValid(i) && !isChosen(cells.pixels[i])) cells.mask.clear(i);
 }
 
 std::optional<IntegerBins> binsLike(const OperationInput& values, const std::optional<SourceIds>& ids) {

@@ -24,12 +24,10 @@ using SourceIds = std::unordered_map<int64_t, int64_t>;
 std::optional<SourceIds> readSourceIds(const OperationInput& source, const Variant& valueField,
                                        const Variant& queryFilter);
 
-// The cell values that the filter selects; nothing without a filter.
-std::optional<SourceIds> chosenValues(const OperationInput& input, const Variant& queryFilter);
-// The cell values that the filter selects, as a predicate.
-std::function<bool(double)> chosenBy(const OperationInput& places, const Variant& queryFilter);
-// Reads an input's cells as PT_F64. Cells with values outside of `chosenIds` become invalid.
-void readChosen(const Operation& operation, const OperationInput& input, const std::optional<SourceIds>& chosenIds,
+// Tells whether the filter selects a cell value; empty without a filter. Any number of threads may call it.
+std::function<bool(double)> chosenBy(const OperationInput& input, const Variant& queryFilter);
+// Reads an input's cells as PT_F64. Cells with other values than those chosen become invalid.
+void readChosen(const Operation& operation, const OperationInput& input, const std::function<bool(double)>& isChosen,
                 const Box& box, const Plane& target);
 
 // Histogram bins for a result with these ids, or with the input's values if there are no ids.
