@@ -191,6 +191,35 @@ TEST_F(RasterWriterTest, WritesAllFormatsWhileTheCacheIsFull) {
     block->DropLock();
 }
 
+// GDAL leaves out blocks that have nothing but zeros or the NoData value, and fills them when it closes the file. By then
+// a valid pixel may have replaced the value by a mask. For several bands of floats, the writer chooses the value.
+TEST_F(RasterWriterTest, BlocksThatLeftTheCacheKeepZerosAndHoles) {
+    constexpr int32_t side = 256;  // of a block
+    const GIntBig room = GDALGetCacheMax64();
+    GDALSetCacheMax64(1);
+    for (const char* format : {"TIFF", "netCDF"})
+        for (const rstPixelType type : {PT_U8, PT_F32}) {
+            SCOPED_TRACE(std::string(format) + ", pixels of type " + std::to_string(type));
+            NewRaster shape = plain;
+            shape.columns = side;
+            shape.rows = 3 * side;
+            shape.bands = 2;
+            shape.type = type;
+            if (type == PT_U8) shape.noData = 255;
+            shape.noDataMayGo = true;
+            RasterWriter writer(path("a"), formatNamed(format), shape, true);
+            const OwnedPlane pixels(side, shape.rows, type), block(side, side, type);
+            for (const int32_t row : {0, 1, 2}) {  // holes, zeros, and pixels that look like holes
+                fillPlane(block.plane(), row == 2 ? 255 : 0);
+                block.plane().mask.fill(0, side * side, row > 0);
+                copyPart(block.plane(), 0, 0, pixels.plane(), 0, row * side, side, side);
+                writer.write(0, row * side, std::vector(2, block.plane()));
+            }
+            EXPECT_EQ(differences(pixels.plane(), readAll(*writer.finish(), 2, type).plane()), 0);
+        }
+    GDALSetCacheMax64(room);
+}
+
 // Most formats have one mask for all bands. Holes of single bands then need a value that no pixel has, in a larger type
 // if necessary.
 TEST_F(RasterWriterTest, BandsKeepTheirOwnHoles) {

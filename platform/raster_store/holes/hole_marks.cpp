@@ -31,6 +31,10 @@ bool hasAnyValue(const HoleMarks::Values& values) {
     return std::ranges::any_of(values, [](const auto& value) { return value.has_value(); });
 }
 
+void deleteNoData(GDALDataset& draft) {
+    for (GDALRasterBand* band : draft.GetBands()) band->DeleteNoDataValue();
+}
+
 }  // namespace
 
 HoleMarks::HoleMarks(const RasterFormat& format, const NewRaster& shape, std::string target, std::string aside)
@@ -48,13 +52,19 @@ std::optional<double> HoleMarks::begin(rstPixelType type, bool mayTellByMask) {
         noData_[i] = usableNoData(shape_.noDataOfBands[i], type);
     isBlank_ = true;
     isOurs_ = shape_.hasHoles && prefersValues();
-    if (isOurs_) noData_.assign(noData_.size(), FreeValue(type).ofType());
-    isLater_ = isOurs_ || (keepsNoData(format_) && shape_.noDataMayGo) ||
+    if (isOurs_) {
+        inHeader = FreeValue(type).ofType();
+        noData_.assign(noData_.size(), inHeader);
+    }
+    // In a TIFF, a value that is set later would turn zeros into holes: GDAL leaves out blocks of zeros as long as there
+    // is no value, and fills them when it closes the file, with the value of that time.
+    const bool isTiff = !format_.canCreate || format_.driver == "GTiff";
+    isLater_ = (!isTiff && (isOurs_ || (keepsNoData(format_) && shape_.noDataMayGo))) ||
                std::ranges::any_of(noData_, [&](const auto& value) { return !sameNoData(value, inHeader); });
     if (isLater_) inHeader.reset();
     tells_ = noData_;
     writtenAreas_.clear();
-    hasHoles_.assign(static_cast<size_t>(shape_.bands), inHeader.has_value());
+    hasHoles_.assign(static_cast<size_t>(shape_.bands), inHeader && !isOurs_);
     keepsOwn_ = !hasMaskForEachBand(format_.driver) && mayTellByMask;
     return inHeader;
 }
@@ -94,15 +104,14 @@ void HoleMarks::write(GDALDataset& draft, int32_t column, int32_t row, std::span
 void HoleMarks::switchToMask(GDALDataset& draft) {
     const Values oldValues = std::exchange(tells_, Values(noData_.size()));
     noData_ = tells_;
+    const bool isInHeader = !std::exchange(isLater_, false);
+    const GdalErrors errors(target_);
     if (std::exchange(isOurs_, false) &&
         std::ranges::count(hasHoles_, true) == 0) {  // without an invalid pixel, no mask is needed yet
-        isLater_ = false;
+        if (isInHeader) deleteNoData(draft);
         return writtenAreas_.clear();
     }
     hasHoles_.assign(hasHoles_.size(), false);
-    const GdalErrors errors(target_);
-    if (!std::exchange(isLater_, false))
-        for (GDALRasterBand* band : draft.GetBands()) band->DeleteNoDataValue();
     // GDAL may just be writing some of the blocks in another thread, to make room in its cache. These can't be read, so
     // all waiting blocks are written first.
     for (GDALRasterBand* band : draft.GetBands()) writeWaitingBlocks(*band, errors);
@@ -124,12 +133,16 @@ void HoleMarks::switchToMask(GDALDataset& draft) {
         writeMask(draft, column, row, planes, errors);
         if (keepsOwn_) ownHoles_.keep(column, row, planes, tells_);
     }
+    // Last, because GDAL leaves out blocks of nothing but this value. Without it they would be read as zeros.
+    if (isInHeader) deleteNoData(draft);
 }
 
 // The header gets a NoData value only if it is right for all bands. An empty raster, which will be filled later, gets a
 // mask instead: nobody knows which value will be free.
 void HoleMarks::finish(GDALDataset& draft) {
+    const GdalErrors later(target_);
     if (isOurs_ && std::ranges::count(hasHoles_, true) == 0) {
+        if (!isLater_) deleteNoData(draft);
         isOurs_ = isLater_ = false;
         noData_.assign(noData_.size(), std::nullopt);
         tells_ = noData_;
@@ -138,7 +151,6 @@ void HoleMarks::finish(GDALDataset& draft) {
     const auto& value = noData_[0];
     if (!isLater_ || !value || !std::ranges::all_of(noData_, [&](const auto& one) { return sameNoData(one, value); }))
         return;
-    const GdalErrors later(target_);
     for (GDALRasterBand* band : draft.GetBands()) band->SetNoDataValue(*value);
 }
 
