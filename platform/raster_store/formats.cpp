@@ -54,8 +54,9 @@ constexpr Row rows[] = {
 // ones use some valid values as NoData. The last ones end the process.
 constexpr std::string_view unsound[] = {"VRT",  "DERIVED", "XPM",  "ISIS2", "ISIS3",   "RMF",
                                         "FITS", "GS7BG",   "GSBG", "GTX",   "CTable2", "MBTiles"};
-// Drivers that need the whole raster before they begin to write; SAGA, to learn which value is free for NoData.
-constexpr std::string_view copyOnly[] = {"COG", "NITF", "MRF", "netCDF", "SAGA"};
+// Drivers that need the whole raster before they begin to write; SAGA, to learn which value is free for NoData, and HDF,
+// because GDAL can't read a block that it has written, to complete it.
+constexpr std::string_view copyOnly[] = {"COG", "HDF4Image", "NITF", "MRF", "netCDF", "SAGA"};
 // Drivers that write block by block can usually change a file as well, with two exceptions. Some can't change a closed
 // file, or lose the other bands of a block when one band gets new pixels. Others can change files, but not create them.
 constexpr std::string_view closedForGood[] = {"BAG", "COG", "HDF4Image", "ILWIS", "ISIS3", "MRF", "Zarr"};
@@ -89,7 +90,7 @@ std::optional<RasterFormat> describe(const Row* row, GDALDriver* driver) {
     // Text formats such as XYZ list no pixel types.
     const bool isSound = !isOneOf(unsound, format.driver) && driver->GetMetadataItem(GDAL_DMD_CREATIONDATATYPES);
     format.canCreate = isSound && says(GDAL_DCAP_CREATE) && !isOneOf(copyOnly, format.driver);
-    format.canCopy = isSound && says(GDAL_DCAP_CREATECOPY);
+    format.canCopy = isSound && (says(GDAL_DCAP_CREATECOPY) || says(GDAL_DCAP_CREATE));
     format.canEdit =
         says(GDAL_DCAP_CREATE) ? !isOneOf(closedForGood, format.driver) : isOneOf(changeOnly, format.driver);
     format.hasNoData = isOneOf(withNoData, format.driver);

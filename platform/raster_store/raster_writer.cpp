@@ -365,6 +365,8 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
             const PackingThreads threads;
             // COG files would fail by what people export for other programs.
             const ThreadOption colors("PHOTOMETRIC_OVERVIEW", "");
+            // GDAL can't read an HDF file that it is writing, so each block has to be complete: a row.
+            const ThreadOption blocks("HDF4_BLOCK_PIXELS", "1");
             DatasetHandle copy(driver.CreateCopy(s.save.path().c_str(), view ? view.get() : &dataset, FALSE,
                                                  const_cast<char**>(options.List()), nullptr, nullptr));
             if (!copy) errors.raise("can't be written");

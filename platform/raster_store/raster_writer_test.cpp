@@ -187,8 +187,20 @@ TEST_F(RasterWriterTest, WritesAllFormatsWhileTheCacheIsFull) {
     GDALSetCacheMax64(1);
     for (const char* format : {"CRF", "TIFF", "ENVI"})
         EXPECT_NO_THROW(write("a." + formatNamed(format).extension, format, plain)) << format;
+    // GDAL can't read HDF files while it writes them, and these parts are less than a block.
+    NewRaster shape = plain;
+    shape.bands = 2;
+    const OwnedPlane half = pattern(PT_U8, 1, width, height / 2);
+    RasterWriter writer(path("a.hdf"), formatNamed("HDF"), shape);
+    for (const int32_t row : {0, height / 2}) writer.write(0, row, std::array{half.plane(), half.plane()});
+    const auto saved = writer.finish();
     GDALSetCacheMax64(room);
     block->DropLock();
+    for (const int32_t row : {0, height / 2}) {
+        const OwnedPlane part(width, height / 2, PT_U8);
+        saved->read(1, {0.0, static_cast<double>(row), width, height / 2}, part.plane());
+        EXPECT_EQ(differences(half.plane(), part.plane()), 0) << row;
+    }
 }
 
 // GDAL leaves out blocks that have nothing but zeros or the NoData value, and fills them when it closes the file. By then

@@ -71,7 +71,8 @@ std::optional<double> HoleMarks::begin(rstPixelType type, bool mayTellByMask) {
 
 void HoleMarks::makeMask(GDALDataset& draft) const {
     if (!(shape_.hasHoles || shape_.noData) || hasAnyValue(tells_) ||
-        draft.GetRasterBand(1)->GetMaskFlags() != GMF_ALL_VALID)
+        draft.GetRasterBand(1)->GetMaskFlags() != GMF_ALL_VALID ||
+        format_.driver == "HDF4Image")  // GDAL can't copy a mask into it
         return;
     const InternalMasks masks;
     const GdalErrors notYet(target_);  // errors don't matter unless an invalid pixel is written later
