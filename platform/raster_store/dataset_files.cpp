@@ -33,6 +33,7 @@
 #include <cctype>
 #include <chrono>
 #include <filesystem>
+#include <fstream>
 #include <ranges>
 
 namespace vexa {
@@ -105,12 +106,25 @@ bool isPixelsOfHeader(const std::string& path, const std::string& file) {
     return hasExtension(path, ".ers") && file == withoutExtension(path);
 }
 
+// Companions may hold all pixels of a raster, so they are compared piece by piece.
+bool haveSameBytes(const std::string& companion, const std::string& other) {
+    if (stampOf(companion).size != stampOf(other).size) return false;
+    std::ifstream bytes(companion, std::ios::binary), otherBytes(other, std::ios::binary);
+    std::vector<char> piece(1 << 16), otherPiece(piece.size());
+    const auto size = static_cast<std::streamsize>(piece.size());
+    while (bytes && otherBytes) {
+        bytes.read(piece.data(), size);
+        otherBytes.read(otherPiece.data(), size);
+        if (bytes.gcount() != otherBytes.gcount() || piece != otherPiece) return false;
+    }
+    return bytes.eof() && otherBytes.eof();
+}
+
 // Tells whether two companions have the same meaning for their readers: formats write the same reference in different
 // words.
 bool hasSameMeaning(const std::string& companion, const std::string& other) {
-    std::string text, otherText;
-    if (!readFileIfThere(companion, text) || !readFileIfThere(other, otherText)) return false;
-    return text == otherText ||
+    if (!fileExists(other)) return false;
+    return haveSameBytes(companion, other) ||
            (isPrj(companion) && SpatialReference::fromPrjFile(companion) == SpatialReference::fromPrjFile(other));
 }
 
