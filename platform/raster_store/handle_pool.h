@@ -24,6 +24,7 @@ class HandlePool {
         DatasetHandle dataset;
         bool isStraight = false;
         GIntBig threadNumber = 0;  // for PretendedThread, whenever the dataset is used
+        bool mayShowFiles = false;
     };
 
 public:
@@ -34,7 +35,12 @@ public:
     class Use {
     public:
         Use(HandlePool& pool, Handle handle, uint64_t generation)
-            : pool_(pool), handle_(std::move(handle)), generation_(generation), thread_(handle_.threadNumber) {}
+            : pool_(pool),
+              handle_(std::move(handle)),
+              generation_(generation),
+              thread_(handle_.threadNumber),
+              virtualThreads_("VRT_NUM_THREADS", handle_.mayShowFiles ? "1" : nullptr),
+              indexThreads_("GTI_NUM_THREADS", handle_.mayShowFiles ? "1" : nullptr) {}
         ~Use() { pool_.giveBack(std::move(handle_), generation_); }
         Use(const Use&) = delete;
         GDALDataset& operator*() const { return *handle_.dataset; }
@@ -49,6 +55,8 @@ public:
         uint64_t generation_;
         const PretendedThread thread_;
         const KeepingNoPictures noPictures_;
+        // GDAL's own threads would open the files that a raster shows under their own numbers.
+        const ThreadOption virtualThreads_, indexThreads_;
     };
     // `isStraight`: a handle for large parts that are read once (FileUse::readOnce). Uncompressed files are read three
     // times as fast by it; small parts take three times as long.
