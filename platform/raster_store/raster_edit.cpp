@@ -64,13 +64,17 @@ std::map<std::string, std::string> RasterSource::metadata(const std::string& dom
     std::map<std::string, std::string> items;
     use([&](GDALDataset& dataset) {
         GDALMajorObject& object = band == 0 ? static_cast<GDALMajorObject&>(dataset) : bandOf(dataset, band);
-        CSLConstList list = object.GetMetadata(domain.c_str());
-        for (int i = 0; list && list[i]; ++i) {
-            const std::string_view item = list[i];
-            const size_t equals = item.find('=');
-            if (equals == std::string_view::npos) items.emplace("", item);  // the domain is a single text, such as XML
-            else items.emplace(item.substr(0, equals), item.substr(equals + 1));
-        }
+        const auto add = [&](CSLConstList list) {
+            for (int i = 0; list && list[i]; ++i) {
+                const std::string_view item = list[i];
+                const size_t equals = item.find('=');
+                if (equals == std::string_view::npos) items.emplace("", item);  // a single text, such as XML
+                else items.emplace(item.substr(0, equals), item.substr(equals + 1));
+            }
+        };
+        add(object.GetMetadata(domain.c_str()));
+        // What a camera tells is among the other items for JPEG files, but in a domain of its own for TIFF files.
+        if (domain.empty() && band == 0) add(object.GetMetadata("EXIF"));
     });
     return items;
 }

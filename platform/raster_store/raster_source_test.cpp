@@ -4,6 +4,7 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/descriptions.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/path_tests.h"
@@ -324,6 +325,7 @@ TEST_F(RasterSourceTest, TellsWhatTheFileTells) {
         colors.SetColorEntry(1, &red);
         dataset.GetRasterBand(1)->SetColorTable(&colors);
         dataset.SetMetadataItem("TIFFTAG_SOFTWARE", "test");
+        dataset.SetMetadataItem("EXIF_FocalLength", "(5)", "EXIF");  // as GDAL shows what cameras write into TIFF files
     });
     const auto source = RasterSource::open(path("map.tif"));
     const auto info = source->info();
@@ -334,6 +336,8 @@ TEST_F(RasterSourceTest, TellsWhatTheFileTells) {
     EXPECT_FALSE(info->bands[0].statistics);
     EXPECT_EQ(source->colors(1)[1], (ColorEntry{255, 0, 0, 255}));
     EXPECT_EQ(source->metadata()["TIFFTAG_SOFTWARE"], "test");
+    EXPECT_EQ(source->metadata()["EXIF_FocalLength"], "(5)");
+    EXPECT_EQ(descriptionsOf(*source)[0].items["EXIF_FocalLength"], "(5)") << "copies get it, too";
 
     source->setNoData(1, 8);
     source->setStatistics(1, {1, 99, 40, 5});

@@ -53,7 +53,7 @@ struct Lens {
 
 // Derives the lens and film size from the focal length equivalent on 35 mm film, or else from the resolution of the
 // focal plane. Otherwise the camera database has to know the camera. `number` gives not-a-number for missing entries.
-Lens lensOf(auto&& number, const std::string& make, const std::string& model) {
+Lens lensOf(auto&& number, const std::string& make, const std::string& model, int32_t longerSide) {
     const double length = number("FocalLength"), onFilm = number("FocalLengthIn35mmFilm");
     if (onFilm > 0) {
         const double usable = length > 0 ? length : onFilm;
@@ -63,12 +63,13 @@ Lens lensOf(auto&& number, const std::string& make, const std::string& model) {
                                                                           : unit == 4 ? 1000
                                                                           : unit == 5 ? 1
                                                                                       : 25400;
-    if (const Lens lens{length, std::max(number("PixelXDimension"), number("PixelYDimension")) * micrometres /
-                                    number("FocalPlaneXResolution")})
-        return lens;
+    const auto lensWith = [&](double side) {
+        return Lens{length, side * micrometres / number("FocalPlaneXResolution")};
+    };
+    if (const Lens lens = lensWith(std::max(number("PixelXDimension"), number("PixelYDimension")))) return lens;
     Ref<IPropertySet> camera;
     if (create<ICameraManager>(classes::CameraManager)->FindCamera(Bstr(make), Bstr(model), camera.out()) != S_OK)
-        return {};
+        return lensWith(longerSide);  // TIFF files mostly don't repeat their size in the EXIF
     const auto told = [&](const char* name) { return property(camera.get(), name, 0.0); };
     return {length > 0 ? length : told("focallength"), told("pixelsize") * std::max(told("columns"), told("rows"))};
 }
@@ -91,7 +92,7 @@ PhotoCamera PhotoCamera::fromMetadata(const std::map<std::string, std::string>& 
     if (!(std::fabs(camera.place.x) <= 180 && std::fabs(camera.place.y) <= 90) || camera.place == Coord{})
         fail(E_FAIL, "The photo doesn't tell where it was taken (by GPS).");
 
-    const Lens lens = lensOf(number, text("Make"), text("Model"));
+    const Lens lens = lensOf(number, text("Make"), text("Model"), std::max(columns, rows));
     if (!lens)
         fail(E_FAIL,
              "The photo tells where it was taken, but not how much its lens shows: it has neither a focal length "

@@ -104,6 +104,9 @@ TEST(PhotoCamera, FindsItsLensInWhateverThePhotoTells) {
           {"EXIF_PixelXDimension", "2000"},
           {"EXIF_PixelYDimension", "4000"}},
          500},
+        // The photo itself has 100 columns a millimetre, and doesn't repeat its size.
+        {{{"EXIF_FocalLength", "(5)"}, {"EXIF_FocalPlaneXResolution", "(100)"}, {"EXIF_FocalPlaneResolutionUnit", "4"}},
+         500},
         {{{"EXIF_FocalLength", "(8.8)"}, {"EXIF_Make", "DJI"}, {"EXIF_Model", "FC6310"}}, 8.8 / 2.4e-3 / 5.472},
         {{{"EXIF_FocalLength", "(5)"}, {"EXIF_Make", "Lumo"}, {"EXIF_Model", "300"}}, 0},
     };
