@@ -272,6 +272,8 @@ public:
                              IGeometry** footprint) override {
         return guarded([&] {
             const Ref<IGeometry> seen = area && direction == TransformForward ? belowHorizon(shapeOf(area)) : nullptr;
+            if (area && direction == TransformForward && !seen && looksAlongHorizon(shapeOf(area)))
+                fail(E_FAIL, "The camera looks along the horizon or higher, so the image shows no ground near it.");
             return SensorXform::ComputeFootprint(direction, seen ? seen.get() : area, density, footprint);
         });
     }
@@ -636,14 +638,23 @@ private:
                        ready->camera.principalPoint == planeOf(state.principalPoint.get())))
             preparedCamera_.store(nullptr);
     }
+    static std::vector<Coord> edgeAround(const Shape& area) {
+        const Shape around = polygonOf(extentOf(area));
+        return densified(around, lengthOf(around) / edgePoints).points;
+    }
+    // Whether some rays rise, and none falls steeply enough to show ground. Images with depths show walls as well.
+    bool looksAlongHorizon(const Shape& area) {
+        if (isIdentity() || area.isEmpty() || !state.depth.empty()) return false;
+        const auto [least, most] = std::ranges::minmax(prepared()->dipsOf(edgeAround(area)));
+        return least < 0 && most < leastFall;
+    }
     // The part of an image area whose rays fall steeply enough to show ground; null when all of the area or none of it
     // does.
     Ref<IGeometry> belowHorizon(const Shape& area) {
         if (isIdentity() || area.isEmpty()) return nullptr;
         freshen();
         const auto camera = prepared();
-        const Shape around = polygonOf(extentOf(area));
-        const std::vector<Coord> edge = densified(around, lengthOf(around) / edgePoints).points;
+        const std::vector<Coord> edge = edgeAround(area);
         std::vector<double> falls = camera->dipsOf(edge);
         Coord middle{};
         double count = 0;

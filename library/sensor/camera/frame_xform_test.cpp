@@ -176,6 +176,14 @@ TEST(FrameXform, CoversNoMoreThanItsRaysShow) {
         EXPECT_NEAR(box.xMax, 4242.4, 20);
         EXPECT_NEAR(box.xMin, -box.xMax, 1);
     }
+    // Held level, a camera shows ground only far away: the few rays that fall would make a footprint as wide as a country.
+    for (const double tilt : {90, 120}) {
+        ASSERT_EQ(camera->PutOrientationAngles(tilt, 0, 0, VARIANT_TRUE), S_OK);
+        EXPECT_EQ(
+            camera.query<IGeodataXform2>()->ComputeFootprint(
+                TransformForward, newEnvelope({-500, -90, 500, 90}).query<IGeometry>().get(), 100, footprint.out()),
+            E_FAIL);
+    }
 }
 
 // Callers may change points and transforms after they were set, as a block adjustment does.
