@@ -35,6 +35,7 @@
 #include <filesystem>
 #include <map>
 #include <set>
+#include <sys/stat.h>
 
 namespace vexa {
 namespace {
@@ -260,6 +261,30 @@ bool isGone(const std::string& image) {
     } catch (const Failure& failure) {
         return failure.code() == STG_E_FILENOTFOUND;
     }
+}
+
+// The topmost of the folders above a missing image that are empty or gone; empty if the image's own folder has other
+// files. It may be the place of a disk that isn't mounted.
+std::string emptyFolderAbove(const std::string& image) {
+    std::string emptyFolder;
+    std::error_code none;
+    for (std::filesystem::path folder = splitPath(ExtractFileName(image)).folder;
+         folder.has_relative_path() &&
+         (!std::filesystem::exists(folder, none) || std::filesystem::is_empty(folder, none));
+         folder = folder.parent_path())
+        emptyFolder = folder.string();
+    return emptyFolder;
+}
+
+// Tells whether other disks are mounted in a folder.
+bool holdsDisks(const std::filesystem::path& folder) {
+    struct stat own {
+    }, inner{};
+    if (stat(folder.c_str(), &own) != 0) return false;
+    std::error_code none;
+    return std::ranges::any_of(std::filesystem::directory_iterator(folder, none), [&](const auto& entry) {
+        return stat(entry.path().c_str(), &inner) == 0 && S_ISDIR(inner.st_mode) && inner.st_dev != own.st_dev;
+    });
 }
 
 // The number of symbolic links among the folders that lead to an image.
@@ -738,12 +763,25 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
 std::vector<std::string> MosaicStore::removeMissing() {
     std::vector<std::string> removedPaths;
     std::vector<int64_t> rows;
+    std::set<std::string> emptyFolders;
+    bool isAnyThere = false;
     forEachImage(catalog(), [&](int64_t id, const Blob& packed) {
         const std::string path = recordIn(packed).raster.path;
-        if (!isGone(path)) return;
+        if (!isGone(path)) {
+            isAnyThere = true;
+            return;
+        }
         removedPaths.push_back(path);
         rows.push_back(id);
+        if (std::string folder = emptyFolderAbove(path); !folder.empty()) emptyFolders.insert(std::move(folder));
+        else isAnyThere = true;
     });
+    for (const std::string& folder : emptyFolders)
+        // A folder that was deleted beside others isn't the place of a disk.
+        if (!isAnyThere || fileExists(folder) || holdsDisks(std::filesystem::path(folder).parent_path()))
+            fail(E_FAIL, "No image is removed: " + folder +
+                             " is empty or gone, as if its disk weren't mounted. If its images were deleted, put any "
+                             "file into that folder, and try again.");
     remove(rows);
     return removedPaths;
 }

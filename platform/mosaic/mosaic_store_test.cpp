@@ -471,6 +471,17 @@ TEST_F(MosaicStoreTest, ShowsNoOtherFileInPlaceOfOneThatIsGone) {
     EXPECT_EQ(city.removeMissing(), std::vector{near});
     EXPECT_EQ(city.images(), std::vector{other});
     EXPECT_EQ(corrections.count({}), 0) << "corrections of images that are gone pile up";
+
+    // Where a disk isn't mounted, an empty folder stays.
+    city.add({far});
+    std::filesystem::rename(path("disk"), path("away"));
+    std::filesystem::create_directory(path("disk"));
+    EXPECT_EQ(codeOf([&] { city.removeMissing(); }), E_FAIL);
+    EXPECT_EQ(city.images().size(), 2u);
+    std::filesystem::remove(path("disk"));
+    EXPECT_EQ(city.removeMissing(), std::vector{far}) << "a folder that was deleted beside other images";
+    std::filesystem::remove_all(path("away"));
+    std::filesystem::remove(other);
 }
 
 // The first tile has the geotransform that GDAL returns for rasters without georeference.
