@@ -8,6 +8,7 @@
 #include <vexa/mosaic.h>
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -19,6 +20,12 @@ namespace host {
 namespace {
 
 using namespace vexa;
+
+bool isCalledLikeImage(const std::filesystem::path& file) {
+    const std::string ending = lowerCase(file.extension().string());
+    return !file.filename().string().starts_with('.') && !std::filesystem::is_directory(file) &&
+           std::ranges::count(std::array{".tif", ".tiff", ".jpg", ".jpeg", ".jp2", ".png"}, ending) > 0;
+}
 
 // The paths of the rasters in a folder; empty if the folder itself is a raster.
 std::vector<std::string> imagesOfFolder(const std::string& folder) {
@@ -35,6 +42,14 @@ std::vector<std::string> imagesOfFolder(const std::string& folder) {
         check(one->get_Name(name.out()), "reading " + folder);
         images.push_back((std::filesystem::path(folder) / name.str()).string());
     }
+    // Files that are empty or may not be read aren't taken for rasters. They are added, so that they are refused with
+    // their reason: otherwise nobody would know of the hole in the map.
+    const std::set<std::string> rasters(images.begin(), images.end());
+    std::set<std::string> unreadableImages;
+    for (const auto& entry : std::filesystem::directory_iterator(folder))
+        if (const std::string path = entry.path().string(); !rasters.contains(path) && isCalledLikeImage(entry.path()))
+            unreadableImages.insert(path);
+    images.insert(images.end(), unreadableImages.begin(), unreadableImages.end());
     if (images.empty()) throw std::runtime_error("there are no images in " + folder);
     return images;
 }
