@@ -160,6 +160,16 @@ bool hasOtherExtent(const RasterInfo& before, const RasterInfo& now) {
                    std::min(std::abs(grid.cellWidth), std::abs(grid.cellHeight)));
 }
 
+// Tells whether another place was written into a photo that only its camera puts into the map.
+bool wasTakenElsewhere(const ItemRecord& oldRecord, const ItemRecord& newRecord) {
+    if (newRecord.raster.transform || !UnpackObject(newRecord.xform).query<IFrameXform>()) return false;
+    return std::ranges::any_of(std::array{"EXIF_GPSLatitude", "EXIF_GPSLongitude", "EXIF_GPSAltitude"}, [&](auto name) {
+        const auto before = oldRecord.properties.find(name), now = newRecord.properties.find(name);
+        return before != oldRecord.properties.end() && now != newRecord.properties.end() &&
+               before->second.text() != now->second.text();
+    });
+}
+
 // Tells whether an image still has the pixels and the description that its row had, whatever became of its statistics
 // and pyramids. False when in doubt: in most formats, pixels in other files may have changed alone, as may a mask, and a
 // function may use the statistics.
@@ -709,7 +719,8 @@ private:
     }
     void keepCorrection(Row& row, ItemRecord& newRecord, const ItemRecord& oldRecord, std::vector<int>& changedFields) {
         newRecord.properties.insert(oldRecord.properties.begin(), oldRecord.properties.end());
-        if (const auto place = correctAsBefore(newRecord, oldRecord, reference_)) return setPlace(row, *place);
+        if (!wasTakenElsewhere(oldRecord, newRecord))
+            if (const auto place = correctAsBefore(newRecord, oldRecord, reference_)) return setPlace(row, *place);
         newRecord.function = functionWithoutCorrection(newRecord);
         newRecord.properties.erase("AdjustmentQuality");
         result_.changedImages.push_back(

@@ -184,6 +184,21 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
         check(photo.query<IRasterKeyProperties>()->SetProperty(Bstr("Seen"), Variant(true)));
     }
 
+    // Where the adjusted photo lies doesn't hold for another place that is written into it.
+    const auto moved = create<IRasterDataset>(classes::MosaicItem);
+    Ref<IGeodataXform> found;
+    check(moved->OpenFromFile(Bstr(path("City.qmd/Raster.Name = 'photo'"))));
+    check(moved.query<IGeoDataset2>()->get_GeodataXform(found.out()));
+    check(found.query<IFrameXform>()->putref_SensorPosition(newPoint({500100, 4999613}, 300).get()));
+    check(moved.query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(found.get()));
+    for (const auto& [latitude, x] : {std::pair("(45) (9) (0)", 500100.0), {"(45) (9) (1)", 500000.0}}) {
+        RasterSource::open(path("photo.tif"))->setMetadata("EXIF_GPSLatitude", latitude);
+        city.add({path("photo.tif")});
+        EXPECT_NEAR(extentOf(city.catalog().get(row.id)->shape).centre().x, x, 1e-3) << latitude;
+    }
+    RasterSource::open(path("photo.tif"))->setMetadata("EXIF_GPSLatitude", "(45) (9) (0)");
+    city.add({path("photo.tif")});
+
     // A part of the photo must not get the place of the whole.
     const auto photo = RasterSource::open(path("photo.tif"));
     for (const rstPixelType type : {PT_U8, PT_U1}) {  // these types are copied in different ways

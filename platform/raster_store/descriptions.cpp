@@ -140,8 +140,8 @@ std::vector<Description> descriptionsOf(const PixelSource& source) {
     file->use([&](GDALDataset& dataset) {
         for (int band = 0; band <= dataset.GetRasterCount(); ++band) result.push_back(descriptionOf(dataset, band));
     });
-    for (const auto& item : file->metadata())  // those of a camera may lie in another domain
-        if (item.first.starts_with("EXIF_")) result[0].items.insert(item);
+    for (const auto& [name, value] : file->metadata())  // GDAL may have those of a camera elsewhere
+        if (name.starts_with("EXIF_")) result[0].items[name] = value;
     const auto info = file->info();
     for (size_t band = 1; band < result.size() && band <= info->bands.size(); ++band) {
         if (!isInteger(info->bands[band - 1].type)) continue;

@@ -60,6 +60,24 @@ bool sameCells(const AttributeColumn& a, const AttributeColumn& b) {
 
 }  // namespace
 
+namespace {
+
+// What a JPEG file itself has from its camera, whatever its companion says.
+std::map<std::string, std::string> cameraItemsOf(const std::string& photo) {
+    const GdalErrors errors(photo);
+    const ThreadOption withoutCompanions("GDAL_PAM_ENABLED", "NO");
+    constexpr const char* drivers[]{"JPEG", nullptr};
+    const GDALDatasetUniquePtr dataset(GDALDataset::Open(photo.c_str(), GDAL_OF_RASTER, drivers));
+    std::map<std::string, std::string> items;
+    CSLConstList list = dataset ? dataset->GetMetadata() : nullptr;
+    for (int i = 0; list && list[i]; ++i)
+        if (const std::string_view item = list[i]; item.starts_with("EXIF_") && item.find('=') != item.npos)
+            items.emplace(item.substr(0, item.find('=')), item.substr(item.find('=') + 1));
+    return items;
+}
+
+}  // namespace
+
 std::map<std::string, std::string> RasterSource::metadata(const std::string& domain, int32_t band) const {
     std::map<std::string, std::string> items;
     use([&](GDALDataset& dataset) {
@@ -76,6 +94,9 @@ std::map<std::string, std::string> RasterSource::metadata(const std::string& dom
         // What a camera tells is among the other items for JPEG files, but in a domain of its own for TIFF files.
         if (domain.empty() && band == 0) add(object.GetMetadata("EXIF"));
     });
+    // With the statistics of a JPEG file, GDAL stores what the camera told. It would hide what was corrected since.
+    if (domain.empty() && band == 0 && info()->driver == "JPEG" && isAuxOutdated(path()))
+        for (const auto& [name, value] : cameraItemsOf(path())) items[name] = value;
     return items;
 }
 
