@@ -131,11 +131,24 @@ LasFile::LasFile(const std::string& path) : path_(path) {
     if (!reference_.isKnown()) reference_ = referenceOfKeys(std::move(keys), rise_);
 }
 
-void LasFile::readPoints(const std::function<void(const LasPoint& point)>& take) const {
+bool LasFile::hasFirstEchoes() const {
+    constexpr uint64_t enough = 500'000;
+    int64_t firstCount = 0, secondCount = 0;
+    readPoints(
+        [&](const LasPoint& point) {
+            firstCount += point.echo == 1 && point.echoCount > 1;
+            secondCount += point.echo == 2;
+        },
+        enough);
+    return 2 * firstCount > secondCount;
+}
+
+void LasFile::readPoints(const std::function<void(const LasPoint& point)>& take, uint64_t mostCount) const {
+    const uint64_t endCount = std::min(count_, mostCount);
     const uint64_t most = std::max<uint64_t>((16 << 20) / length_, 1);
     const bool isLong = format_ > 5;
-    for (uint64_t readCount = 0; readCount < count_;) {
-        const uint64_t count = std::min(most, count_ - readCount);
+    for (uint64_t readCount = 0; readCount < endCount;) {
+        const uint64_t count = std::min(most, endCount - readCount);
         const std::string bytes =
             files::read(path_, start_ + readCount * length_, static_cast<size_t>(count) * length_);
         if (bytes.size() < count * length_) fail(E_FAIL, path_ + " ends before its last point.");
@@ -143,11 +156,13 @@ void LasFile::readPoints(const std::function<void(const LasPoint& point)>& take)
             const char* point = bytes.data() + i * length_;
             std::array<int32_t, 3> whole;
             std::memcpy(whole.data(), point, sizeof whole);
-            const auto flags = static_cast<uint8_t>(point[15]);
+            const auto echoes = static_cast<uint8_t>(point[14]), flags = static_cast<uint8_t>(point[15]);
             if (flags & (isLong ? 0x04 : 0x80)) continue;
             take({{whole[0] * scale_[0] + offset_[0], whole[1] * scale_[1] + offset_[1],
                    (whole[2] * scale_[2] + offset_[2]) * rise_},
-                  isLong ? static_cast<uint8_t>(point[16]) : flags & 0x1F});
+                  isLong ? static_cast<uint8_t>(point[16]) : flags & 0x1F,
+                  isLong ? echoes & 0x0F : echoes & 0x07,
+                  isLong ? echoes >> 4 : echoes >> 3 & 0x07});
         }
         readCount += count;
     }

@@ -18,6 +18,7 @@ struct LasPoint {
     enum : int32_t { ground = 2, lowNoise = 7, keyPoint = 8, highNoise = 18 };
     WKSPointZ place;
     int32_t kind;
+    int32_t echo, echoCount;  // which of its pulse's echoes it is, from 1; files may tell 0
 };
 
 class LasFile {
@@ -28,7 +29,10 @@ public:
     const Box2& extent() const { return extent_; }
     uint64_t count() const { return count_; }
     const SpatialReference& reference() const { return reference_; }  // unknown when the file doesn't tell
-    void readPoints(const std::function<void(const LasPoint& point)>& take) const;  // all points that weren't withdrawn
+    // Hands on the points that weren't withdrawn, of all or the first ones.
+    void readPoints(const std::function<void(const LasPoint& point)>& take, uint64_t mostCount = UINT64_MAX) const;
+    // Whether later echoes come with the first ones of their pulses. Files of ground points alone have few of these.
+    bool hasFirstEchoes() const;
 
 private:
     const std::string path_;

@@ -197,7 +197,7 @@ public:
         for (const LasFile& file : files_) all.add(projected(file.extent(), toMap(file)));
         return all;
     }
-    // Calls `take` with the points in an area, on the map.
+    // Calls `take` with the points in an area, on the map, and tells whether there is an earlier echo of the same pulse.
     void readPoints(const Box2& area, RasterStatusHelper& status, auto&& take) const {
         int64_t readCount = 0;
         const int64_t all = count();
@@ -205,11 +205,12 @@ public:
             const Projection onMap = toMap(file);
             const double rise = metresPerHeight(mapOf(file), map_) / metresPerHeight(map_);
             if (!area.touches(projected(file.extent(), onMap))) continue;
+            const bool hasFirstEchoes = file.hasFirstEchoes();
             file.readPoints([&](LasPoint point) {
                 if (++readCount % 65536 == 0) status.FirePosition(barWhenRead * readCount / all);
                 if (!onMap.isIdentity()) onMap.apply(&point.place.x, &point.place.y, &point.place.z, 1);
                 point.place.z *= rise;
-                if (area.contains({point.place.x, point.place.y})) take(point);
+                if (area.contains({point.place.x, point.place.y})) take(point, hasFirstEchoes && point.echo > 1);
             });
         }
     }
@@ -232,9 +233,10 @@ struct LaserCloud {
     std::unique_ptr<CellMeans> means;  // one point for each cell
 };
 
-bool isWanted(const LasPoint& point, bool isTerrain) {
+// Later echoes come from inside of trees, and from the ground below: with them, a surface would lie between both.
+bool isWanted(const LasPoint& point, bool isLaterEcho, bool isTerrain) {
     return isTerrain ? point.kind == LasPoint::ground || point.kind == LasPoint::keyPoint
-                     : point.kind != LasPoint::lowNoise && point.kind != LasPoint::highNoise;
+                     : !isLaterEcho && point.kind != LasPoint::lowNoise && point.kind != LasPoint::highNoise;
 }
 
 // `isDrawn` tells that triangles are drawn while the points are taken. Other surfaces need all points in memory.
@@ -263,9 +265,9 @@ LaserCloud laserPoints(const SurfaceToMake& surfaceToMake, bool isDrawn, RasterS
     const Accepted accepted(surfaceToMake);
     Box2 covered;  // files that were cut may still tell the extent of the whole
     int64_t wantedCount = 0;
-    files.readPoints(neededArea, status, [&](const LasPoint& point) {
+    files.readPoints(neededArea, status, [&](const LasPoint& point, bool isLaterEcho) {
         covered.add(Coord{point.place.x, point.place.y});
-        if (!isWanted(point, surfaceToMake.isTerrain)) return;
+        if (!isWanted(point, isLaterEcho, surfaceToMake.isTerrain)) return;
         ++wantedCount;
         if (accepted(point.place)) cloud.means->add(point.place);
     });

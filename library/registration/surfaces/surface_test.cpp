@@ -86,9 +86,10 @@ protected:
                 .interpolation = "NATURAL_NEIGHBOR"};
     }
     // Writes a LAS file of version 1.2, with points of format 1 and keys that tell the map and, if not 0, its heights,
-    // their unit and that of the map.
+    // their unit and that of the map. `echoes` are those of each two points, as the file has them.
     void writeLas(const std::string& name, const std::vector<WKSPointZ>& points, uint16_t code = 32633,
-                  uint16_t heights = 0, uint16_t unit = 0, uint16_t mapUnit = 0) const {
+                  uint16_t heights = 0, uint16_t unit = 0, uint16_t mapUnit = 0,
+                  std::array<uint8_t, 2> echoes = {}) const {
         constexpr size_t header = 227, keys = 54 + 40, length = 28;
         std::string bytes(header + keys + points.size() * length, '\0');
         const auto put = [&](size_t at, auto value) { std::memcpy(bytes.data() + at, &value, sizeof value); };
@@ -117,6 +118,7 @@ protected:
             put(at, whole(points[i].x - 500000));
             put(at + 4, whole(points[i].y - 5000000));
             put(at + 8, whole(points[i].z));
+            put(at + 14, echoes[i % 2]);
             put(at + 15, static_cast<uint8_t>(i % 5 == 4 ? LasPoint::lowNoise : LasPoint::ground));
         }
         replaceFile(path(name), bytes);
@@ -192,6 +194,26 @@ TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
     replaceFile(path("points.las"), readFile(path("points.las")).substr(0, 5000));
     EXPECT_THROW(interpolateSurface(job, terms), Failure);
     EXPECT_THROW(interpolateSurface(job, wanted("none.tif", newPropertySet().get())), Failure);
+}
+
+// Pulses come back from the crowns of trees, and again from the ground. Files of the ground alone have later echoes only.
+TEST_F(SurfaceTest, LaserPointsShowTheCrownsOfTrees) {
+    constexpr uint8_t firstOfTwo = 1 | 2 << 3, secondOfTwo = 2 | 2 << 3;
+    for (const double height : {20, 0}) {
+        std::vector<WKSPointZ> points = pointsOn(planeAt, 3000);
+        for (size_t i = 0; i < points.size(); i += 2) points[i].z += height;
+        writeLas("wood.las", points, 32633, 0, 0, 0, {height > 0 ? firstOfTwo : secondOfTwo, secondOfTwo});
+        const auto file = newPropertySet();
+        setProperty(file.get(), "path", path("wood.las"));
+        SurfaceToMake terms = wanted(height > 0 ? "crowns.tif" : "ground.tif", file.get());
+        terms.interpolation = "";
+        const Read surface = read(interpolateSurface(job, terms));
+        for (int32_t y = 5; y < 45; ++y)
+            for (int32_t x = 5; x < 95; ++x) {
+                const Coord place = surface.grid.centreOf(x, y);
+                ASSERT_NEAR(surface.at(x, y), planeAt(place.x, place.y) + height, 0.01) << x << " " << y;
+            }
+    }
 }
 
 // Files tell NAVD88 by the code of today or an earlier one, and its unit by itself. Unknown heights don't hide the map.
