@@ -33,6 +33,7 @@ struct Flight {
     const char* unit = "Meter";  // of all places
     bool alone = false;          // there is a single control point
     double exact = 5;            // error of the recorded camera places, and their accuracy
+    bool tellsAccuracy = true;   // whether the description has it
     bool guessed = false;        // the survey's places have nothing to do with the ground
     bool movedBefore = false;    // an earlier adjustment has moved the images to wrong places
     double compass = 0;          // degrees by which all headings are wrong
@@ -86,6 +87,7 @@ Json descriptionOf(const Flight& flight) {
                {"affine", {-middleX * pixel, pixel, 0, middleY * pixel, 0, pixel}},
                {"cameraId", "1"}}},
              {"tiepoints", Json::array()}});
+        if (!flight.tellsAccuracy) all["images"].back()["XF"].erase("APrioriAccuracyXYZ");
         if (Json& now = all["images"].back(); flight.movedBefore) {
             now["initialXF"] = now["XF"];
             now["XF"]["perspectiveCenter"] = {camera.centre[0] / 2, camera.centre[1] / 2, camera.centre[2] + 90};
@@ -174,6 +176,10 @@ TEST(Engine, AdjustsFrames) {
          "The control points have other heights than the images, which were all lifted"},
         {{.east = 458000}, 2, 7, "Most control points contradict the images, and none is used."},
         {{.guessed = true}, 2, 7, "Most control points contradict the images, and none is used."},
+        {{.exact = 100, .tellsAccuracy = false},
+         0.3,
+         7,
+         "The control points contradict the places that images tell, which only count as good to 100 m."},
         {{.vertical = true, .controls = false, .aslant = 13, .anyAngles = false, .exact = 4}, 1.5, 7, ""},
         {{.vertical = true, .controls = false, .rising = 35, .hills = 4, .anyAngles = false, .exact = 4}, 9, 7, ""},
         {{.controls = false, .exact = 2, .compass = 15}, 0.6, 7, ""},

@@ -26,6 +26,7 @@ constexpr double degree = std::numbers::pi / 180;
 
 // Deviations of recorded places and angles when the description has none: those of a consumer drone.
 constexpr double usualPlace = 3, usualAngle = 5;  // metres and degrees
+constexpr double roughPlace = 100;                // when control points show that the usual deviation is wrong
 constexpr double likely = 3;                      // in standard deviations: larger differences aren't chance
 
 // Converts a rotation between the axes of the film and those of a camera that looks forward, in either direction.
@@ -81,29 +82,18 @@ public:
                  "the ground is that they show.");
         freeInteriors();
         toldCameras_ = block_.cameras;
-        const std::vector<KnownTurn> statedTurns = options_.turns;
-        Block stated = block_;
-        BundleOptions statedOptions = options_;
-        Contradictions contradictions = findPlaces(block_, options_);
-        if (alignFlights(statedOptions.centres, statedTurns, block_)) {
-            for (const KnownPlace& known : statedOptions.centres)
-                stated.images[static_cast<size_t>(known.of)].centre = known.place;
-            block_ = stated;
-            options_ = statedOptions;
-            contradictions = findPlaces(block_, options_);
-        }
-        warnOf(contradictions);
-        if (contradictions.heights.empty()) loosenGuesses(statedTurns, stated.images);
-        weighHeadings();
-        fitToControls();
+        const State stated = state();
+        const std::vector<KnownTurn>& statedTurns = stated.options.turns;
+        findFirstPlaces();
+        fitToControls(stated);
 
         reportSights();
         sightings_.judgeControls();
         const auto isSurvey = [](const Sightings::Point& point) { return point.isControl() && point.isUsed; };
-        if ((contradictions.isTiltOpen || leanOf(block_, statedTurns)) &&
+        if ((contradictions_.isTiltOpen || leanOf(block_, statedTurns)) &&
             std::ranges::count_if(sightings_.points, isSurvey) < 3)
             // If nothing determines the tilt, this is only a warning, because most recorded angles are right.
-            (contradictions.isTiltOpen ? sightings_.warnings : solution_.errors)
+            (contradictions_.isTiltOpen ? sightings_.warnings : solution_.errors)
                 .push_back(
                     "The heights that images tell contradict their angles, and nothing else settles how the map is "
                     "tilted: it may lean, and be too long or too short to one side. Three control points settle it.");
@@ -132,10 +122,42 @@ private:
     }
     void warn(std::string text) { sightings_.warnings.push_back(std::move(text)); }
 
-    void warnOf(const Contradictions& contradictions) {
-        for (const auto& [images, what] : {std::pair{&contradictions.turns, "angles"},
-                                           {&contradictions.places, "places"},
-                                           {&contradictions.heights, "heights"}}) {
+    struct State {
+        Block block;
+        BundleOptions options;
+        Contradictions contradictions;
+        std::vector<std::string> warnings;
+    };
+    State state() const { return {block_, options_, contradictions_, sightings_.warnings}; }
+    void restore(const State& old) {
+        block_ = old.block;
+        options_ = old.options;
+        contradictions_ = old.contradictions;
+        sightings_.warnings = old.warnings;
+    }
+
+    // Brings the images from their recorded places near their true ones.
+    void findFirstPlaces() {
+        const std::vector<KnownTurn> statedTurns = options_.turns;
+        Block stated = block_;
+        BundleOptions statedOptions = options_;
+        contradictions_ = findPlaces(block_, options_);
+        if (alignFlights(statedOptions.centres, statedTurns, block_)) {
+            for (const KnownPlace& known : statedOptions.centres)
+                stated.images[static_cast<size_t>(known.of)].centre = known.place;
+            block_ = stated;
+            options_ = statedOptions;
+            contradictions_ = findPlaces(block_, options_);
+        }
+        warnOfContradictions();
+        if (contradictions_.heights.empty()) loosenGuesses(statedTurns, stated.images);
+        weighHeadings();
+    }
+
+    void warnOfContradictions() {
+        for (const auto& [images, what] : {std::pair{&contradictions_.turns, "angles"},
+                                           {&contradictions_.places, "places"},
+                                           {&contradictions_.heights, "heights"}}) {
             std::string all;
             for (const int32_t image : *images)
                 all += (all.empty() ? "" : ", ") + sightings_.images[static_cast<size_t>(image)]->nameInMessages();
@@ -301,31 +323,54 @@ private:
         options_.accuracies = true;
         fit_ = adjustAndJudge(block_, options_);
     }
-    void fitToControls() {
+    std::vector<KnownPlace> controlPoints() const {
         const double unit = sightings_.unit[0];
         std::vector<KnownPlace> controls = sightings_.controls(groundCell() * unit);
         for (KnownPlace& known : controls)  // accuracies are in metres, whatever the map
             for (double& deviation : known.deviations) deviation /= unit;
+        return controls;
+    }
+    // Returns false if most control points turn out to be wrong. Then the few others may only seem to be right.
+    bool fitTo(const std::vector<KnownPlace>& controls) {
+        if (isAloneAndWrong(controls)) return false;
+        options_.points = controls;
+        shiftToControls();
+        fit();
+        std::vector<bool> isUsed(block_.points.size());
+        for (const Sight& sight : block_.sights)
+            if (sight.isUsed) isUsed[static_cast<size_t>(sight.point)] = true;
+        const auto isWrong = [&](const KnownPlace& point) { return !isUsed[static_cast<size_t>(point.of)]; };
+        return 2 * std::ranges::count_if(controls, isWrong) <= std::ssize(controls);
+    }
+    // Places without a recorded accuracy may have been read off a map, as those of old film. Returns whether there are
+    // any.
+    bool loosenPlaces() {
+        bool isAnyLoose = false;
+        for (size_t i = 0; i < options_.centres.size(); ++i)
+            for (size_t k = 0; k < 3; ++k)
+                if (std::isinf(sightings_.images[i]->centreDeviations[k])) {
+                    options_.centres[i].deviations[k] = roughPlace / sightings_.unit[k];
+                    isAnyLoose = true;
+                }
+        return isAnyLoose;
+    }
+    void fitToControls(const State& stated) {
+        const std::vector<KnownPlace> controls = controlPoints();
         if (controls.empty()) return fit();
-        const Block oldBlock = block_;
-        const BundleOptions oldOptions = options_;
-        const size_t warnings = sightings_.warnings.size();
-        if (!isAloneAndWrong(controls)) {
-            options_.points = controls;
-            shiftToControls();
-            fit();
-            // If most control points turn out to be wrong, none is used, because the few others may only seem to be
-            // right.
-            std::vector<bool> isUsed(block_.points.size());
-            for (const Sight& sight : block_.sights)
-                if (sight.isUsed) isUsed[static_cast<size_t>(sight.point)] = true;
-            const auto isWrong = [&](const KnownPlace& point) { return !isUsed[static_cast<size_t>(point.of)]; };
-            if (2 * std::ranges::count_if(controls, isWrong) <= std::ssize(controls)) return;
-            block_ = oldBlock;
-            options_ = oldOptions;
-            sightings_.warnings.resize(warnings);
-            if (controls.size() > 1) warn("Most control points contradict the images, and none is used.");
+        const State placed = state();
+        if (fitTo(controls)) return;
+        constexpr size_t enough = 4;  // three fit any block that is bent a little
+        if (controls.size() >= enough) {
+            restore(stated);
+            if (loosenPlaces()) {
+                warn("The control points contradict the places that images tell, which only count as good to " +
+                     numberText(roughPlace) + " m.");
+                findFirstPlaces();
+                if (fitTo(controlPoints())) return;
+            }
         }
+        restore(placed);
+        if (controls.size() > 1) warn("Most control points contradict the images, and none is used.");
         fit();
         for (const KnownPlace& point : controls)
             for (Sight& sight : block_.sights) sight.isUsed = sight.isUsed && sight.point != point.of;
@@ -493,6 +538,7 @@ private:
     Sightings& sightings_ = solution_.sightings;
     Block block_;  // its images, points and sights are in the order of seen_
     BundleOptions options_;
+    Contradictions contradictions_;
     std::vector<BlockCamera> toldCameras_;  // before calibration
     CleanFit fit_;
     std::vector<Camera> cameras_;
