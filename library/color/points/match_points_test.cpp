@@ -198,6 +198,17 @@ TEST_F(FlatImages, AreNotComparedAtTheirRims) {
     for (const float value : shown) EXPECT_NEAR(value, 100, 1);
 }
 
+// Scenes and scans often have a black border that isn't marked as NoData. It isn't dark ground.
+TEST_F(FlatImages, AreNotComparedInBlackBorders) {
+    std::vector<GridGeometry> grids;
+    for (int image = 0; image < 4; ++image) grids.push_back({400000.0 + 120 * image, 5500000, 1, 1, 200, 200});
+    const std::vector<float> shown = match(grids, [](const GridGeometry& grid, int column, int row) {
+        const bool isRoof = column / 10 == 10 && row / 10 == 10;
+        return column < 60 ? 0 : isRoof ? 250 : groundAt(grid, column, row);
+    });
+    for (const float value : shown) EXPECT_NEAR(value, 100, 1);
+}
+
 // A worker gets the places by map position only, and has to find those that are displaced because of their height.
 TEST_F(MatchPointsTest, WorkersFindPlacesOfHills) {
     const CatalogImages catalog(city.get());

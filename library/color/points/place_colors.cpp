@@ -28,6 +28,20 @@ template<class View> bool meanAround(const View& view, int32_t x, int32_t y, int
     return count > 0.75 * (2 * reach + 1) * (2 * reach + 1);
 }
 
+// Invalidates pixels that are black in all colour bands. Many scenes and scans have a black border that isn't marked as
+// NoData.
+void leaveOutBlack(std::span<const Plane> planes, const std::vector<bool>& tellsOpacity) {
+    std::vector<uint8_t> isBlack(planes[0].size(), 1);
+    for (size_t band = 0; band < planes.size(); ++band)
+        if (!tellsOpacity[band])
+            visitPlane(planes[band], [&](auto view) {
+                for (size_t i = 0; i < isBlack.size(); ++i) isBlack[i] &= view.pixels[i] == 0;
+            });
+    for (const Plane& plane : planes)
+        for (size_t i = 0; i < isBlack.size(); ++i)
+            if (isBlack[i]) plane.mask.clear(i);
+}
+
 }  // namespace
 
 PlaceColors::PlaceColors(const SurveyedColors& survey, const PointChoice& choice, const ColorMatchOptions& terms)
@@ -179,7 +193,10 @@ std::vector<int64_t> PlaceColors::leaveOut() {
 // Reads the image with its earlier correction, if there is one.
 OwnedPlanes PlaceColors::readCorrected(size_t image, const SourceBands& pixels, const GoesOn& goesOn) const {
     const auto correction = terms_.corrections ? terms_.corrections->of(images_[image].id) : nullptr;
-    return readShown(cells_[image], pixels, mosaic_, correction.get(), goesOn);
+    OwnedPlanes planes = readOnto(cells_[image], pixels, mosaic_, goesOn);
+    leaveOutBlack(planes, mosaic_.tellsOpacity);
+    if (correction) correction->apply(1, cells_[image], mosaic_.reference, planes);
+    return planes;
 }
 
 // Reads the colours of the image at a place. Returns false for an invalid or excluded place.
