@@ -5,6 +5,7 @@
 
 #include <vexa/table.h>
 
+#include <cstdio>
 #include <filesystem>
 #include <string>
 
@@ -27,9 +28,15 @@ inline Ref<IFeatureClass> openFeatures(const std::string& name) {
     Ref<ITable> table;
     if (isPackage) {
         Ref<IEnumDataset> all;
-        Ref<IDataset> first;
+        Ref<IDataset> first, second;
         check(workspace.query<IWorkspace>()->get_Datasets(DatasetFeatureClass, all.out()), "reading " + name);
-        check(all->Next(first.out()), "reading " + name);
+        if (check(all->Next(first.out()), "reading " + name) == S_OK &&
+            check(all->Next(second.out()), "reading " + name) == S_OK) {
+            Bstr layer;
+            check(first->get_Name(layer.out()), "reading " + name);
+            std::fprintf(stderr, "%s has several tables of features, and %s is used. %s/NAME chooses another.\n",
+                         name.c_str(), layer.str().c_str(), name.c_str());
+        }
         table = first.query<ITable>();
     } else check(workspace->OpenTable(Bstr(path.filename().string()), table.out()), "opening " + name);
     const auto features = table.query<IFeatureClass>();

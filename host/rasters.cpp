@@ -380,7 +380,8 @@ Variables variablesIn(const std::string& file, const Ref<IRasterDataset>& opened
         Bstr name;  // cube.nc\rain, or scene.SAFE/60m:EPSG_32632
         check(one->get_Name(name.out()), "listing the variables");
         const std::string variable = name.str().substr(name.str().find_last_of(result.areParts ? '/' : '\\') + 1);
-        if (completeName.str().ends_with(":" + variable) || completeName.str().ends_with("/" + variable))
+        const std::string ends[]{":" + variable, "/" + variable, ":\"" + variable + "\""};
+        if (std::ranges::any_of(ends, [&](const std::string& end) { return completeName.str().ends_with(end); }))
             result.shownName = variable;
         else result.otherNames.push_back(file + (file.ends_with('/') ? "" : "/") + variable);
     }

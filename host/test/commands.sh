@@ -398,6 +398,8 @@ expect "their list" 0 '^images/000000000000.tif labels/000000000000.xml$' cat ch
 first=$(cksum chips/images/000000000000.tif)
 expect "chips of another image" 0 '^[1-9][0-9]* chips' "$vexa" chips ramp.tif fields.gpkg chips --size 16
 expect "the first ones stay" 0 "$first" cksum chips/images/000000000000.tif
+echo '{"type": "FeatureCollection", "features": []}' > fields.geojson
+expect "chips of features in another format" 1 'neither a shapefile nor a GeoPackage' "$vexa" chips ramp.tif fields.geojson none
 expect "chips of another size" 1 'chips of 16 x 16 pixels' "$vexa" chips ramp.tif fields.gpkg chips --size 20
 expect "chips of what lies elsewhere" 1 'show none of the features' "$vexa" chips away.tif fields.gpkg none
 ogr2ogr -f GPKG trees.gpkg fields.gpkg -dialect SQLite -sql 'SELECT ST_Centroid(geom) AS geom, Class FROM fields' -nln trees

@@ -171,11 +171,14 @@ DatasetHandle openRasterFile(const std::string& path, FileUse use) {
     if (changeGuard && !changeGuard->refusedPath().empty())
         fail(STG_E_ACCESSDENIED, path + " can't be changed: it would change " + changeGuard->refusedPath() +
                                      ", which lies in another folder. Copy it first.");
+    const bool hasRaster = dataset && dataset->GetRasterCount() > 0;
+    if (!hasRaster && hasExtension(path, ".zip") && fileExists(path))  // satellite products are downloaded like this
+        fail(E_FAIL, path + " is an archive. Unpack it first.");
     if (!dataset) {
         forgetRemote(path);
         errors.raise("can't be opened as a raster");
     }
-    if (dataset->GetRasterCount() == 0) {
+    if (!hasRaster) {
         CSLConstList parts = dataset->GetMetadata("SUBDATASETS");
         fail(E_FAIL, path + (parts && parts[0] ? " holds several rasters; name one of them, such as " +
                                                      std::string(strchr(parts[0], '=') + 1) + "."

@@ -156,7 +156,7 @@ protected:
     }
     Table open(const std::string& name) override { return open(name, {}); }
     Ref<IName> nameOf(const std::string& name) override {  // doesn't open the table, as that would read all of it
-        const std::string file = fileOf(name);
+        const std::string file = existingFileOf(name);
         (hasShapes(file) ? checkShapefile : checkDbf)(file);
         return newTableName(folder_, name, hasShapes(file) ? DatasetFeatureClass : DatasetTable);
     }
@@ -184,11 +184,17 @@ private:
         return guarded([] { fail(E_NOTIMPL, "Tables in folders have no transactions; those in GeoPackages do."); });
     }
     Table open(const std::string& name, std::span<const Field> fields) const {
-        const std::string file = fileOf(name);
+        const std::string file = existingFileOf(name);
         return hasShapes(file) ? openShapefile(file, fields) : openDbf(file, {}, fields);
     }
     static bool hasShapes(const std::string& file) {
         return equalNoCase(std::filesystem::path(file).extension().string(), ".shp");
+    }
+    std::string existingFileOf(const std::string& name) const {
+        const std::string file = fileOf(name), otherFile = (std::filesystem::path(folder_) / name).string();
+        if (!fileExists(file) && fileExists(otherFile))
+            fail(E_INVALIDARG, otherFile + " is neither a shapefile nor a GeoPackage.");
+        return file;
     }
     std::string fileOf(const std::string& name) const {
         if (name.empty() || name.find_first_of("/\\") != std::string::npos)

@@ -34,9 +34,15 @@ std::string variableOf(GDALRasterBand& band) {
     return element && level ? std::string(element) + "_" + level : "";
 }
 
+// GDAL puts names with spaces into quotation marks, which a shell would take away.
+std::string withoutQuotes(const std::string& name) {
+    const bool isQuoted = name.size() > 1 && name.starts_with('"') && name.ends_with('"');
+    return isQuoted ? name.substr(1, name.size() - 2) : name;
+}
+
 std::string variableIn(std::string name) {  // takes names like NETCDF:"a.nc"://forecast/temp
     name.erase(0, name.rfind(':') + 1);
-    return name.erase(0, name.find_first_not_of('/'));
+    return withoutQuotes(name.erase(0, name.find_first_not_of('/')));
 }
 
 std::vector<Part> partsOf(const std::string& path, GDALDataset& file) {
@@ -140,7 +146,8 @@ std::string rasterNamed(const std::string& path) {
         const auto largest = std::ranges::max_element(parts, {}, &Part::cells);
         return parts.empty() || whole->GetRasterCount() > 0 ? file : largest->name;
     }
-    if (const auto part = std::ranges::find(parts, variable, &Part::variable); part != parts.end()) return part->name;
+    const auto part = std::ranges::find(parts, withoutQuotes(variable), &Part::variable);
+    if (part != parts.end()) return part->name;
     const std::vector<std::string> names = parts.empty() ? variableNames(file) : std::vector<std::string>();
     const bool isAll = names.size() == 1 && names[0] == variable;
     return isAll ? file : std::string(prefix) + "\"" + file + "\":" + variable;
