@@ -34,7 +34,8 @@ The command fails, and says why, if the images don't fit together or the whole m
      &host::alignImage,
      {{"", "REFERENCE", "an image with the right georeference"},
       {"--undo", "", "revert the last alignment; without a REFERENCE"}},
-     R"(The image's pixels don't change; its new place is stored beside the file.
+     R"(The image's pixels don't change; its new place is stored beside the file. If it had a georeference before, other
+programs see the new place only in a copy (`vexa copy`).
 `vexa adjust` fits aligned images to each other, and leaves them where they are as a whole.
 )"},
     {"balance",
@@ -53,7 +54,9 @@ The command fails, and says why, if the images don't fit together or the whole m
        "correct only images that have no correction yet, in the same way as the others, unless --method or --like is "
        "given"},
       {"--undo", "", "show the original colours again; also reverts `vexa match`"}},
-     "Where one image is darker than its neighbours, a blurred dark area may remain: `vexa match` removes it.\n"},
+     R"(Use it for images that only touch each other. Where they overlap, `vexa match` is more exact.
+Where one image is darker than its neighbours, a blurred dark area may remain: `vexa match` removes it.
+)"},
     {"batch",
      "COMMANDS.json [WORKERS]",
      "run the commands in a file on all cores, and print the result of each",
@@ -125,7 +128,9 @@ Measure each point in one image at least. Its other images are found, more relia
       {"compress=", "METHOD",
        "of TIFF, COG and IMAGINE: none, lzw, deflate, zstd, jpeg, ...; by default, a lossless method of the source is "
        "kept"},
-      {"dem=", "RASTER", "an elevation model of the ground, for images with a sensor model (RPC)"}}},
+      {"dem=", "RASTER",
+       "an elevation model of the ground, for images with a sensor model (RPC) and for radar products. Without a "
+       "vertical reference, its heights count from the ellipsoid"}}},
     {"demo",
      "[PICTURE.jpg]",
      "show what the system does, on a landscape that it generates",
@@ -146,6 +151,7 @@ the nearer tie points only, the second from all of them.
      {{"--keep", "", "keep the target's pixels where the source has none; else they become NoData"},
       {"--rest", "", "compute only the tiles that failed in earlier runs"}},
      R"(Each run tries a tile twice before it counts as failed.
+A compressed target grows with each run, as the space of its old pixels isn't used again. `vexa copy` makes it small.
 The target's pyramids are removed. The command BuildPyramids of `vexa batch` makes them anew.
 To fill depressions in an elevation model, use `vexa run Fill`.
 )"},
@@ -176,7 +182,9 @@ To fill depressions in an elevation model, use `vexa run Fill`.
        "that were adjusted with --heights don't need it"},
       {"--search", "", "find each place in every photo, if there is no elevation model; for points"},
       {"--new", "", "correct only images that have no correction yet, and fit them to the others"}},
-     R"(Photos have to be adjusted first (`vexa adjust`): colours are wrong where two of them show different ground.
+     R"(Images have to overlap. For those that only touch each other, use `vexa balance`: this is what the error
+"Please use other method" means, and not another --method.
+Photos have to be adjusted first (`vexa adjust`): colours are wrong where two of them show different ground.
 Clouds are excluded by the method points while they cover less than a sixth of the images.
 `vexa balance --undo` shows the original colours again.
 )"},

@@ -59,8 +59,10 @@ enum vexaVolumeReference : int32_t {
 // Computes how much of a surface lies above a reference (cut) and how much is missing below it (fill, negative).
 // Surfaces are paths, names, datasets or rasters; zones are polygons and envelopes. Results have the members "area",
 // "cut", "fill", "cutCellCount", "fillCellCount", "minz", "maxz" and "meanz", in metres if the units of the surface's
-// reference are known. Heights without a vertical reference are taken for metres, even on a map in feet. A cell size of 0
-// stands for the surface's own.
+// reference are known. Heights without a vertical reference are taken for metres, even on a map in feet. Unless both of
+// two surfaces have a vertical reference, the heights of the second are taken to be in the unit of the first. Areas are
+// those of the map, which may differ from those on the ground: Web Mercator enlarges them towards the poles, and in a
+// reference in degrees they are square degrees. A cell size of 0 stands for the surface's own.
 struct IVolumeCalculator : IUnknown {
     static constexpr Guid iid{"5D79FEFC-EE2E-400D-8394-58537FFC2530"};
     virtual HRESULT CalculateVolume(IUnknown* zone, VARIANT surface, double cellWidth, double cellHeight, double height,

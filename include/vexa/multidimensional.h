@@ -12,8 +12,8 @@
 //     check(raster.query<IMultidimensionalRaster>()->putref_MultidimensionalDefinition(shown.get()));
 //
 // A file may hold several variables. "ocean.nc" opens the one with the most cells; IWorkspaceImpl2::get_NamesIn of the
-// folder lists the names of all (raster_dataset.h).
-//
+// folder lists all (raster_dataset.h). Pixels are the numbers in the file. If it packs its values, the true ones are
+// number * "scale_factor" + "add_offset", two texts that IRasterKeyProperties::GetBandProperty gives (raster.h).
 // Times are days since 1899-12-30. In a pixel block for several slices, each pixel holds one value for each slice; a
 // slice without data has the NoData value there.
 #pragma once
