@@ -83,9 +83,8 @@ bool ViewedBands::reachesOtherTurn() const {
                  left = (view_.grid.left - shape_->grid.left) / shape_->grid.cellWidth,
                  right = left + view_.grid.columns * cell;
     const double beyond = std::min(cell / 2, 1.0);  // with less, no pixel centre lies there
-    const double end = right + 1e-3;                // a centre on the last edge belongs to the next turn
     return (left < -beyond && left + way_.turn() < shape_->grid.columns - beyond) ||
-           (end > shape_->grid.columns + beyond && end - way_.turn() > beyond);
+           (right > shape_->grid.columns + beyond && right - way_.turn() > beyond);
 }
 
 void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling wanted) const {
@@ -153,10 +152,20 @@ std::optional<std::vector<CellWindow>> ViewedBands::filledWindows() const {
 
 void ViewedBands::readStraight(int32_t first, const CellArea& area, std::span<const Plane> planes,
                                Resampling how) const {
-    bands_.source->read(
-        bands_.firstBand + first - 1,
-        {x_.start + area.column * x_.step, y_.start + area.row * y_.step, area.columns * x_.step, area.rows * y_.step},
-        planes, how);
+    CellArea cells{x_.start + area.column * x_.step, y_.start + area.row * y_.step, area.columns * x_.step,
+                   area.rows * y_.step};
+    bands_.source->read(bands_.firstBand + first - 1, cells, planes, how);
+    // The centres of the last column may lie on the edge of the bands, as in a grid from 0 to 360 degrees over bands
+    // whose first cells are centred on 0. They belong to the next turn.
+    const int32_t last = planes[0].width - 1, height = planes[0].height;
+    const double cell = cells.columns / (last + 1), centre = cells.column + cells.columns - cell / 2;
+    const bool isOnEdge = way_.turn() > 0 && std::abs(centre - shape_->grid.columns) < 1e-3;
+    if (!isOnEdge || centre < way_.turn() - 1e-3) return;
+    cells.column = std::max(centre - way_.turn(), 0.0) - cell / 2;
+    cells.columns = cell;
+    const OwnedPlanes column(1, height, planes);
+    bands_.source->read(bands_.firstBand + first - 1, cells, column, how);
+    for (size_t i = 0; i < planes.size(); ++i) copyPart(column[i], 0, 0, planes[i], last, 0, 1, height);
 }
 
 // The steps in which the bands are read, the same for the whole raster. Where pixels cover many cells, the bands are
