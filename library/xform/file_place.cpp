@@ -32,12 +32,14 @@ Ref<IGeodataXform> fittedPolynomial(const std::vector<GroundPoint>& ground, ISpa
         image.push_back({p.column - 0.5, 0.5 - p.row});
         map.push_back({p.x, p.y});
     }
+    const Ref<IPointCollection> from = newPoints(image), to = newPoints(map);
+    const ControlPoints points = ControlPoints::of(from.get(), to.get());
     // Polynomials of the third order would oscillate too much between few points. Those of the second do so if the
     // points lie in two rows, as the ticks on the edges of a map sheet.
-    int32_t order = ground.size() >= 6 ? 2 : ground.size() >= 3 ? 1 : 0;
-    if (order == 2 && Poly2::errorGrowth(order, image, map) > Poly2::mostErrorGrowth) order = 1;
+    int32_t order = points.size() >= 6 ? 2 : points.size() >= 3 ? 1 : 0;
+    if (order == 2 && Poly2::errorGrowth(order, points.from, points.to) > Poly2::mostErrorGrowth) order = 1;
     const auto made = create<IPolynomialXform>(classes::PolynomialXform);
-    check(made->DefineFromControlPoints(newPoints(image).get(), newPoints(map).get(), order));
+    check(made->DefineFromControlPoints(from.get(), to.get(), order));
     check(made->putref_SpatialReference(reference));
     return made;
 }
