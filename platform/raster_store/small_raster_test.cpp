@@ -3,6 +3,7 @@
 
 #include "platform/core/file.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/gdal.h"
 #include "platform/raster_store/key_properties.h"
 #include "platform/raster_store/test_folder.h"
 
@@ -14,6 +15,9 @@ namespace {
 class SmallRasters : public TestFolder {};
 
 TEST_F(SmallRasters, ComeBackAsTheyWere) {
+    const GIntBig room = GDALGetCacheMax64();
+    // Three bands of floats need more for a page of an MRF.
+    GDALSetCacheMax64(1 << 20);
     constexpr int32_t width = 83, height = 9;  // rows of the mask don't end at whole bytes
     const SmallRasterWriter writer(SpatialReference::fromCode(32633));
     const std::array<double, 6> place{500000, 0.5, 0, 5500000, 0, -0.25};
@@ -61,6 +65,7 @@ TEST_F(SmallRasters, ComeBackAsTheyWere) {
                     }
                 }
             }
+    GDALSetCacheMax64(room);
 }
 
 TEST_F(SmallRasters, TellWhatTheirBandsAre) {

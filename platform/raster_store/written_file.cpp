@@ -169,6 +169,16 @@ void correctPackage(CPLStringList& options, rstPixelType type, const FileSize& s
     if (height << halvings < size.rows) options.SetNameValue("BLOCKYSIZE", std::to_string(height + 1).c_str());
 }
 
+// GDAL writes the pages of an MRF with the bands that are in its cache, and loses the others. So if pages with all bands
+// are too large for the cache, each band gets its own.
+void separateLargePages(CPLStringList& options, rstPixelType type, const FileSize& size) {
+    const char* const side = options.FetchNameValueDef("BLOCKSIZE", "512");
+    const int64_t pixels = int64_t{atoi(options.FetchNameValueDef("BLOCKXSIZE", side))} *
+                           atoi(options.FetchNameValueDef("BLOCKYSIZE", side));
+    if (pixels * bytesPerPixel(type) * static_cast<int64_t>(size.bands) > GDALGetCacheMax64() / 4)
+        options.SetNameValue("INTERLEAVE", "BAND");
+}
+
 }  // namespace
 
 CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, const FileSize& size,
@@ -198,6 +208,7 @@ CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, con
         layoutOptions(size).front() == "TILED=NO")
         options.SetNameValue("BLOCKYSIZE", nullptr);
     if (format.driver == "GPKG") correctPackage(options, type, size);
+    if (format.driver == "MRF") separateLargePages(options, type, size);
     return options;
 }
 
