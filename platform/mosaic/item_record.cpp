@@ -326,11 +326,13 @@ ItemRecord ItemRecord::holding(const SourceBands& pixels) {
     }
     const MemoryFolder folder;
     const std::string path = folder.path + "/pixels.tif";
-    // Blocks without valid pixels take no room in a sparse file. Tiles are larger than a small raster.
+    // Blocks without valid pixels take no room in a sparse file. Blocks of several bands could still take some, as GDAL
+    // may write them before it has all bands. Tiles are larger than a small raster.
     const GridGeometry grid = pixels.source->shape()->grid;
     const bool isSmall = grid.columns <= 512 || grid.rows <= 512;
-    const auto savedRaster = saveRaster(*RasterSource::open(nameOf(pixels.source)), path, formatNamed("TIFF"),
-                                        {.options = {"SPARSE_OK=TRUE", isSmall ? "TILED=NO" : "TILED=YES"}});
+    const auto savedRaster =
+        saveRaster(*RasterSource::open(nameOf(pixels.source)), path, formatNamed("TIFF"),
+                   {.options = {"SPARSE_OK=TRUE", "INTERLEAVE=BAND", isSmall ? "TILED=NO" : "TILED=YES"}});
     ItemRecord record = of(path);
     record.raster.path.clear();
     // The format would need a second file for attribute tables, and the row holds only one. So the record keeps the
