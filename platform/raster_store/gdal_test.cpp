@@ -21,6 +21,7 @@ TEST_F(OwnGdalOfHost, HasItsSettingsAndThreads) {
     testing::GTEST_FLAG(death_test_style) = "threadsafe";  // starts a process in which GDAL isn't set up
     const auto work = [&] {
         ::alarm(20);
+        ::unsetenv("GDAL_CACHEMAX");  // all tests may run with a tiny cache
         const GIntBig room = GDALGetCacheMax64();
         setUpGdal();
         for (const char* name :
