@@ -378,14 +378,15 @@ std::shared_ptr<RasterSource> savePixels(const RasterSource& source, const std::
     const bool special = info->bands[0].hasColors || info->type() == PT_S8;
     const bool changes = !holdsAll(wanted, info->type()) || (type != info->type() && special) ||
                          (format.driver == "GPKG" && info->bands[0].hasColors);
-    // GDAL's own copying to netCDF needs dimensions and a reference. Other rasters are copied block by block.
+    // GDAL's own copying to netCDF needs dimensions and a place. Other rasters are copied block by block, with all bands
+    // at once, which takes much memory for long series.
     const auto hasDimensions = [&] {
         bool areWritable = false;
         source.use([&](GDALDataset& dataset) { areWritable = areDimensionsWritable(dataset); });
         return areWritable;
     };
-    const bool needsDimensions =
-        format.driver == "netCDF" && (info->driver != "netCDF" || !info->reference.isKnown() || !hasDimensions());
+    const bool isPlaced = info->reference.isKnown() || info->transform;
+    const bool needsDimensions = format.driver == "netCDF" && (info->driver != "netCDF" || !isPlaced || !hasDimensions());
     // SAGA grids need a value for no data, and GeoPackages have only one for signed integers.
     const std::optional<double>& noData = info->bands[0].noData;
     const bool needsNoData = (format.driver == "SAGA" && !usableNoData(noData, type)) ||
