@@ -386,7 +386,8 @@ std::shared_ptr<RasterSource> savePixels(const RasterSource& source, const std::
         return areWritable;
     };
     const bool isPlaced = info->reference.isKnown() || info->transform;
-    const bool needsDimensions = format.driver == "netCDF" && (info->driver != "netCDF" || !isPlaced || !hasDimensions());
+    const bool needsDimensions =
+        format.driver == "netCDF" && (info->driver != "netCDF" || !isPlaced || !hasDimensions());
     // SAGA grids need a value for no data, and GeoPackages have only one for signed integers.
     const std::optional<double>& noData = info->bands[0].noData;
     const bool needsNoData = (format.driver == "SAGA" && !usableNoData(noData, type)) ||

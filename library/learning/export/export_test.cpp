@@ -707,6 +707,25 @@ TEST_F(Export, GoesToStoresAsItGoesToFolders) {
     }
 }
 
+// Workers share a copy of a shapefile.
+TEST_F(Export, WorkersFindTheFeaturesOfShapefiles) {
+    std::filesystem::create_directory(path("shapes"));
+    Ref<IFields> fields;
+    Ref<ICursor> rows;
+    Ref<ITable> shapes;
+    check(features_->get_Fields(fields.out()));
+    check(features_->Search(nullptr, rows.out()));
+    check(newFolderWorkspace(path("shapes"))->CreateTable(Bstr("shapes"), fields.get(), shapes.out()));
+    CopyRows(rows.get(), nullptr, shapes.get());
+    ASSERT_EQ(run("one", 0, shapes.get()), S_OK);
+    ASSERT_EQ(run("many", 8, shapes.get()), S_OK);
+    EXPECT_EQ(readFile(path("one/map.txt")), readFile(path("many/map.txt")));
+    const auto chips = chipsIn("one");
+    EXPECT_FALSE(chips.empty());
+    for (const auto& [image, label] : chips)
+        EXPECT_TRUE(readFile(path("one/" + label)) == readFile(path("many/" + label))) << label;
+}
+
 // A host's own table, which fails after some rows.
 class Broken final : public Object<Broken, IFeatureClass> {
 public:

@@ -1,5 +1,6 @@
 // Runs a complete export of training data: executes its commands, lists the chips in "map.txt" and adds up their
 // statistics.
+#include <vexa/dataset.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/table.h>
 #include <vexa/training_data.h>
@@ -175,6 +176,25 @@ std::string termsOf(const Ref<IRaster>& raster, IUnknown* features, const Ref<IP
     }
 }
 
+// Tables in folders are read whole into memory, by each worker again. A copy in a GeoPackage serves all of them.
+void shareTable(const Ref<IPropertySet>& commonSet, const char* name, IUnknown* features, const std::string& folder) {
+    const auto dataset = queryAs<IDataset>(features);
+    Ref<IWorkspace> workspace;
+    VARIANT_BOOL isFolder = VARIANT_FALSE;
+    if (!dataset || failed(dataset->get_Workspace(workspace.out())) || !workspace ||
+        failed(workspace->IsDirectory(&isFolder)) || !isFolder)
+        return;
+    std::optional<Table> source;
+    if (failed(guarded([&] { source = tableBehind(features); }))) return;  // a host's own table
+    const Database base = Database::open(joinPath(folder, std::string(name) + ".gpkg"), Database::create);
+    Table copy = Database(base).createTable("Features", source->schema());
+    Transaction transaction(base);
+    Cursor rows = source->search();
+    for (Row row; rows.readNext(row);) copy.insert(row);
+    transaction.commit();
+    setProperty(commonSet.get(), name, TableSource(newTable(copy, newWorkspace(base))).value);
+}
+
 class ExportTrainingData final : public Object<ExportTrainingData, IExportTrainingData, IRasterCommandResults> {
 public:
     static constexpr Guid clsid = classes::ExportTrainingData;
@@ -215,7 +235,7 @@ public:
                 check(image.query<IRaster2>()->get_RasterDataset(dataset.out()));
                 image = rasterOf(dataset.get(), true);
             }
-            return give(result, run(image, features, commonSet, stays ? 0 : workers_, cancel));
+            return give(result, run(image, features, instances, commonSet, stays ? 0 : workers_, cancel));
         });
     }
     PROPERTY(int32_t, NumWorkers, workers_);
@@ -227,8 +247,8 @@ public:
     HRESULT Next(IUnknown** result) override { return result ? (*result = nullptr, S_FALSE) : E_POINTER; }
 
 private:
-    static Ref<IPropertySet> run(const Ref<IRaster>& raster, IUnknown* features, const Ref<IPropertySet>& commonSet,
-                                 int32_t workers, ITrackCancel* cancel) {
+    static Ref<IPropertySet> run(const Ref<IRaster>& raster, IUnknown* features, IUnknown* instances,
+                                 const Ref<IPropertySet>& commonSet, int32_t workers, ITrackCancel* cancel) {
         const GridGeometry grid = gridOf(raster.get());
         Ref<ISpatialReference> reference;
         check(raster.query<IRasterProps>()->get_SpatialReference(reference.out()));
@@ -264,6 +284,12 @@ private:
                         static_cast<double>(goesOn ? left->firstNumber() : nextNumber));
         setProperty(commonSet.get(), "NextTileIndex",
                     static_cast<double>(nextNumber));  // chips of earlier exports end here
+        ScratchFileHelper scratch;
+        if (workers > 1) {
+            const std::string shared = scratch.makeFolder("features_");
+            if (features) shareTable(commonSet, "FeatureClass", features, shared);
+            if (instances) shareTable(commonSet, "InstanceFeatureClass", instances, shared);
+        }
         const auto commands = create<IExportTrainingDataCommands>(classes::ExportTrainingDataCommands);
         // A fixed number, as chip numbers depend on the division into parts and must not depend on the machine.
         constexpr int32_t division = 8;
