@@ -33,11 +33,13 @@ double numberIn(const std::string& text) {
     return parts.empty() ? NAN : sum;
 }
 
-// Reads a number from an element or attribute of XMP, whatever namespace prefix the drone's maker uses.
+// Reads a number from an element or attribute of XMP, whatever namespace prefix the drone's maker uses, unless the name
+// has one.
 double numberIn(std::string_view xmp, const std::string& name) {
-    const size_t found = xmp.find(":" + name);
+    const std::string end = name.find(':') == name.npos ? ":" + name : name;
+    const size_t found = xmp.find(end);
     if (found == std::string_view::npos) return NAN;
-    const size_t from = xmp.find_first_of("0123456789-<", found + name.size() + 1);
+    const size_t from = xmp.find_first_of("0123456789-<", found + end.size());
     double number = 0;
     if (from == std::string_view::npos) return NAN;
     return readNumber(xmp.substr(from, xmp.find_first_not_of("0123456789-.", from) - from), number) ? number : NAN;
@@ -99,15 +101,25 @@ PhotoCamera PhotoCamera::fromMetadata(const std::map<std::string, std::string>& 
              "as on 35 mm film nor the resolution of the focal plane.");
     camera.focalLength = 1000 * lens.focalLength;
     camera.pixel = lens.film / std::max(columns, rows);
+    // The length on 35 mm film doesn't count that a photo was cropped. The calibrated one, in pixels, is closer, but holds
+    // for one position of a zoom lens.
+    const double widthOfCalibration =
+        2 * std::max(numberIn(xmp, "CalibratedOpticalCenterX"), numberIn(xmp, "CalibratedOpticalCenterY"));
+    const double calibratedPixel =
+        camera.focalLength / numberIn(xmp, "CalibratedFocalLength") * widthOfCalibration / std::max(columns, rows);
+    if (std::fabs(std::log(calibratedPixel / camera.pixel)) < 0.25) camera.pixel = calibratedPixel;
     // RelativeAltitude counts from the place of take-off, which may be a hill. A value that isn't positive says nothing
     // of the height above the ground, so a usual height is assumed.
-    const double told = numberIn(xmp, "RelativeAltitude"), above = told > 0 ? told : usualHeight;
+    const double told = valueOr(numberIn(xmp, "RelativeAltitude"), numberIn(xmp, "AboveGroundAltitude")),
+                 above = told > 0 ? told : usualHeight;
     const bool isBelowSea = text("GPSAltitudeRef").ends_with('1');
     camera.altitude = valueOr(number("GPSAltitude") * (isBelowSea ? -1 : 1), above),
     camera.ground = camera.altitude - above, camera.groundIsGuessed = !(told > 0);
     camera.roll = valueOr(numberIn(xmp, "GimbalRollDegree"), camera.roll);
     camera.pitch = valueOr(numberIn(xmp, "GimbalPitchDegree"), camera.pitch);
-    camera.heading = valueOr(numberIn(xmp, "GimbalYawDegree"), valueOr(number("GPSImgDirection"), camera.heading));
+    camera.heading = number("GPSImgDirection");
+    for (const char* name : {"Camera:Yaw", "CameraYawDegree", "GimbalYawDegree"})
+        camera.heading = valueOr(numberIn(xmp, name), camera.heading);
     constexpr double isCorrected = 50;  // by a base station, to centimetres
     if (numberIn(xmp, "RtkFlag") == isCorrected)
         camera.deviations = {numberIn(xmp, "RtkStdLon"), numberIn(xmp, "RtkStdLat"), numberIn(xmp, "RtkStdHgt")};

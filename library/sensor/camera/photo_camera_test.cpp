@@ -27,6 +27,11 @@ TEST(PhotoCamera, StandsWhereThePhotoSays) {
          "<a:RelativeAltitude>+50.0</a:RelativeAltitude>",
          90, 50, 200.5},
         {"<D b:RelativeAltitude=\"+50.0\" b:GimbalYawDegree=\"-90\" b:GimbalPitchDegree=\"-90\">", -90, 50, 200.5},
+        {"<D Camera:Yaw=\"90\" b:AboveGroundAltitude=\"50\">", 90, 50, 200.5},
+        // The calibration counts pixels of the camera, which has twice as many.
+        {"<D b:GimbalYawDegree=\"90\" b:RelativeAltitude=\"50\" b:CalibratedFocalLength=\"2200\" "
+         "b:CalibratedOpticalCenterX=\"1000\" b:CalibratedOpticalCenterY=\"500\">",
+         90, 50 / 1.1, 200.5},
         {"", 0.7, 300, -49.5},  // heading in grid north
         {"<D b:RelativeAltitude=\"-12.0\">", 0.7, 300, -49.5},
     };
