@@ -288,8 +288,8 @@ std::string emptyFolderAbove(const std::string& image) {
 
 // Tells whether other disks are mounted in a folder.
 bool holdsDisks(const std::filesystem::path& folder) {
-    struct stat own {
-    }, inner{};
+    struct stat own;
+    struct stat inner;
     if (stat(folder.c_str(), &own) != 0) return false;
     std::error_code none;
     return std::ranges::any_of(std::filesystem::directory_iterator(folder, none), [&](const auto& entry) {
