@@ -302,7 +302,7 @@ expect "a mosaic dataset of others, in the reference of the first" 0 '^2 added' 
 mkdir folder && cp half.img ramp.tif folder && echo text > folder/notes.txt && printf 'degrees.tif\r\n\n' > images.txt
 expect "a folder in place of its images, and a list" 0 '^3 added' "$vexa" mosaic Listed.qmd folder list=images.txt
 : > folder/torn.TIF
-expect "an empty image in a folder isn't passed over" 1 'folder/torn.TIF: .*1 of 3 images can.t be added' "$vexa" mosaic Listed.qmd folder
+expect "an empty image in a folder isn't passed over" 1 'folder/torn.TIF: .*not recognized' "$vexa" mosaic Listed.qmd folder
 expect "no mosaic dataset without images" 1 'none of the images can be opened. There is no .*none.tif' "$vexa" mosaic Town.qmd none.tif
 [ ! -e Town.qmd ] || { echo "a mosaic dataset without images was made"; wrong=1; }
 head -c $(($(stat -c %s ramp.tif) / 2)) ramp.tif > cut.tif
