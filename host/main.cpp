@@ -199,7 +199,8 @@ Clouds are excluded by the method points while they cover less than a sixth of t
        "one"},
       {"--prune", "", "remove images whose files are gone; without any IMAGE"}},
      R"(Images that are in the dataset already are updated, also if their folder was renamed. Photos without a
-georeference are placed by the GPS position in their metadata.
+georeference are placed by the GPS position in their metadata. If a camera writes a file for each band, make a mosaic
+dataset of each band.
 Where images overlap, the one that was added first lies on top: to show a newer year, make a new dataset, and name
 that year's folder first. Programs can change the order by IMosaicDefinition::put_OrderField.
 )"},

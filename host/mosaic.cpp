@@ -105,6 +105,8 @@ Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images, std:
         int count = 0;
     };
     std::map<std::string, Photos> zones;  // in an order that doesn't depend on that of the photos
+    std::set<std::array<double, 3>> places;
+    size_t photoCount = 0;
     for (const std::string& image : images)
         if (const auto camera = create<ICustomXform>(classes::FrameXform);
             camera->Initialize(Bstr(image), nullptr) == S_OK) {
@@ -113,7 +115,18 @@ Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images, std:
             check(reference->ExportToText(text.out()), "reading a reference");
             Photos& photos = zones[text.str()];
             if (++photos.count == 1) photos.reference = reference, photos.first = image;
+            Ref<IPoint> position;
+            std::array<double, 3> place{};
+            check(camera.query<IFrameXform>()->get_SensorPosition(position.out()), "reading a photo's place");
+            check(position->QueryCoords(&place[0], &place[1]), "reading a photo's place");
+            check(position->get_Z(&place[2]), "reading a photo's place");
+            places.insert(place);
+            ++photoCount;
         }
+    if (photoCount > 0 && photoCount >= 2 * places.size())
+        std::fprintf(stderr,
+                     "Photos share their places. If a camera writes a file for each band, make a mosaic dataset of "
+                     "each band.\n");
     const auto largest = std::ranges::max_element(zones, {}, [](const auto& zone) { return zone.second.count; });
     if (largest == zones.end()) return nullptr;
     source = largest->second.first;
@@ -130,16 +143,31 @@ std::string json(const Problems& problems) {
     return "[" + text + "]";
 }
 
+// Whether an image lies nowhere but in its own pixels, whose middles have whole numbers.
+bool liesInPixels(const std::string& image) {
+    Ref<IEnvelope> extent;
+    double left = 0, bottom = 0, right = 0, top = 0;
+    check(openRaster(image).query<IGeoDataset>()->get_Extent(extent.out()), "reading the extent");
+    check(extent->QueryCoords(&left, &bottom, &right, &top), "reading the extent");
+    return left == -0.5 && top == 0.5;
+}
+
 // Photos without a known position that were added to a catalog without a map reference, and why it isn't known.
 Problems lostPhotos(const std::string& path, const std::vector<std::string>& images,
                     const std::vector<std::string>& refused) {
     Problems result;
     if (refused.size() == images.size()) return result;  // the catalog may not exist yet
     if (!referenceText(referenceOf(openRaster(path)).get()).empty()) return result;
+    Problems silentImages;
     for (const std::string& image : images)
-        if (std::ranges::find(refused, image) == refused.end())
+        if (std::ranges::find(refused, image) == refused.end()) {
             if (const auto photo = photoPlaceOf(image); photo && !photo->problem.empty())
                 result.emplace_back(image, photo->problem);
+            else if (!photo && liesInPixels(image))
+                silentImages.emplace_back(image, "The image doesn't tell where it lies.");
+        }
+    // A single one may be a drawing or the first tile of a scan.
+    if (silentImages.size() > 1) result.insert(result.end(), silentImages.begin(), silentImages.end());
     return result;
 }
 
@@ -232,7 +260,7 @@ void print(const Outcome& outcome, const Listener& heard) {
     std::printf("%lld added", static_cast<long long>(outcome.addedCount));
     if (outcome.knownCount > 0) std::printf(", %lld were there already", static_cast<long long>(outcome.knownCount));
     if (!outcome.withoutPlace.empty())
-        std::printf("; %zu photos have no place and lie on one another, in pixels", outcome.withoutPlace.size());
+        std::printf("; %zu images have no place and lie on one another, in pixels", outcome.withoutPlace.size());
     std::printf("\n");
 }
 

@@ -319,7 +319,8 @@ std::optional<PhotoPlace> photoPlaceOf(const std::string& path) {
         Value value;
         return properties && properties->GetProperty(Bstr(name), value.out()) == S_OK;
     };
-    if (!tells("EXIF_Make") && !tells("EXIF_GPSLatitude")) return std::nullopt;
+    // GDAL doesn't tell who made the camera of a TIFF file.
+    if (!tells("EXIF_Make") && !tells("EXIF_GPSLatitude") && !tells("EXIF_DateTimeOriginal")) return std::nullopt;
     PhotoPlace place;
     const auto camera = create<IFrameXform>(classes::FrameXform);
     if (failed(camera.query<ICustomXform>()->Initialize(Bstr(path), nullptr))) {

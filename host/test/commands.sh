@@ -86,7 +86,8 @@ for photo in 1:9 2:15 3:15; do
     -mo "EXIF_GPSLongitude=(${photo#*:}) (0) (0)" ramp.bil "photo${photo%:*}.tif"
 done
 expect "a flight lies where most of its photos do" 0 'the reference of photo2.tif, EPSG:32633' "$vexa" mosaic zones.qmd photo?.tif
-rm -r zones.qmd* photo?.tif* far.tif* ramp.pix* cloud.tif* packed.tif.ovr
+expect "two bands of a flight" 0 'share their places.* make a mosaic dataset of each band' "$vexa" mosaic bands.qmd photo[23].tif
+rm -r zones.qmd* bands.qmd* photo?.tif* far.tif* ramp.pix* cloud.tif* packed.tif.ovr
 echo '[{"command": "CalculateStatistics", "Raster": "other.tif", "IgnoreValues": [5, 6]}, {"command": "Test", "Message": "hi", "Duration": 0}]' > batch.json
 expect "a batch" 0 'Test: hi' "$vexa" batch batch.json 2
 expect "a batch for scripts" 0 '"id": 1, "command": "CalculateStatistics", "succeeded": true' "$vexa" batch batch.json --json
@@ -124,7 +125,9 @@ printf 'NROWS 60\nNCOLS 60\nNBANDS 1\nNBITS 8\n' > spots.hdr
 gdal_translate -q -outsize 480 480 -r cubic -a_srs EPSG:32633 -a_ullr 500000 5500480 500480 5500000 spots.bil map.tif || exit 1
 gdal_translate -q -srcwin 100 80 300 300 -co PROFILE=BASELINE map.tif piece.tif && rm -f piece.tif.aux.xml || exit 1
 expect "an image that lies nowhere" 0 'lies in (500100|500099.9).* (5500100|5500099.9)' "$vexa" align piece.tif map.tif
-cp piece.tif nowhere.tif
+cp piece.tif nowhere.tif; cp piece.tif nowhere2.tif
+expect "images without any place" 0 '2 images have no place' "$vexa" mosaic pieces.qmd nowhere.tif nowhere2.tif
+rm pieces.qmd* nowhere2.tif*
 expect "a copy of it" 0 '^piece.png is written$' "$vexa" copy piece.tif piece.png
 expect "a copy, with GDAL set up for servers" 0 '^served.png is written$' \
   env GDAL_DISABLE_READDIR_ON_OPEN=EMPTY_DIR "$vexa" copy piece.tif served.png
