@@ -82,7 +82,7 @@ struct Outcome {
     std::vector<Untied> untiedParts;
     std::string heights;      // the DEM below the images; empty for level ground
     double hiddenPart = 0;    // the part of the images' area that the DEM doesn't cover
-    bool mayBeSteep = false;  // neighbours are far apart, which may be due to steep ground
+    bool mayBeHilly = false;  // neighbours lie apart, which may be due to hills
 };
 
 constexpr std::string_view isWrong = "[Error]";  // a message with this prefix makes the command fail
@@ -165,12 +165,14 @@ void print(const Outcome& outcome, const RegistrationTables& tables, ITable* poi
     if (corrections && countOf(corrections.get(), "ASSOCOBJECTID > 0 AND Raster IS NOT NULL") > 0)
         std::fprintf(
             stderr, "the colours were matched where the images lay before: run `vexa match` or `vexa balance` again\n");
-    if (outcome.mayBeSteep)
+    if (outcome.mayBeHilly)
         std::fprintf(
-            stderr,
-            "neighbours lie far apart: the ground is too steep to be shown as if it were level, or what images "
-            "tell of their places is wrong; `vexa surface` and `vexa adjust --heights` show steep ground as it "
-            "is\n");
+            stderr, "neighbours lie %s\n",
+            outcome.gaps->areTooLarge()
+                ? "far apart: the ground is too steep to be shown as if it were level, or what images tell of "
+                  "their places is wrong; `vexa surface` and `vexa adjust --heights` show steep ground as it is"
+                : "apart, as the ground isn't level, but shown as if it were; `vexa surface` and `vexa "
+                  "adjust --heights` show it as it is");
     if (outcome.hiddenPart > 0.005)
         std::fprintf(stderr, "%.0f %% of what the images show is hidden, as %s has no heights there\n",
                      100 * outcome.hiddenPart, outcome.heights.c_str());
@@ -311,10 +313,10 @@ void adjustMosaic(const Arguments& arguments) {
     for (auto& [id, reason] : outcome.leftOut)
         if (withOldPoints.contains(std::stoll(id))) reason = needsPoints;
     if (surface) outcome.hiddenPart = hiddenPartOf(catalog);
-    // On steep ground that is treated as level, images don't fit together, however well they are placed.
-    const bool isFar = outcome.gaps && outcome.gaps->areTooLarge();
-    outcome.mayBeSteep = isFar && !surface && type != "POLYORD0";
-    const std::string wrong = faultsIn(outcome, isFar && !outcome.mayBeSteep);
+    // On hilly ground that is treated as level, images don't fit together, however well they are placed.
+    const bool isFar = outcome.gaps && outcome.gaps->areTooLarge(), hasSensors = type != "POLYORD0";
+    outcome.mayBeHilly = outcome.gaps && outcome.gaps->areVisible() && !surface && hasSensors;
+    const std::string wrong = faultsIn(outcome, isFar && !outcome.mayBeHilly);
     if (arguments.json) {
         printJson(outcome, tables, wrong);
         if (!wrong.empty()) throw Answered(wrong);

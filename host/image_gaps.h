@@ -17,6 +17,8 @@ struct ImageGaps {
     double reach = 0;                      // metres from the centre of an image to its points (median)
     // Distances so large that the images don't form a map.
     bool areTooLarge() const { return usualGap > reach / 4; }
+    // Distances that are seen in the map. Over level ground, adjusted photos meet much better.
+    bool areVisible() const { return usualGap > reach / 100; }
 };
 std::optional<ImageGaps> gapsBetweenImages(const RegistrationTables& tables,
                                            const std::string& catalog);  // empty if no images share enough points
