@@ -2,6 +2,7 @@
 // points, and undoes it.
 #include "host/bands.h"
 #include "host/bar.h"
+#include "host/height_levels.h"
 #include "host/interrupt.h"
 #include "host/lost_photos.h"
 #include "host/image_gaps.h"
@@ -81,6 +82,7 @@ struct Outcome {
     std::optional<ImageGaps> gaps;
     std::vector<Untied> untiedParts;
     std::string heights;      // the DEM below the images; empty for level ground
+    double raisedBy = 0;      // metres by which the DEM was raised, as it counts from another level
     double hiddenPart = 0;    // the part of the images' area that the DEM doesn't cover
     bool mayBeHilly = false;  // neighbours lie apart, which may be due to hills
 };
@@ -113,7 +115,9 @@ void printJson(const Outcome& outcome, const RegistrationTables& tables, const s
         std::printf(", \"meeting\": {\"usual\": %s, \"most\": %s, \"images\": [%s, %s]}",
                     json(outcome.gaps->usualGap).c_str(), json(outcome.gaps->worstGap).c_str(),
                     quoted(outcome.gaps->worstPair[0]).c_str(), quoted(outcome.gaps->worstPair[1]).c_str());
-    if (!outcome.heights.empty()) std::printf(", \"hidden\": %s", json(outcome.hiddenPart).c_str());
+    if (!outcome.heights.empty())
+        std::printf(", \"raisedBy\": %s, \"hidden\": %s", json(outcome.raisedBy).c_str(),
+                    json(outcome.hiddenPart).c_str());
     if (!outcome.untiedParts.empty()) {
         std::string groups;
         for (const Untied& one : outcome.untiedParts)
@@ -173,6 +177,10 @@ void print(const Outcome& outcome, const RegistrationTables& tables, ITable* poi
                   "their places is wrong; `vexa surface` and `vexa adjust --heights` show steep ground as it is"
                 : "apart, as the ground isn't level, but shown as if it were; `vexa surface` and `vexa "
                   "adjust --heights` show it as it is");
+    if (outcome.raisedBy != 0)
+        std::fprintf(stderr, "%s counts heights from another level than the images: it lies %s m %s now\n",
+                     outcome.heights.c_str(), numberText(std::fabs(outcome.raisedBy), 0.1).c_str(),
+                     outcome.raisedBy > 0 ? "higher" : "lower");
     if (outcome.hiddenPart > 0.005)
         std::fprintf(stderr, "%.0f %% of what the images show is hidden, as %s has no heights there\n",
                      100 * outcome.hiddenPart, outcome.heights.c_str());
@@ -215,7 +223,7 @@ public:
         constexpr double noOffset = -9999;
         const Bar bar;
         check(registration->ApplyAdjustment(tables_.catalog().get(), nullptr, mode, solution, nullptr, surface_.get(),
-                                            noOffset, nullptr, nullptr, &interrupt_),
+                                            surface_ ? level.inImageUnits : noOffset, nullptr, nullptr, &interrupt_),
               "moving the images");
         // The pixel size of a photo on the ground depends on its height above the ground, so it has changed.
         if (bool isPlaced = false; !firstSensor(catalog_, isPlaced).empty())
@@ -224,6 +232,7 @@ public:
                   "measuring pixels on the ground");
     }
     const Ref<IImageOperation> registration = create<IImageOperation>(classes::ImageRegistration);
+    LevelDifference level;  // by which the DEM is raised
 
 private:
     const RegistrationTables& tables_;
@@ -255,7 +264,11 @@ void computeAndApply(ImageMover& images, const RegistrationTables& tables, ITabl
     const bool isOfPhotos = type == "Frame";
     // Satellites often look from one side only. Then the height of the ground comes from the DEM, since the images
     // don't determine it.
-    if (surface && type == "RPC") images.apply(byTransform, nullptr);
+    if (surface && type == "RPC") {
+        images.apply(byTransform, nullptr);
+        images.level = levelBelowScenes(catalog, points);
+        if (images.level.metres != 0) images.apply(byTransform, nullptr);
+    }
     // The calibration of a lens is seldom as good as the tie points, so it is refined. Parameters that the points don't
     // determine aren't changed.
     const Bstr options(isOfPhotos ? "CalibrateF=1;CalibratePP=1;CalibrateK=1" : "");
@@ -269,6 +282,9 @@ void computeAndApply(ImageMover& images, const RegistrationTables& tables, ITabl
     }
     // Removes a DEM that an earlier adjustment has set, since it would still be used.
     if (!surface && isOfPhotos && arePlacedOverDem(catalog)) images.apply(resetToFirstPlaces, nullptr);
+    if (surface && isOfPhotos)
+        images.level = levelBelowPhotos(catalog, surface, solutionPoints.table(),
+                                        solutionPoints.newRows("ImageID = 0 AND Status > 0"));
     images.apply(byTransform, solution.table());
     for (EarlierRows* rows : {&solution, &solutionPoints, &pairs}) rows->remove();
 }
@@ -309,7 +325,8 @@ void adjustMosaic(const Arguments& arguments) {
                     .leftOut = leftOutOf(images.registration.get()),
                     .gaps = gapsBetweenImages(tables, catalog),
                     .untiedParts = untiedGroups(tables),
-                    .heights = heights};
+                    .heights = heights,
+                    .raisedBy = images.level.metres};
     for (auto& [id, reason] : outcome.leftOut)
         if (withOldPoints.contains(std::stoll(id))) reason = needsPoints;
     if (surface) outcome.hiddenPart = hiddenPartOf(catalog);

@@ -58,6 +58,9 @@ public:
     }
     EarlierRows(const EarlierRows&) = delete;
     ITable* table() const { return table_.get(); }
+    std::string newRows(const std::string& condition) const {  // the SQL clause for those of the new run
+        return id_ + " > " + std::to_string(lastId_) + " AND " + condition;
+    }
     int64_t countNew(const std::string& condition) const;
     void remove(const std::string& condition = {}) {  // deletes all earlier rows, or those that fit the condition
         removeWhere(" <= ", condition.empty() ? condition : " AND " + condition);
@@ -148,7 +151,7 @@ inline std::vector<std::string> textsIn(IStringArray* array) {
 }
 
 inline int64_t EarlierRows::countNew(const std::string& condition) const {
-    return countOf(table_.get(), id_ + " > " + std::to_string(lastId_) + " AND " + condition);
+    return countOf(table_.get(), newRows(condition));
 }
 
 }  // namespace host

@@ -458,6 +458,9 @@ expect "images before an adjustment" 1 'there are no tie points yet' "$vexa" adj
 expect "an adjustment" 0 '^RMS: [0-9]\.[0-9]{1,2} pixels .*24 of 24 images adjusted; neighbours meet within' \
   bash -o pipefail -c '"$0" adjust flight/City.qmd | tr "\n" " "' "$vexa"
 "$vexa" surface flight/City.qmd heights.tif cellsize=2 >/dev/null
+gdal_translate -q -a_offset -30 heights.tif sunk.tif
+expect "heights from another level than those of photos" 0 'it lies 30 m higher now.* neighbours meet within 0\.[0-9]+ m' \
+  bash -o pipefail -c '"$0" adjust flight/City.qmd --heights sunk.tif 2>&1 | tr "\n" " "' "$vexa"
 here=$(basename "$folder")
 expect "photos over heights that end inside of them" 0 '^[1-9][0-9]* % of what the images show is hidden' \
   env -C .. "$vexa" adjust "$here/flight/City.qmd" --heights "$here/heights.tif"
