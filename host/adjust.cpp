@@ -137,6 +137,12 @@ const char* unitOfErrors(const std::string& catalog) {
     return metres == 1 ? "m" : "units of the map";
 }
 
+void warnOfHiddenPart(double hiddenPart, const std::string& heights) {
+    if (hiddenPart > 0.005)
+        std::fprintf(stderr, "%.0f %% of what the images show is hidden, as %s has no heights there\n",
+                     100 * hiddenPart, heights.c_str());
+}
+
 void print(const Outcome& outcome, const RegistrationTables& tables, ITable* points, const std::string& catalog) {
     for (const auto& [name, text] : outcome.messages)  // "Messages[1]" is "[Info]24 images ..."
         if (text.starts_with(isWrong)) continue;
@@ -181,9 +187,7 @@ void print(const Outcome& outcome, const RegistrationTables& tables, ITable* poi
         std::fprintf(stderr, "%s counts heights from another level than the images: it lies %s m %s now\n",
                      outcome.heights.c_str(), numberText(std::fabs(outcome.raisedBy), 0.1).c_str(),
                      outcome.raisedBy > 0 ? "higher" : "lower");
-    if (outcome.hiddenPart > 0.005)
-        std::fprintf(stderr, "%.0f %% of what the images show is hidden, as %s has no heights there\n",
-                     100 * outcome.hiddenPart, outcome.heights.c_str());
+    warnOfHiddenPart(outcome.hiddenPart, outcome.heights);
     std::printf("%lld of %lld images adjusted", static_cast<long long>(outcome.movedCount),
                 static_cast<long long>(outcome.imageCount));
     if (outcome.gaps)
@@ -253,6 +257,22 @@ void undoAdjustment(ImageMover& images, const RegistrationTables& tables, const 
                                   : "all others are back in their first places\n");
 }
 
+// Satellite images tell their places well enough to be shown over a DEM without any tie points.
+void layOverHeights(ImageMover& images, const RegistrationTables& tables, const std::string& catalog,
+                    const std::string& heights, bool json) {
+    images.apply(byTransform, nullptr);
+    const double hiddenPart = hiddenPartOf(catalog);
+    if (json) {
+        std::printf("{\"adjusted\": 0, \"images\": %lld, \"hidden\": %s}\n",
+                    static_cast<long long>(countOf(tables.catalog().get(), imagesInUse)),
+                    host::json(hiddenPart).c_str());
+        return;
+    }
+    warnOfHiddenPart(hiddenPart, heights);
+    std::printf("the images lie over %s now; to fit them to each other as well, run `vexa tiepoints` first\n",
+                heights.c_str());
+}
+
 // Computes an adjustment and moves the images accordingly. If this fails, the tables of the earlier adjustment are
 // restored.
 void computeAndApply(ImageMover& images, const RegistrationTables& tables, ITable* points, const std::string& catalog,
@@ -302,9 +322,10 @@ void adjustMosaic(const Arguments& arguments) {
     if (arguments.has("--undo")) return undoAdjustment(images, tables, lostImages, arguments.json);
 
     const Ref<ITable> points = tables.find(RegistrationTables::tiePoints);
-    if (!points || countOf(points.get(), "") == 0)
-        throw std::runtime_error("there are no tie points yet: `vexa tiepoints` finds them");
-    const std::string type = adjustmentOf(catalog);
+    const bool hasPoints = points && countOf(points.get(), "") > 0;
+    const std::string type = hasPoints || surface ? adjustmentOf(catalog) : "";
+    if (!hasPoints && type == "RPC") return layOverHeights(images, tables, catalog, heights, arguments.json);
+    if (!hasPoints) throw std::runtime_error("there are no tie points yet: `vexa tiepoints` finds them");
     const bool isOfPhotos = type == "Frame";  // other images are near their right places even without an adjustment
     const auto messages = create<IPropertySet>(classes::PropertySet);
     const std::set<int64_t> withOldPoints = imagesWithOldPoints(points.get());

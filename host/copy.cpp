@@ -2,9 +2,11 @@
 #include "host/bands.h"
 #include "host/bar.h"
 #include "host/command.h"
+#include "host/image_gaps.h"
 #include "host/interrupt.h"
 
 #include <vexa/formats.h>
+#include <vexa/mosaic.h>
 #include <vexa/packings.h>
 #include <vexa/persist.h>
 #include <vexa/raster_dataset.h>
@@ -125,6 +127,19 @@ void placeOnGround(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raste
         check(transform.query<ISensorXform>()->put_CorrectGeoid(VARIANT_TRUE), "taking the heights");
     if (!sensor.empty()) transform = alignedOverHeights(raster, transform);
     check(raster.query<IRaster2>()->put_GeodataXform(transform.get()), "placing the raster");
+}
+
+// The images of a mosaic dataset get the heights of their ground from `vexa adjust`, not while they are copied.
+void checkHeightsInMosaic(const std::string& source, const Ref<IRasterDataset>& dataset, const Arguments& arguments) {
+    if (!dataset.query<IMosaicDataset>()) return;
+    if (arguments.has("dem"))
+        throw Usage("dem is for single images; `vexa adjust --heights` puts those of a mosaic dataset over a model");
+    const std::vector<std::string> images = itemsOf(source);
+    if (images.empty() || !modelIn(transformOf(openRaster(images[0]))).query<IRPCXform>() || arePlacedOverDem(source))
+        return;
+    std::fprintf(stderr,
+                 "The images are placed by rational polynomials (RPC), as if the ground were level; `vexa adjust "
+                 "--heights` puts them over an elevation model.\n");
 }
 
 // The size of square cells in another reference that keeps the resolution along the raster's diagonal.
@@ -438,6 +453,7 @@ void copyRaster(const Arguments& arguments) {
     if (const Variables variables = variablesIn(arguments.words[0], dataset);
         !variables.shownName.empty() && !variables.otherNames.empty())
         std::fprintf(stderr, "This copies %s.\n", text(variables, 5).c_str());
+    checkHeightsInMosaic(arguments.words[0], dataset, arguments);
     Ref<IRaster> raster;
     check(dataset->CreateDefaultRaster(raster.out()), "reading the raster");
     if (isJpeg(target, arguments)) maskByOpacity(dataset, raster, false);

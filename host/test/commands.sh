@@ -139,6 +139,10 @@ gdal_create -q -ot Int16 -outsize 48 48 -burn 100 -a_srs EPSG:32633 -a_ullr 5000
 gdal_create -q -ot Int16 -outsize 48 48 -burn 100 -a_srs EPSG:32633+3855 -a_ullr 499900 5500680 500680 5499900 sea_level.tif
 expect "heights above the sea, which lies 45 m above the ellipsoid" 0 'Upper Left +\( *500099.9[0-9]*, 5500500.1' bash -c \
   '"$0" copy leaning.vrt above.tif dem=sea_level.tif reference=EPSG:32633 cellsize=1 > /dev/null && gdalinfo above.tif' "$vexa"
+"$vexa" mosaic Scenes.qmd leaning.vrt >/dev/null 2>&1
+expect "a mosaic of satellite images over level ground" 0 'as if the ground were level' "$vexa" copy Scenes.qmd scenes.tif
+expect "it gets its heights by another command" 2 'adjust --heights' "$vexa" copy Scenes.qmd x.tif dem=high.tif
+expect "which needs no tie points" 0 'the images lie over high.tif' "$vexa" adjust Scenes.qmd --heights high.tif
 expect "a satellite image over level ground" 0 'now lies in' "$vexa" align leaning.vrt map.tif
 expect "it stays there over true heights" 0 'is written' "$vexa" copy leaning.vrt grounded.tif dem=high.tif reference=EPSG:32633 cellsize=1
 expect "in the reference that was asked for" 0 '"EPSG:32633", "heights": null' "$vexa" info grounded.tif --json
