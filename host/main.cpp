@@ -22,9 +22,11 @@ const host::Command commands[] = {
      {{"--heights", "RASTER",
        "an elevation model of the ground, for example made by `vexa surface`. Without it, the ground is taken as level "
        "below each photo. Photos are only shown where the model has heights; `vexa surface` can extend it by "
-       "fill=RASTER. Its heights are in metres, unless its vertical reference tells another unit"},
+       "fill=RASTER. Its heights are in metres, unless its vertical reference tells another unit. If they count from "
+       "another level than the images, the model is raised or lowered as a whole"},
       {"--undo", "", "move the images back to where they were before the first adjustment"}},
      R"(Run `vexa tiepoints` first. Control points are used as well, if the dataset has some.
+Satellite images can be shown over an elevation model by --heights without tie points, too.
 Photos whose place can't be computed are hidden until the next adjustment, or until --undo.
 The command fails, and says why, if the images don't fit together or the whole mosaic is tilted.
 )"},
