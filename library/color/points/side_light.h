@@ -1,9 +1,11 @@
-// Finds light from one side, as from a low sun, which makes every image brighter on that side. Overlaps alone can't tell
-// it from exposures that rise from image to image: both make the images' levels rise evenly. But where one is taken for
-// the other, exposures and ground seem to change against each other, from one end of the map to the other, as no real
-// ones do. So this looks for the light with which both vary in a likely way: the ground from place to place, exposures
-// from photo to photo, and together for photos that were taken soon after each other. Where nothing tells light from
-// exposures it stays near 0.
+// Finds light from one side, as from a low sun, which makes every image brighter on that side. Where two images overlap,
+// the bright side of one meets the dark side of the next. So each image seems to be darker than the one before it, exactly
+// as if exposures fell from image to image, and overlaps alone can't tell which it is.
+//
+// The map as a whole can. Where light is taken for exposures, these seem to fall from one end of the map to the other,
+// while the ground seems to become brighter by as much; where exposures are taken for light, it is the other way round.
+// Real exposures and real ground don't vary like this. So this looks for the light with which both vary in a likely way
+// (likely_causes.h). Where nothing tells light from exposures it stays near 0.
 #pragma once
 
 #include "color/points/point_adjustment.h"
