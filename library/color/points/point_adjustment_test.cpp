@@ -214,17 +214,15 @@ TEST(PointAdjustment, ContrastBringsNoLightBack) {
     }
 }
 
-// Strips of a flight may differ in exposure, or lie below clouds. That must not be taken for light from one side, which
-// would make one end of the map much brighter than the other.
-TEST(PointAdjustment, StripsBelowCloudsAreNoSun) {
+// Strips of a flight may differ in exposure, or lie below clouds, and half of a map may be of another year. That must not
+// be taken for light from one side, which would make one end of the map much brighter than the other.
+void expectNoSun(const std::function<double(int32_t column, int32_t row)>& exposureOf) {
     constexpr int32_t columns = 10, rows = 6;
     constexpr double step = 0.7;
-    const std::vector<double> exposures{0.85, 1.1, 0.9, 1, 1.2, 1.15};
+    const auto groundAt = [](double x, double y) { return 0.4 + 0.15 * std::sin(2 * x) * std::cos(1.6 * y); };
     const auto seen = [&](int32_t image, double x, double y) {
-        const double east = x - step * (image % columns), south = y - step * (image / columns),
-                     ground = 0.4 + 0.08 * std::sin(5 * x) * std::cos(4 * y);
-        return ColorSight{image, east, south,
-                          ground * exposures[static_cast<size_t>(image / columns)] * (1 + 0.02 * std::sin(image))};
+        const double exposure = exposureOf(image % columns, image / columns) * (1 + 0.02 * std::sin(image));
+        return ColorSight{image, x - step * (image % columns), y - step * (image / columns), groundAt(x, y) * exposure};
     };
     std::vector<ImagePosition> positions;
     for (int32_t image = 0; image < columns * rows; ++image)
@@ -240,11 +238,17 @@ TEST(PointAdjustment, StripsBelowCloudsAreNoSun) {
         }
     const Match match(points, positions);
     const auto shown = [&](int32_t image) {
-        const ColorSight sight = seen(image, step * (image % columns), step * (image / columns));
-        return match.valueOf(sight) /
-               (0.4 + 0.08 * std::sin(5 * step * (image % columns)) * std::cos(4 * step * (image / columns)));
+        const double x = step * (image % columns), y = step * (image / columns);
+        return match.valueOf(seen(image, x, y)) / groundAt(x, y);
     };
     EXPECT_NEAR(shown(columns * rows - 1) / shown(0), 1, 0.1);
+}
+TEST(PointAdjustment, StripsBelowCloudsAreNoSun) {
+    const std::vector<double> exposures{0.85, 1.1, 0.9, 1, 1.2, 1.15};
+    expectNoSun([&](int32_t, int32_t row) { return exposures[static_cast<size_t>(row)]; });
+}
+TEST(PointAdjustment, AnotherYearIsNoSun) {
+    expectNoSun([](int32_t column, int32_t) { return column < 5 ? 1 : 1.25; });
 }
 
 // Differences on water or snow are light and noise, and must not be used to measure contrast.

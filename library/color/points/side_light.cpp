@@ -139,7 +139,7 @@ std::vector<Eigen::Vector2d> findLight(std::vector<SharedPlace> points, const st
     std::vector<double> times;
     for (const ImagePosition& image : images) times.push_back(image.time);
     const std::vector<int32_t> groupOf = connectedImages(points, images.size());
-    std::vector<ImageGroup> groups = groupsIn(groupOf, times);
+    std::vector<ImageGroup> groups = groupsIn(groupOf, likelyTimes(times, points));
     Explained brightness = effectsOfCauses(points, groupOf, images, ask);
 
     // Strong light distorts the levels from which it is found. So the second round finds it from images without most of
