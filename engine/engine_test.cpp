@@ -263,6 +263,21 @@ TEST(Engine, KeepsLensesThatFewPhotosDontSettle) {
     }
 }
 
+// Its description has 875 pixels, and the truth is 700. Few points contradict that only a little.
+TEST(Engine, FindsAFocalLengthThatWasToldWrongForFewPhotos) {
+    Json few = descriptionOf({.options = {{"CalibrateF", "1"}}, .focalLength = 875, .controls = false, .exact = 1});
+    few["images"].erase(few["images"].begin() + 5, few["images"].end());
+    for (Json& image : few["images"]) {
+        Json points = Json::array();
+        for (const Json& point : image["tiepoints"])
+            if (point["pointId"].get<int>() % 32 == 0) points.push_back(point);
+        image["tiepoints"] = points;
+    }
+    std::string points;
+    for (const Json& image : solutionOf(few, points)["adjustments"])
+        EXPECT_NEAR(image["XF"]["interior elements"]["f"].get<double>(), TestBlock::focalLength * pixel, 0.5);
+}
+
 // A brighter copy of a photo shares more points with it than any neighbour does, and none of these points tells where
 // the ground is.
 TEST(Engine, AdjustsPhotosThatWereTakenInOnePlace) {

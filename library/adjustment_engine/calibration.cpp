@@ -35,19 +35,19 @@ void placeSeenPoints(Block& block, const std::vector<KnownPlace>& known) {
 
 std::optional<Block> withToldFocalLengths(const Block& adjusted, const Block& start, const BundleOptions& options,
                                           const std::vector<BlockCamera>& toldCameras) {
-    constexpr double usualChange = 0.05;
+    constexpr double usualChange = 0.05, usualError = 0.1;
     constexpr double likely = 4;  // in standard deviations
     Block found = adjusted, told = start;
     BundleOptions toldOptions = options;
-    bool hasMoved = false;
+    double largestChange = 0;
     for (size_t c = 0; c < options.cameras.size(); ++c) {
-        const double toldLength = toldCameras[c].focalLength;
-        if (std::abs(found.cameras[c].focalLength - toldLength) <= usualChange * toldLength) continue;
+        const double toldLength = toldCameras[c].focalLength, foundLength = found.cameras[c].focalLength;
+        if (std::abs(foundLength - toldLength) <= usualChange * toldLength) continue;
         told.cameras[c].focalLength = toldLength;
         toldOptions.cameras[c][BundleOptions::focalLength] = 0;
-        hasMoved = true;
+        largestChange = std::max(largestChange, std::abs(std::log(foundLength / toldLength)));
     }
-    if (!hasMoved) return std::nullopt;
+    if (largestChange == 0) return std::nullopt;
 
     try {
         constexpr double hopeless = 20;  // in pixels: such places are wrong with any focal length
@@ -62,7 +62,8 @@ std::optional<Block> withToldFocalLengths(const Block& adjusted, const Block& st
             found.sights[i].isUsed = toldInCommon.sights[i].isUsed = found.sights[i].isUsed && told.sights[i].isUsed;
         const double more =
             contradictionOf(std::move(toldInCommon), common) - contradictionOf(std::move(found), common);
-        if (!(more <= likely * likely)) return std::nullopt;
+        // A small change is likely by itself, and needs less to speak for it than a large one.
+        if (!(more <= std::pow(std::min(largestChange / usualError, likely), 2))) return std::nullopt;
         return told;
     } catch (const Failure& failure) {
         if (failure.code() != E_INVALIDARG) throw;

@@ -22,7 +22,7 @@ void release(const InteriorPart& part, const BlockCamera& camera, BundleOptions:
 
 // Many wrong sights can pull focal lengths far away, and the ground with them. Where one has moved by more than 5 %,
 // this adjusts the block from its `start` with the told ones. Returns nothing where none has, or where sights, places or
-// angles contradict the told ones.
+// angles contradict the told ones by more than the change itself is unlikely.
 std::optional<Block> withToldFocalLengths(const Block& adjusted, const Block& start, const BundleOptions& options,
                                           const std::vector<BlockCamera>& toldCameras);
 
