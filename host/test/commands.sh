@@ -444,6 +444,10 @@ expect "cells that aren't square, in their own reference" 0 '' "$vexa" copy flat
 expect "their size" 0 'Pixel Size = \(10.0*,-20.0*\)' gdalinfo kept.tif
 expect "a tilted raster in other cells" 0 '' "$vexa" copy tilted.vrt upright.tif cellsize=5
 expect "its place" 0 'Origin = \(500000.0*,5500080.0*\)' gdalinfo upright.tif
+gdal_create -q -ot Float32 -bands 2 -outsize 9 9 -burn 5 -a_srs EPSG:32633 -a_ullr 500000 5500009 500009 5500000 warm.tif
+gdal_translate -q -of VRT warm.tif warm.vrt && sed -i 's|<VRTRasterBand .*|&<Description>warmth</Description>|' warm.vrt
+expect "names of bands are in the file alone" 0 'Description = warmth' bash -c \
+  '"$0" copy warm.vrt named.tif reference=EPSG:4326 >/dev/null && [ ! -e named.tif.aux.xml ] && gdalinfo named.tif' "$vexa"
 expect "a tilted raster projected" 0 '' "$vexa" copy tilted.vrt projected.tif reference=EPSG:4326
 "$block" flight 40 displaced
 expect "a misspelt option of tie points" 2 'no option "ReduceLimt=10"' "$vexa" tiepoints flight/City.qmd ReduceLimt=10
