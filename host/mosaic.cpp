@@ -259,7 +259,8 @@ void print(const Outcome& outcome, const Listener& heard) {
         std::fprintf(stderr, "%s: %s\n", image.c_str(), reason.c_str());
     std::printf("%lld added", static_cast<long long>(outcome.addedCount));
     if (outcome.knownCount > 0) std::printf(", %lld were there already", static_cast<long long>(outcome.knownCount));
-    if (!outcome.withoutPlace.empty())
+    if (outcome.withoutPlace.size() == 1) std::printf("; 1 image has no place, and lies in its own pixels");
+    else if (!outcome.withoutPlace.empty())
         std::printf("; %zu images have no place and lie on one another, in pixels", outcome.withoutPlace.size());
     std::printf("\n");
 }
