@@ -25,6 +25,7 @@
 #include "platform/mosaic/mosaic_definition.h"
 #include "platform/mosaic/photo_height.h"
 #include "platform/raster_store/products/acquisition_date.h"
+#include "platform/raster_store/products/exif_number.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/products/sensor_product.h"
@@ -160,14 +161,18 @@ bool hasOtherExtent(const RasterInfo& before, const RasterInfo& now) {
                    std::min(std::abs(grid.cellWidth), std::abs(grid.cellHeight)));
 }
 
-// Tells whether another place was written into a photo that only its camera puts into the map.
+// Tells whether another place was written into a photo that only its camera puts into the map. Programs that edit photos
+// write the same place in other words: with decimal minutes, rounded to a tenth of a metre.
 bool wasTakenElsewhere(const ItemRecord& oldRecord, const ItemRecord& newRecord) {
     if (newRecord.raster.transform || !UnpackObject(newRecord.xform).query<IFrameXform>()) return false;
-    return std::ranges::any_of(std::array{"EXIF_GPSLatitude", "EXIF_GPSLongitude", "EXIF_GPSAltitude"}, [&](auto name) {
+    const auto differs = [&](const char* name, double tolerance) {
         const auto before = oldRecord.properties.find(name), now = newRecord.properties.find(name);
         return before != oldRecord.properties.end() && now != newRecord.properties.end() &&
-               before->second.text() != now->second.text();
-    });
+               std::abs(exifNumber(before->second.text()) - exifNumber(now->second.text())) > tolerance;
+    };
+    constexpr double degrees = 1e-6, metres = 0.1;
+    return differs("EXIF_GPSLatitude", degrees) || differs("EXIF_GPSLongitude", degrees) ||
+           differs("EXIF_GPSAltitude", metres);
 }
 
 // Tells whether an image still has the pixels and the description that its row had, whatever became of its statistics

@@ -9,6 +9,7 @@
 #include "platform/geometry/projection.h"
 #include "platform/geometry/utm.h"
 #include "platform/mosaic/photo_height.h"
+#include "platform/raster_store/products/exif_number.h"
 #include "platform/raster_store/raster_source.h"
 #include "sensor/camera/camera_database.h"
 
@@ -19,19 +20,6 @@ namespace vexa {
 namespace {
 
 constexpr double usualHeight = 300;  // metres above the ground, for photos that don't tell their height
-
-// Reads a number from EXIF. Numbers stand in brackets; degrees, minutes and seconds are three numbers.
-double numberIn(const std::string& text) {
-    double sum = 0, unit = 1;
-    const std::vector<std::string> parts = splitList(text, "() ");
-    for (const std::string& part : parts) {
-        double number = 0;
-        if (!readNumber(part, number)) return NAN;
-        sum += number * unit;
-        unit /= 60;
-    }
-    return parts.empty() ? NAN : sum;
-}
 
 // Reads a number from an element or attribute of XMP, whatever namespace prefix the drone's maker uses, unless the name
 // has one.
@@ -84,7 +72,7 @@ PhotoCamera PhotoCamera::fromMetadata(const std::map<std::string, std::string>& 
         const auto found = exif.find(std::string("EXIF_") + name);
         return found == exif.end() ? std::string() : found->second;
     };
-    const auto number = [&](const char* name) { return numberIn(text(name)); };
+    const auto number = [&](const char* name) { return exifNumber(text(name)); };
     const auto valueOr = [](double value, double otherwise) { return std::isnan(value) ? otherwise : value; };
 
     PhotoCamera camera{.columns = columns, .rows = rows, .name = cameraName(text("Make"), text("Model"))};
