@@ -166,11 +166,15 @@ TEST_F(AdjustmentTest, PutsImagesWhereTheGroundIsAndBack) {
     SolutionTable(solution_.get()).insert({.image = 2, .rms = 0.25});
     SolutionTable(solution_.get()).insert({.image = 3, .rms = noPlaceRMS});
     SolutionTable(solution_.get()).insert({.image = 4, .rms = 0.25, .data = {1, 2, 3}});
+    const Ref<IFrameXform5> upwards = testCamera(4);
+    check(upwards->PutOrientationAngles(107, 0, 0, VARIANT_TRUE));
+    SolutionTable(solution_.get()).insert({.image = 5, .rms = 0.25, .data = PackObject(upwards.get()).list<uint8_t>()});
     const auto leftOut = applyAdjustment(
-        job(), {.catalog = city.get(), .filter = newQueryFilter("OBJECTID < 5").get(), .solution = solution_.get()});
+        job(), {.catalog = city.get(), .filter = newQueryFilter("OBJECTID < 6").get(), .solution = solution_.get()});
     EXPECT_EQ(property(leftOut.get(), "2").text(), "The solution has no model for it.");
     EXPECT_FALSE(property(leftOut.get(), "3").empty());
     EXPECT_FALSE(property(leftOut.get(), "4").empty());
+    EXPECT_FALSE(property(leftOut.get(), "5").empty());
     EXPECT_TRUE(property(leftOut.get(), "1").empty());
     {
         const auto ofCity = turnFor(CatalogImages(city.get()).table()),

@@ -186,10 +186,16 @@ private:
         }
         keepQuality(dataset.query<IRasterKeyProperties>(), solution);
         const double level = solution ? solution->level : NAN;
-        if (applyAdjustmentXform(job_, dataset.get(), model.get(), application_.mode, application_.elevation,
-                                 application_.zOffset, level) != S_OK) {
-            if (!resets_) leaveOut(image, "It has no transform that can be adjusted.");
-            return;
+        try {
+            if (applyAdjustmentXform(job_, dataset.get(), model.get(), application_.mode, application_.elevation,
+                                     application_.zOffset, level) != S_OK) {
+                if (!resets_) leaveOut(image, "It has no transform that can be adjusted.");
+                return;
+            }
+        } catch (const Failure& failure) {
+            // The points may turn a photo so far up that it shows no ground. All others lie where they should.
+            if (resets_ || failure.code() != E_FAIL || !model.query<IFrameXform5>()) throw;
+            return leaveOut(image, failure.text());
         }
         if (solution) setAlignment(change, adjusted);
         if (resets_) setAlignment(change, notAdjusted);
