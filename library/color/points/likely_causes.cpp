@@ -12,12 +12,12 @@ namespace {
 
 using CauseSquares = Eigen::Matrix<double, causeCount, causeCount>;
 
-// The logarithm of the probability of some values, as a function of their causes: constant + causes · sums - causes ·
-// squares · causes / 2.
+// The logarithm of the probability of some values. It depends on the causes like a parabola:
+// constant + causes · slope - causes · curvature · causes / 2.
 struct Likelihood {
     double constant;
-    Causes sums;
-    CauseSquares squares;
+    Causes slope;
+    CauseSquares curvature;
 };
 
 // How much values may vary together in near images, and the logarithm of the probability of that.
@@ -30,8 +30,9 @@ struct Shared {
 std::vector<Likelihood> likelihoodsOf(const CausedValues& values, const Eigen::MatrixXd& distances,
                                       std::initializer_list<double> reaches,
                                       std::initializer_list<Shared> sharedParts) {
-    Eigen::MatrixXd columns(values.rows(), causeCount + 2);
-    columns << values, Eigen::VectorXd::Ones(values.rows());
+    const Eigen::Index images = values.measured.size(), meanColumn = 1 + causeCount;
+    Eigen::MatrixXd columns(images, meanColumn + 1);
+    columns << values.measured, values.effects, Eigen::VectorXd::Ones(images);
     std::vector<Likelihood> likelihoods;
     for (const double reach : reaches)
         for (const Shared& shared : sharedParts)
@@ -39,14 +40,15 @@ std::vector<Likelihood> likelihoodsOf(const CausedValues& values, const Eigen::M
                 Eigen::MatrixXd covariance = shared.variation * shared.variation * (-distances / reach).array().exp();
                 covariance.diagonal().array() += own * own;
                 const Eigen::LLT<Eigen::MatrixXd> root(covariance);
-                const Eigen::MatrixXd white = root.matrixL().solve(columns);
-                Eigen::MatrixXd squares = white.transpose() * white;
-                // The mean is unknown.
-                const Eigen::VectorXd mean = squares.col(causeCount + 1);
-                squares -= mean * mean.transpose() / mean[causeCount + 1];
+                // Combines the images so that each row varies by 1, independently of the others.
+                const Eigen::MatrixXd independent = root.matrixL().solve(columns);
+                Eigen::MatrixXd squares = independent.transpose() * independent;
+                // Any mean is as likely as another, so it tells nothing of the causes.
+                const Eigen::VectorXd mean = squares.col(meanColumn);
+                squares -= mean * mean.transpose() / mean[meanColumn];
                 likelihoods.push_back(
                     {shared.logProbability - squares(0, 0) / 2 - root.matrixLLT().diagonal().array().log().sum() -
-                         std::log(mean[causeCount + 1]) / 2,
+                         std::log(mean[meanColumn]) / 2,
                      squares.block<causeCount, 1>(1, 0), squares.block<causeCount, causeCount>(1, 1)});
             }
     return likelihoods;
@@ -61,16 +63,19 @@ Causes meanCauses(const std::vector<Likelihood>& ofLevels, const std::vector<Lik
     Causes sum = Causes::Zero();
     double weights = 0, best = -INFINITY;
     for (const auto& [strength, probability] : usualLight) {
-        Causes precision = Causes::Constant(1 / (strength * strength)), expected = Causes::Zero();
-        precision[lightKinds] = 1 / (toneSpread * toneSpread);
-        expected[lightKinds] = usualTone * precision[lightKinds];
+        // What is usual depends on the causes like a parabola, too.
+        Causes usualCurvature = Causes::Constant(1 / (strength * strength)), usualSlope = Causes::Zero();
+        usualCurvature[recordedExposure] = 1 / (toneSpread * toneSpread);
+        usualSlope[recordedExposure] = usualTone * usualCurvature[recordedExposure];
         for (const Likelihood& levels : ofLevels)
             for (const Likelihood& ground : ofGround) {
-                const Eigen::LLT<CauseSquares> root(levels.squares + ground.squares +
-                                                    CauseSquares(precision.asDiagonal()));
-                const Causes sums = levels.sums + ground.sums + expected, causes = root.solve(sums);
-                const double fit = std::log(probability) + levels.constant + ground.constant + causes.dot(sums) / 2 +
-                                   precision.array().log().sum() / 2 - root.matrixLLT().diagonal().array().log().sum();
+                const Eigen::LLT<CauseSquares> root(levels.curvature + ground.curvature +
+                                                    CauseSquares(usualCurvature.asDiagonal()));
+                const Causes slope = levels.slope + ground.slope + usualSlope, causes = root.solve(slope);
+                // The logarithm of this combination's probability, whatever the causes are.
+                const double fit = std::log(probability) + levels.constant + ground.constant + causes.dot(slope) / 2 +
+                                   usualCurvature.array().log().sum() / 2 -
+                                   root.matrixLLT().diagonal().array().log().sum();
                 if (fit > best) {  // weights are relative to the best fit, as they would be too small for a number
                     sum *= std::exp(best - fit);
                     weights *= std::exp(best - fit);
@@ -87,15 +92,18 @@ Causes meanCauses(const std::vector<Likelihood>& ofLevels, const std::vector<Lik
 
 Causes likelyCauses(const CausedValues& levels, const CausedValues& ground, const Eigen::MatrixXd& breaks,
                     const Eigen::MatrixXd& distances) {
-    // Exposures seldom change much from strip to strip, while the ground may well be darker at one end. Cameras may set
-    // them by the ground: then only what the levels are beyond that varies by itself.
+    // Exposures seldom change much from strip to strip, while the ground may well be darker at one end. Automatic cameras
+    // make bright ground darker, by half or all that it is brighter: only without that do exposures vary by themselves.
     std::vector<Likelihood> ofLevels;
-    for (const auto& [automatic, logProbability] : {std::pair(0.0, 0.0), std::pair(0.5, -2.0), std::pair(1.0, -2.0)})
-        for (Likelihood& one : likelihoodsOf(levels + automatic * ground, breaks, {4, 16, 64},
-                                             {{0, 0}, {0.02, -2}, {0.06, -4}, {0.2, -6}})) {
+    for (const auto& [automatic, logProbability] : {std::pair(0.0, 0.0), std::pair(0.5, -2.0), std::pair(1.0, -2.0)}) {
+        const CausedValues exposures{levels.measured + automatic * ground.measured,
+                                     levels.effects + automatic * ground.effects};
+        for (Likelihood& one :
+             likelihoodsOf(exposures, breaks, {4, 16, 64}, {{0, 0}, {0.02, -2}, {0.06, -4}, {0.2, -6}})) {
             one.constant += logProbability;
             ofLevels.push_back(one);
         }
+    }
     return meanCauses(ofLevels,
                       likelihoodsOf(ground, distances, {16, 64}, {{0, 0}, {0.02, 0}, {0.06, 0}, {0.2, 0}, {0.6, 0}}));
 }

@@ -7,11 +7,14 @@
 
 namespace vexa {
 
-constexpr Eigen::Index lightKinds = 6, causeCount = lightKinds + 1;  // the last cause is the recorded exposure
-using Causes = Eigen::Vector<double, causeCount>;                    // the strength of each
+constexpr Eigen::Index lightKinds = 6, recordedExposure = lightKinds, causeCount = lightKinds + 1;
+using Causes = Eigen::Vector<double, causeCount>;  // the strength of each
 
-// One row for each image: a measured value, then what a unit of each cause adds to it.
-using CausedValues = Eigen::Matrix<double, Eigen::Dynamic, 1 + causeCount>;
+// With a row for each image: a measured value, and what a unit of each cause adds to it.
+struct CausedValues {
+    Eigen::VectorXd measured;
+    Eigen::Matrix<double, Eigen::Dynamic, causeCount> effects;
+};
 
 // `levels` tell how much brighter each image is than the others, and `ground` how bright the ground is that it shows. Both
 // are fractions of the mean brightness. `breaks` between images are counted in photos, `distances` in halves of an image.

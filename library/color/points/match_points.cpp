@@ -72,7 +72,7 @@ public:
         const std::vector<bool> isOdd = oddPlaces(ask);
         const std::vector<Eigen::Vector2d> light =
             surface_ == ConstantSurface ? std::vector<Eigen::Vector2d>(images_.size(), Eigen::Vector2d::Zero())
-                                        : findLight(sumsOfColors(isOdd), isHeld_, positions(), ask);
+                                        : findLight(sumsOfColors(isOdd), isHeld_, captures(), ask);
         for (size_t band = 0; band < bands; ++band)
             if (!mosaic_.tellsOpacity[band]) solve(band, isOdd, light, models, ask);
         std::vector<CorrectionRow> rows;
@@ -142,20 +142,20 @@ private:
     }
 
     // Exposures are relative to the mean of the images of the same group and camera; 0 where some of these have none.
-    std::vector<ImagePosition> positions() const {
+    std::vector<ImageCapture> captures() const {
         std::map<std::pair<int32_t, int32_t>, std::pair<double, double>> sums;  // sum and count
         const auto sumOf = [&](size_t image) -> auto& { return sums[{groups_[image], images_[image].camera}]; };
         for (size_t image = 0; image < images_.size(); ++image) {
             sumOf(image).first += images_[image].exposure;
             ++sumOf(image).second;
         }
-        std::vector<ImagePosition> positions;
+        std::vector<ImageCapture> captures;
         for (size_t image = 0; image < images_.size(); ++image) {
             const auto [sum, count] = sumOf(image);
-            positions.push_back(
+            captures.push_back(
                 {middles_[image], std::isfinite(sum) ? images_[image].exposure - sum / count : 0, images_[image].time});
         }
-        return positions;
+        return captures;
     }
 
     void follow(size_t model) {

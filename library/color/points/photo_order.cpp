@@ -9,8 +9,9 @@ namespace vexa {
 namespace {
 
 // The campaign of each image, by number. Images belong together if there is a way from one to the other, from neighbour to
-// neighbour, without a jump in brightness. Neighbours are the two images that see a place nearest to their centres.
-std::vector<int32_t> campaignsOf(std::vector<SharedPlace> points, size_t images) {
+// neighbour, without a jump in brightness. Neighbours are the two images that see a place nearest to their centres, where
+// light from one side matters least.
+std::vector<int32_t> campaignsOf(std::vector<SharedPlace> points, size_t imageCount) {
     constexpr double jump = 4;  // as a multiple of the usual difference between neighbours
     constexpr double leastUsual = 0.01;
     struct Neighbours {
@@ -30,11 +31,11 @@ std::vector<int32_t> campaignsOf(std::vector<SharedPlace> points, size_t images)
     std::vector<double> differences;
     for (const auto& [pair, both] : neighbours) differences.push_back(both.difference());
     const double usual = differences.empty() ? 0 : upperMedian(differences);
-    const double most = jump * std::max(usual, leastUsual);
-    std::vector<SharedPlace> joints;
+    const double mostAlike = jump * std::max(usual, leastUsual);
+    std::vector<SharedPlace> alikePairs;  // each as a place that both images see
     for (const auto& [pair, both] : neighbours)
-        if (both.difference() <= most) joints.push_back({{pair.first}, {pair.second}});
-    return connectedImages(joints, images);
+        if (both.difference() <= mostAlike) alikePairs.push_back({{pair.first}, {pair.second}});
+    return connectedImages(alikePairs, imageCount);
 }
 
 }  // namespace
@@ -56,7 +57,7 @@ std::vector<double> sortByTime(std::vector<size_t>& images, const std::vector<do
     std::vector<double> sorted = breaks;
     const double usual = std::max(upperMedian(sorted), second);
     std::vector<double> numbers{0};
-    for (const double one : breaks) numbers.push_back(numbers.back() + std::max(one / usual, 1.0));
+    for (const double pause : breaks) numbers.push_back(numbers.back() + std::max(pause / usual, 1.0));
     return numbers;
 }
 

@@ -9,7 +9,7 @@ namespace {
 // The steps of a match at places: light from one side is removed before the images are adjusted.
 class Match {
 public:
-    Match(std::vector<SharedPlace> points, const std::vector<ImagePosition>& images, bool hasContrast = false)
+    Match(std::vector<SharedPlace> points, const std::vector<ImageCapture>& images, bool hasContrast = false)
         : light_(findLight(points, std::vector<bool>(images.size()), images, [] {})) {
         const std::vector<bool> isFixed(images.size());
         const std::vector<int32_t> groups = connectedImages(points, images.size());
@@ -85,17 +85,17 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
                                   (image * 5 % 7 - 2.5) / 3 * one.exposures + (2 * image < one.images ? 0 : one.later)};
         };
         std::vector<SharedPlace> points;
-        std::vector<ImagePosition> positions;
+        std::vector<ImageCapture> captures;
         for (int32_t image = 0; image < one.images; ++image) {
-            positions.push_back({{1.5 * image, 0},
-                                 told.empty() ? 0 : told[static_cast<size_t>(image)],
-                                 (2 * image < one.images ? one.hour : one.laterHour) / 24});
+            captures.push_back({{1.5 * image, 0},
+                                told.empty() ? 0 : told[static_cast<size_t>(image)],
+                                (2 * image < one.images ? one.hour : one.laterHour) / 24});
             for (int i = 0; image > 0 && i < 100; ++i) {
                 const double x = 0.5 + i % 10 / 20.0, y = i / 10 / 5.0 - 0.9;
                 points.push_back({seen(image - 1, x, y), seen(image, x - 1.5, y)});
             }
         }
-        const Match match(points, positions);
+        const Match match(points, captures);
         double least = 1, greatest = 0;
         for (int32_t image = 0; image < one.images; ++image)
             for (const double x : {-0.9, 0.0, 0.9}) {
@@ -111,18 +111,18 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
 // Mosaics may contain flights far from each other, each lit from another side.
 TEST(PointAdjustment, FlightsFarApartHaveTheirOwnSun) {
     constexpr int32_t images = 8;
-    std::vector<ImagePosition> positions;
+    std::vector<ImageCapture> captures;
     std::vector<SharedPlace> points;
     const auto seen = [](int32_t image, double x, double y) {
         return ColorSight{image, x, y, 0.5 + (image < images ? 0.05 : -0.05) * x};
     };
     for (int32_t image = 0; image < 2 * images; ++image) {
-        positions.push_back({{1.5 * image + (image < images ? 0 : 1000), 0}});
+        captures.push_back({{1.5 * image + (image < images ? 0 : 1000), 0}});
         for (int i = 0; image % images > 0 && i < 100; ++i)
             points.push_back({seen(image - 1, 0.5 + i % 10 / 20.0, i / 10 / 5.0 - 0.9),
                               seen(image, i % 10 / 20.0 - 1, i / 10 / 5.0 - 0.9)});
     }
-    const Match match(points, positions);
+    const Match match(points, captures);
     for (int32_t image = 0; image < 2 * images; ++image)
         EXPECT_NEAR(match.valueOf(seen(image, 0, 0)), 0.5, 0.01) << image;
 }
@@ -155,9 +155,9 @@ TEST(PointAdjustment, ExposuresOfFewImagesAreNoSun) {
                         point.push_back({image, across, down, 0.5 + exposures[static_cast<size_t>(image)]});
                 if (point.size() > 1) points.push_back(point);
             }
-        std::vector<ImagePosition> positions;
-        for (int32_t image = 0; image < images; ++image) positions.push_back({{image % 2 * 1.5, image / 2 * 1.5}});
-        const Match match(points, positions);
+        std::vector<ImageCapture> captures;
+        for (int32_t image = 0; image < images; ++image) captures.push_back({{image % 2 * 1.5, image / 2 * 1.5}});
+        const Match match(points, captures);
         for (int32_t image = 0; image < images; ++image)
             EXPECT_NEAR(match.valueOf({image, 0, 0, 0.5 + exposures[static_cast<size_t>(image)]}),
                         match.valueOf({0, 0, 0, 0.5}), 0.01);
@@ -187,28 +187,27 @@ TEST(PointAdjustment, ContrastMayDifferAboutAnyLevel) {
 TEST(PointAdjustment, ContrastBringsNoLightBack) {
     for (const auto& [images, most] : {std::pair(5, 0.25), {12, 0.06}}) {
         SCOPED_TRACE(images);
-        std::vector<ImagePosition> positions;
-        for (int32_t image = 0; image < images; ++image) positions.push_back({{0.7 * image, 0}});
-        const double end = positions.back().middle.x();
+        std::vector<ImageCapture> captures;
+        for (int32_t image = 0; image < images; ++image) captures.push_back({{0.7 * image, 0}});
+        const double end = captures.back().middle.x();
         const auto seen = [&](size_t image, double x, double y) {
-            const double east = x - positions[image].middle.x(),
-                         ground = 0.4 + 0.08 * std::sin(9 * x) * std::cos(7 * y);
+            const double east = x - captures[image].middle.x(), ground = 0.4 + 0.08 * std::sin(9 * x) * std::cos(7 * y);
             return ColorSight{static_cast<int32_t>(image), east, y, ground * (1 + 0.2 * east)};
         };
         std::vector<SharedPlace> points;
         for (double x = -0.95; x < end + 1; x += 0.1)
             for (double y = -0.95; y < 1; y += 0.1) {
                 SharedPlace point;
-                for (size_t image = 0; image < positions.size(); ++image)
-                    if (std::fabs(x - positions[image].middle.x()) < 1) point.push_back(seen(image, x, y));
+                for (size_t image = 0; image < captures.size(); ++image)
+                    if (std::fabs(x - captures[image].middle.x()) < 1) point.push_back(seen(image, x, y));
                 if (point.size() > 1) points.push_back(point);
             }
-        const Match match(points, positions, true);
+        const Match match(points, captures, true);
         double west = 0, east = 0;
         for (double x = 0.05; x < 0.5; x += 0.1)
             for (double y = -0.95; y < 1; y += 0.1) {
                 west += match.valueOf(seen(0, x - 1, y));
-                east += match.valueOf(seen(positions.size() - 1, end + 1 - x, y));
+                east += match.valueOf(seen(captures.size() - 1, end + 1 - x, y));
             }
         EXPECT_NEAR(east / west, 1, most);
     }
@@ -224,9 +223,9 @@ void expectNoSun(const std::function<double(int32_t column, int32_t row)>& expos
         const double exposure = exposureOf(image % columns, image / columns) * (1 + 0.02 * std::sin(image));
         return ColorSight{image, x - step * (image % columns), y - step * (image / columns), groundAt(x, y) * exposure};
     };
-    std::vector<ImagePosition> positions;
+    std::vector<ImageCapture> captures;
     for (int32_t image = 0; image < columns * rows; ++image)
-        positions.push_back({{step * (image % columns), step * (image / columns)}});
+        captures.push_back({{step * (image % columns), step * (image / columns)}});
     std::vector<SharedPlace> points;
     for (double x = -0.9; x < step * columns; x += 0.2)
         for (double y = -0.9; y < step * rows; y += 0.2) {
@@ -236,7 +235,7 @@ void expectNoSun(const std::function<double(int32_t column, int32_t row)>& expos
                     point.push_back(sight);
             points.push_back(point);
         }
-    const Match match(points, positions);
+    const Match match(points, captures);
     const auto shown = [&](int32_t image) {
         const double x = step * (image % columns), y = step * (image / columns);
         return match.valueOf(seen(image, x, y)) / groundAt(x, y);

@@ -14,9 +14,9 @@ namespace {
 // Light in a group of images: its mean to the right and down, then how it changes while the sun goes round in a day.
 using Light = Eigen::Vector<double, lightKinds>;
 Eigen::Vector2d lightAt(double time, const Light& light) {
-    const double hour = 2 * std::numbers::pi * time;
+    const double sunAngle = 2 * std::numbers::pi * time;
     Eigen::Vector2d sum = light.head(2);
-    if (std::isfinite(time)) sum += std::cos(hour) * light.segment(2, 2) + std::sin(hour) * light.tail(2);
+    if (std::isfinite(time)) sum += std::cos(sunAngle) * light.segment(2, 2) + std::sin(sunAngle) * light.tail(2);
     return sum;
 }
 
@@ -44,7 +44,9 @@ struct Adjusted {
 
 Adjusted adjust(const std::vector<SharedPlace>& points, const std::vector<int32_t>& groupOf,
                 const std::function<void()>& ask) {
-    const std::vector<PointColors> colors = adjustColors(points, std::vector<bool>(groupOf.size()), 3, groupOf, ask);
+    constexpr Eigen::Index terms = 3;  // a level, and its slopes to the right and down
+    const std::vector<PointColors> colors =
+        adjustColors(points, std::vector<bool>(groupOf.size()), terms, groupOf, ask);
     std::vector<Moments> imageValues(groupOf.size()), groupValues(groupOf.size());
     for (const SharedPlace& point : points)
         for (const ColorSight& sight : point)
@@ -52,46 +54,47 @@ Adjusted adjust(const std::vector<SharedPlace>& points, const std::vector<int32_
     for (size_t image = 0; image < groupOf.size(); ++image)
         if (imageValues[image].weight > 0)
             groupValues[static_cast<size_t>(groupOf[image])].add(imageValues[image].mean, 1);
-    const auto images = static_cast<Eigen::Index>(groupOf.size());
-    Adjusted adjusted{Eigen::VectorXd::Zero(images), Eigen::VectorXd::Zero(images)};
-    for (Eigen::Index image = 0; image < images; ++image) {
-        const auto place = static_cast<size_t>(image);
-        const double brightness = groupValues[static_cast<size_t>(groupOf[place])].mean;
+    const auto rows = static_cast<Eigen::Index>(groupOf.size());
+    Adjusted adjusted{Eigen::VectorXd::Zero(rows), Eigen::VectorXd::Zero(rows)};
+    for (size_t image = 0; image < groupOf.size(); ++image) {
+        const double brightness = groupValues[static_cast<size_t>(groupOf[image])].mean;
         if (!(brightness > 0)) continue;
-        adjusted.levels[image] = colors[place][0] / brightness;
-        adjusted.ground[image] = imageValues[place].mean / brightness;
+        const auto row = static_cast<Eigen::Index>(image);
+        adjusted.levels[row] = colors[image][0] / brightness;
+        adjusted.ground[row] = imageValues[image].mean / brightness;
     }
     return adjusted;
 }
 
-// How bright the images and the ground seem to be, and what each cause adds to that; with a row for each image.
+// How bright the images and the ground seem to be, and what each cause adds to that.
 struct Explained {
     CausedValues levels, ground;
 };
 
-// Finds what light of each kind adds, by an adjustment of images that are all alike but for a little of this light. The
-// column of the images' own values remains empty.
+// Finds what light of each kind adds, by an adjustment of images that are all alike but for a little of this light. How
+// bright the images themselves are isn't measured yet.
 Explained effectsOfCauses(const std::vector<SharedPlace>& points, const std::vector<int32_t>& groupOf,
-                          const std::vector<ImagePosition>& images, const std::function<void()>& ask) {
+                          const std::vector<ImageCapture>& images, const std::function<void()>& ask) {
     constexpr double littleLight = 0.01;
-    const auto count = static_cast<Eigen::Index>(images.size());
-    Explained effects{CausedValues::Zero(count, 1 + causeCount), CausedValues::Zero(count, 1 + causeCount)};
-    const bool hasTimes = std::ranges::any_of(images, [](const ImagePosition& one) { return std::isfinite(one.time); });
+    const auto rows = static_cast<Eigen::Index>(images.size());
+    const CausedValues nothing{Eigen::VectorXd::Zero(rows), Eigen::MatrixXd::Zero(rows, causeCount)};
+    Explained brightness{nothing, nothing};
+    const bool hasTimes = std::ranges::any_of(images, [](const ImageCapture& one) { return std::isfinite(one.time); });
     for (Eigen::Index kind = 0; kind < (hasTimes ? lightKinds : 2); ++kind) {
-        std::vector<Eigen::Vector2d> removedLight;
-        for (const ImagePosition& image : images)
-            removedLight.push_back(lightAt(image.time, -littleLight * Light::Unit(kind)));
+        std::vector<Eigen::Vector2d> oppositeLight;  // to remove it adds light
+        for (const ImageCapture& image : images)
+            oppositeLight.push_back(lightAt(image.time, -littleLight * Light::Unit(kind)));
         std::vector<SharedPlace> litPoints = points;
         for (SharedPlace& point : litPoints)
             for (ColorSight& sight : point) sight.value = 1;
-        removeLight(litPoints, removedLight);
+        removeLight(litPoints, oppositeLight);
         const Adjusted adjusted = adjust(litPoints, groupOf, ask);
-        effects.levels.col(1 + kind) = adjusted.levels / littleLight;
-        effects.ground.col(1 + kind) = adjusted.ground / littleLight;
+        brightness.levels.effects.col(kind) = adjusted.levels / littleLight;
+        brightness.ground.effects.col(kind) = adjusted.ground / littleLight;
     }
-    for (Eigen::Index image = 0; image < count; ++image)
-        effects.levels(image, causeCount) = images[static_cast<size_t>(image)].exposure;
-    return effects;
+    for (Eigen::Index row = 0; row < rows; ++row)
+        brightness.levels.effects(row, recordedExposure) = images[static_cast<size_t>(row)].exposure;
+    return brightness;
 }
 
 // Of many rows, several successive ones are replaced by their mean, because the time to compare all grows with the cube
@@ -107,6 +110,10 @@ Eigen::MatrixXd summarized(const Eigen::MatrixXd& rows) {
     return means;
 }
 
+CausedValues summarized(const CausedValues& values, const std::vector<size_t>& images) {
+    return {summarized(values.measured(images)), summarized(values.effects(images, Eigen::all))};
+}
+
 Eigen::MatrixXd distancesBetween(const Eigen::MatrixXd& positions) {
     Eigen::MatrixXd distances(positions.rows(), positions.rows());
     for (Eigen::Index row = 0; row < positions.rows(); ++row)
@@ -114,22 +121,21 @@ Eigen::MatrixXd distancesBetween(const Eigen::MatrixXd& positions) {
     return distances;
 }
 
-Light likelyLight(const ImageGroup& group, const std::vector<ImagePosition>& images, const Explained& brightness) {
+Light likelyLight(const ImageGroup& group, const std::vector<ImageCapture>& images, const Explained& brightness) {
     const auto count = static_cast<Eigen::Index>(group.images.size());
     Eigen::MatrixXd middles(count, 2);
     for (Eigen::Index row = 0; row < count; ++row)
         middles.row(row) = images[group.images[static_cast<size_t>(row)]].middle.transpose();
     const Eigen::VectorXd numbers = Eigen::VectorXd::Map(group.numbers.data(), count);
-    return likelyCauses(summarized(brightness.levels(group.images, Eigen::all)),
-                        summarized(brightness.ground(group.images, Eigen::all)), distancesBetween(summarized(numbers)),
-                        distancesBetween(summarized(middles)))
+    return likelyCauses(summarized(brightness.levels, group.images), summarized(brightness.ground, group.images),
+                        distancesBetween(summarized(numbers)), distancesBetween(summarized(middles)))
         .head<lightKinds>();
 }
 
 }  // namespace
 
 std::vector<Eigen::Vector2d> findLight(std::vector<SharedPlace> points, const std::vector<bool>& isFixed,
-                                       const std::vector<ImagePosition>& images, const std::function<void()>& ask) {
+                                       const std::vector<ImageCapture>& images, const std::function<void()>& ask) {
     std::vector<Eigen::Vector2d> light(images.size(), Eigen::Vector2d::Zero());
     for (SharedPlace& point : points) {
         std::erase_if(point, [&](const ColorSight& sight) { return isFixed[static_cast<size_t>(sight.image)]; });
@@ -137,7 +143,7 @@ std::vector<Eigen::Vector2d> findLight(std::vector<SharedPlace> points, const st
         if (std::ranges::any_of(point, [](const ColorSight& sight) { return sight.value < 0; })) return light;
     }
     std::vector<double> times;
-    for (const ImagePosition& image : images) times.push_back(image.time);
+    for (const ImageCapture& image : images) times.push_back(image.time);
     const std::vector<int32_t> groupOf = connectedImages(points, images.size());
     std::vector<ImageGroup> groups = groupsIn(groupOf, likelyTimes(times, points));
     Explained brightness = effectsOfCauses(points, groupOf, images, ask);
@@ -152,11 +158,11 @@ std::vector<Eigen::Vector2d> findLight(std::vector<SharedPlace> points, const st
         for (ImageGroup& group : groups) {
             for (const size_t image : group.images) {
                 const auto row = static_cast<Eigen::Index>(image);
-                const auto setValue = [&](double value, CausedValues& values) {
-                    values(row, 0) = value + values.row(row).segment<lightKinds>(1).dot(group.light);
+                const auto withLight = [&](double value, const CausedValues& values) {
+                    return value + values.effects.row(row).head<lightKinds>().dot(group.light);
                 };
-                setValue(adjusted.levels[row], brightness.levels);
-                setValue(adjusted.ground[row], brightness.ground);
+                brightness.levels.measured[row] = withLight(adjusted.levels[row], brightness.levels);
+                brightness.ground.measured[row] = withLight(adjusted.ground[row], brightness.ground);
             }
             group.light = likelyLight(group, images, brightness);
             for (const size_t image : group.images) light[image] = lightAt(images[image].time, group.light);

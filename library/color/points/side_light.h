@@ -14,7 +14,8 @@
 
 namespace vexa {
 
-struct ImagePosition {
+// Where, how and when an image was taken.
+struct ImageCapture {
     Eigen::Vector2d middle;  // in units of half a side, to the right and down
     double exposure = 0;     // logarithm of the recorded exposure, relative to the other images; 0: unknown
     double time = NAN;       // of its acquisition, in days; not-a-number if unknown
@@ -24,9 +25,9 @@ struct ImagePosition {
 // brightness at the centre. `points` hold the sum of all bands, because separate estimates would cause a colour cast.
 // Images in `isFixed` are corrected already, and have no such light.
 std::vector<Eigen::Vector2d> findLight(std::vector<SharedPlace> points, const std::vector<bool>& isFixed,
-                                       const std::vector<ImagePosition>& images, const std::function<void()>& ask);
+                                       const std::vector<ImageCapture>& images, const std::function<void()>& ask);
 
-// Divides the values by the light at their place: it brightens land by more than the dark water beside it.
+// Divides the values by the light at their place, since light brightens land by more than the dark water beside it.
 void removeLight(std::vector<SharedPlace>& points, const std::vector<Eigen::Vector2d>& light);
 
 }  // namespace vexa
