@@ -261,6 +261,7 @@ void undoAdjustment(ImageMover& images, const RegistrationTables& tables, const 
 void layOverHeights(ImageMover& images, const RegistrationTables& tables, const std::string& catalog,
                     const std::string& heights, bool json) {
     images.apply(byTransform, nullptr);
+    if (!arePlacedOverDem(catalog)) throw std::runtime_error(liesElsewhere);
     const double hiddenPart = hiddenPartOf(catalog);
     if (json) {
         std::printf("{\"adjusted\": 0, \"images\": %lld, \"hidden\": %s}\n",
@@ -286,6 +287,7 @@ void computeAndApply(ImageMover& images, const RegistrationTables& tables, ITabl
     // don't determine it.
     if (surface && type == "RPC") {
         images.apply(byTransform, nullptr);
+        if (!arePlacedOverDem(catalog)) throw std::runtime_error(liesElsewhere);
         images.level = levelBelowScenes(catalog, points);
         if (images.level.metres != 0) images.apply(byTransform, nullptr);
     }

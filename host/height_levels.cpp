@@ -21,6 +21,7 @@ struct Rule {
     double agreeingPart;  // of all places
     double leastMetres;
     size_t leastPlaces;
+    bool areEverywhere;  // in the images, so that a model without any of the places lies elsewhere
 };
 
 double commonDifference(std::vector<double> differences, const Rule& rule) {
@@ -40,11 +41,12 @@ Rule ruleForPhotos(size_t photoCount) {
     constexpr double metres = 1, metresOfSinglePhoto = 40;
     return {.agreeingPart = 0.25,
             .leastMetres = std::max(metres, metresOfSinglePhoto / static_cast<double>(photoCount)),
-            .leastPlaces = 12};
+            .leastPlaces = 12,
+            .areEverywhere = true};
 }
 // Control points of scenes are few, and lie on the ground. In mountains, models of such large areas are up to 10 m off,
 // which displaces images by half as much at most.
-constexpr Rule ruleForScenes{.agreeingPart = 0.5, .leastMetres = 10, .leastPlaces = 1};
+constexpr Rule ruleForScenes{.agreeingPart = 0.5, .leastMetres = 10, .leastPlaces = 1, .areEverywhere = false};
 
 // The sea lies up to 107 m from the ellipsoid, and receivers may add tens of metres. Models that are further off are in
 // another unit, such as feet that aren't declared, or photos count from the place of take-off.
@@ -64,6 +66,7 @@ LevelDifference levelBetween(ITable* points, const std::string& condition, const
     Ref<ICursor> rows;
     check(points->Search(where(condition).get(), rows.out()), doing);
     int64_t index = 0;
+    size_t heightCount = 0;
     for (Ref<IRow> row; check(rows->NextRow(row.out()), doing) == S_OK; row = nullptr) {
         if (index++ % step != 0) continue;
         Ref<IGeometry> shape;
@@ -74,10 +77,13 @@ LevelDifference levelBetween(ITable* points, const std::string& condition, const
         check(point->Project(map.get()), doing);
         check(point->QueryCoords(&x, &y), doing);
         check(point->get_Z(&knownHeight), doing);
-        if (std::isfinite(x + y + knownHeight) && knownHeight != noHeight &&
-            check(ground.query<IGeodataXform2>()->GetZ(x, y, &modelHeight), doing) == S_OK)
+        if (!std::isfinite(x + y + knownHeight) || knownHeight == noHeight) continue;
+        ++heightCount;
+        if (check(ground.query<IGeodataXform2>()->GetZ(x, y, &modelHeight), doing) == S_OK)
             differences.push_back((knownHeight - modelHeight) * metresPerUnit);
     }
+    if (rule.areEverywhere && differences.empty() && heightCount >= rule.leastPlaces)
+        throw std::runtime_error(liesElsewhere);
     const double difference = commonDifference(std::move(differences), rule);
     return {difference, difference / metresPerUnit};
 }

@@ -18,6 +18,9 @@ struct LevelDifference {
     double inImageUnits = 0;  // in the unit of the images' heights, as `ApplyAdjustment` takes it
 };
 
+// Told instead of showing images as if the ground were level.
+inline constexpr auto liesElsewhere = "the elevation model has no heights where the images lie";
+
 // `condition` chooses the rows of the table `points` that have the adjusted places on the ground.
 LevelDifference levelBelowPhotos(const std::string& catalog, const Ref<IRasterDataset>& model, ITable* points,
                                  const std::string& condition);

@@ -142,6 +142,8 @@ expect "heights above the sea, which lies 45 m above the ellipsoid" 0 'Upper Lef
 "$vexa" mosaic Scenes.qmd leaning.vrt >/dev/null 2>&1
 expect "a mosaic of satellite images over level ground" 0 'as if the ground were level' "$vexa" copy Scenes.qmd scenes.tif
 expect "it gets its heights by another command" 2 'adjust --heights' "$vexa" copy Scenes.qmd x.tif dem=high.tif
+gdal_create -q -ot Int16 -outsize 48 48 -burn 100 -a_srs EPSG:32633 -a_ullr 600000 5500480 600480 5500000 distant.tif
+expect "but not from a model of another place" 1 'no heights where the images lie' "$vexa" adjust Scenes.qmd --heights distant.tif
 expect "which needs no tie points" 0 'the images lie over high.tif' "$vexa" adjust Scenes.qmd --heights high.tif
 expect "a satellite image over level ground" 0 'now lies in' "$vexa" align leaning.vrt map.tif
 expect "it stays there over true heights" 0 'is written' "$vexa" copy leaning.vrt grounded.tif dem=high.tif reference=EPSG:32633 cellsize=1
