@@ -72,7 +72,7 @@ private:
         pieces_.assign(static_cast<size_t>(grid.count()), {});
         depressions_.clear();
         parts_.clear();
-        tiles_ = {grid.area, 256, 256};
+        tiles_ = {grid.area, 64, 64};  // most depressions lie close to others, and tiles are searched whole
         lowestHeights_.assign(static_cast<size_t>(tiles_.count()), std::numeric_limits<double>::infinity());
         hasRoad_.assign(lowestHeights_.size(), false);
     }
@@ -148,19 +148,19 @@ private:
         // For the searches later: the lowest height in each tile, and whether it contains a road.
         const OwnedPlane roads(block.ownCells.width, block.ownCells.height, PT_U8);
         if (roads_) readCells(*roads_, block.ownCells, roads.plane());
-        std::vector<std::pair<double, bool>> factsOfTiles(size_t(tiles_.count()),
-                                                          {std::numeric_limits<double>::infinity(), false});
-        for (int32_t row = block.ownCells.row; row < block.ownCells.endRow(); ++row)
-            for (int32_t column = block.ownCells.column; column < block.ownCells.endColumn(); ++column) {
-                auto& [low, road] = factsOfTiles[size_t(tiles_.blockOf(column, row))];
-                const size_t i = block.indexOf(column, row);
-                if (mask.isValid(i)) low = std::min(low, heightAt(block, i));
-                road = road || (roads_ && roads.plane().mask.isValid(size_t(block.ownCells.at(column, row))));
-            }
-        const std::lock_guard lock(mutex_);
         tiles_.forEachIn(block.ownCells, [&](int32_t tile) {
-            lowestHeights_[size_t(tile)] = std::min(lowestHeights_[size_t(tile)], factsOfTiles[size_t(tile)].first);
-            hasRoad_[size_t(tile)] = hasRoad_[size_t(tile)] || factsOfTiles[size_t(tile)].second;
+            const Box cells = fmm::intersection(tiles_.block(tile), block.ownCells);
+            double low = std::numeric_limits<double>::infinity();
+            bool hasRoad = false;
+            for (int32_t row = cells.row; row < cells.endRow(); ++row)
+                for (int32_t column = cells.column; column < cells.endColumn(); ++column) {
+                    const size_t i = block.indexOf(column, row);
+                    if (mask.isValid(i)) low = std::min(low, heightAt(block, i));
+                    hasRoad = hasRoad || (roads_ && roads.plane().mask.isValid(size_t(block.ownCells.at(column, row))));
+                }
+            const std::lock_guard lock(mutex_);
+            lowestHeights_[size_t(tile)] = std::min(lowestHeights_[size_t(tile)], low);
+            hasRoad_[size_t(tile)] = hasRoad_[size_t(tile)] || hasRoad;
         });
     }
 
@@ -313,17 +313,22 @@ private:
     // Merges the parts in the order of the blocks, so that sums don't depend on the threads' speed.
     void mergeParts() {
         for (const auto& [key, part] : std::exchange(parts_, {})) depressions_[size_t(key.first)].add(part);
+        depressionsIn_.assign(size_t(blocks().count()), {});
+        for (size_t i = 0; i < depressions_.size(); ++i) {
+            const auto [column, row] = depressions_[i].lowestCell;
+            depressionsIn_[size_t(blocks().blockOf(column, row))].push_back(int32_t(i));
+        }
     }
 
     // Runs the searches for all depressions whose lowest cell lies in the block.
     void connect(const OperationBlock& block) {
-        for (size_t i = 0; i < depressions_.size(); ++i) {
-            Depression& depression = depressions_[i];
-            if (!depression.counts || !block.ownCells.contains(depression.lowestCell.column, depression.lowestCell.row))
-                continue;
+        const std::vector<int32_t>& all = depressionsIn_[size_t(block.index)];
+        for (size_t done = 0; done < all.size(); ++done) {
+            Depression& depression = depressions_[size_t(all[done])];
+            if (!depression.counts) continue;
             stopIfCancelled();
-            reportProgress(static_cast<double>(i) / static_cast<double>(depressions_.size()));
-            const auto id = int32_t(i) + 1;
+            reportProgress(static_cast<double>(done) / static_cast<double>(all.size()));
+            const int32_t id = all[done] + 1;
             Rim rim(depression.box);
             int64_t toEdge = std::numeric_limits<int64_t>::max();
             for (int32_t row = depression.box.row; row < depression.box.endRow(); ++row)
@@ -432,6 +437,7 @@ private:
     std::vector<std::vector<int64_t>> pieces_;  // first cell of each connected area, by block
     std::vector<int32_t> firstPiece_, depressionOf_;
     std::vector<Depression> depressions_;
+    std::vector<std::vector<int32_t>> depressionsIn_;          // by the block with their lowest cell
     std::map<std::pair<int32_t, int32_t>, Depression> parts_;  // by depression and block
     BlockGrid tiles_;
     std::vector<double> lowestHeights_;  // lowest height in each tile
