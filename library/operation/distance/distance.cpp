@@ -28,7 +28,7 @@ class Distance final : public NearestSourceOperation {
         // The tolerance allows for rounding differences between equally long paths.
         maxDistance_ = readSourceCharacteristics(*this, *sources_).defaults.capacity * (1 + 1e-12);
         ids_ = values_ ? std::nullopt : readSourceIds(*sources_, argument("ValueField"), {});
-        choosePlaces(*sources_, chosenBy(*sources_, argument("Source.QueryFilter")), values_);
+        choosePlaces(*sources_, keepChosenBy(*sources_, argument("Source.QueryFilter")), values_);
         defineFrom(values);
         cellLength = cellHeight() / cellWidth();
         reach = maxDistance_ / cellWidth();

@@ -73,6 +73,10 @@ TEST_F(SourceTable, Sources_are_known_by_any_field) {
             {"Distance"})["Distance"];
         EXPECT_EQ(distances.at(0, 299), 399);
     }
+    const Raster whole = runOperation(
+        classes::DistanceOperation,
+        {{"Source", object(measured, PT_S32)}, {"Source.QueryFilter", "Value / 1000 = 119"}}, {"Distance"})["Distance"];
+    EXPECT_EQ(whole.at(0, 299), 0);  // as in a table, 119600 / 1000 is 119
 
     // Source characteristics are looked up by the same field.
     const Variant cost = object(Raster{30, 1, std::vector<double>(30, 1)}, PT_F32);

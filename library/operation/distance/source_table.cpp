@@ -1,5 +1,6 @@
 #include "operation/distance/source_table.h"
 
+#include "dataset/pixel_table/cell_clause.h"
 #include "platform/com/text.h"
 #include "platform/raster_core/read_tiles.h"
 #include "platform/tables/clause.h"
@@ -40,16 +41,16 @@ Query queryIn(const Variant& filter, const TableSchema& schema) {
 
 // The condition of a filter that only compares values, for a raster without an attribute table. It is checked for each
 // cell: measured rasters have more different values than a table may hold.
-std::optional<Clause> conditionOnValues(const OperationInput& input, const Variant& queryFilter) {
+std::optional<std::string> conditionOnValues(const OperationInput& input, const Variant& queryFilter) {
     if (input.file && hasValueTable(*input.file, input.band)) return std::nullopt;
     const Table noRows = tableInMemory({{"Value", std::vector<int64_t>()}, {"Count", std::vector<int64_t>()}});
     const Query query = queryIn(queryFilter, noRows.schema());
     noRows.idsOf(query);  // raises an error if the condition can't be evaluated
-    Clause clause(query.where);
+    const Clause clause(query.where);
     const bool isOnValues = !query.ids && std::ranges::all_of(clause.columns(), [](const std::string& column) {
         return equalNoCase(column, "Value");
     });
-    return isOnValues ? std::optional(std::move(clause)) : std::nullopt;
+    return isOnValues ? std::optional(query.where) : std::nullopt;
 }
 
 }  // namespace
@@ -76,26 +77,39 @@ std::optional<SourceIds> readSourceIds(const OperationInput& source, const Varia
     return ids;
 }
 
-std::function<bool(double)> chosenBy(const OperationInput& input, const Variant& queryFilter) {
+std::function<void(const Plane&)> keepChosenBy(const OperationInput& input, const Variant& queryFilter) {
     if (queryFilter.empty()) return {};
-    if (std::optional<Clause> condition = conditionOnValues(input, queryFilter))
-        return [condition = std::move(*condition), isWhole = isInteger(input.info().type)](double value) {
-            return condition.holds([&](size_t) {
-                return std::isnan(value) ? Value() : isWhole ? Value(static_cast<int64_t>(value)) : Value(value);
-            });
+    const auto keepEach = [](auto isChosen) {
+        return [isChosen = std::move(isChosen)](const Plane& plane) {
+            const PlaneView<double> cells = plane.as<double>();
+            for (size_t i = cells.mask.nextValid(0); i < cells.size(); i = cells.mask.nextValid(i + 1))
+                if (!isChosen(cells.pixels[i])) cells.mask.clear(i);
         };
-    return [values = *readSourceIds(input, {}, queryFilter)](double value) {
-        return values.contains(static_cast<int64_t>(value));
+    };
+    const std::optional<std::string> condition = conditionOnValues(input, queryFilter);
+    if (!condition)
+        return keepEach([values = *readSourceIds(input, {}, queryFilter)](double value) {
+            return values.contains(static_cast<int64_t>(value));
+        });
+    Clause clause(*condition);
+    CellClause ofNumbers(clause, std::vector<int32_t>(clause.columns().size(), 1), {});
+    // Whole numbers have whole quotients, and texts without a point.
+    if (isInteger(input.info().type) && (ofNumbers.isSlow() || condition->find('/') != std::string::npos))
+        return keepEach([clause = std::move(clause)](double value) {
+            return clause.holds([&](size_t) { return Value(static_cast<int64_t>(value)); });
+        });
+    return [ofNumbers = std::move(ofNumbers)](const Plane& plane) {
+        std::vector<uint8_t> marks(plane.size(), 1);
+        ofNumbers.unmark({0, 0, plane.width, plane.height}, 1, {&plane, 1}, marks.data());
+        for (size_t i = 0; i < marks.size(); ++i)
+            if (!marks[i]) plane.mask.clear(i);
     };
 }
 
-void readChosen(const Operation& operation, const OperationInput& input, const std::function<bool(double)>& isChosen,
-                const Box& box, const Plane& target) {
+void readChosen(const Operation& operation, const OperationInput& input,
+                const std::function<void(const Plane&)>& keepChosen, const Box& box, const Plane& target) {
     operation.readCells(input, box, target);
-    if (!isChosen) return;
-    const PlaneView<double> cells = target.as<double>();
-    for (size_t i = 0; i < cells.size(); ++i)
-        if (cells.mask.isValid(i) && !isChosen(cells.pixels[i])) cells.mask.clear(i);
+    if (keepChosen) keepChosen(target);
 }
 
 std::optional<IntegerBins> binsLike(const OperationInput& values, const std::optional<SourceIds>& ids) {

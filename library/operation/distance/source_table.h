@@ -24,11 +24,12 @@ using SourceIds = std::unordered_map<int64_t, int64_t>;
 std::optional<SourceIds> readSourceIds(const OperationInput& source, const Variant& valueField,
                                        const Variant& queryFilter);
 
-// Tells whether the filter selects a cell value; empty without a filter. Any number of threads may call it.
-std::function<bool(double)> chosenBy(const OperationInput& input, const Variant& queryFilter);
-// Reads an input's cells as PT_F64. Cells with other values than those chosen become invalid.
-void readChosen(const Operation& operation, const OperationInput& input, const std::function<bool(double)>& isChosen,
-                const Box& box, const Plane& target);
+// Clears the mask of a plane of PT_F64 where the filter doesn't select the value; empty without a filter. Any number of
+// threads may call it.
+std::function<void(const Plane&)> keepChosenBy(const OperationInput& input, const Variant& queryFilter);
+// Reads an input's cells as PT_F64. Cells that aren't chosen become invalid.
+void readChosen(const Operation& operation, const OperationInput& input,
+                const std::function<void(const Plane&)>& keepChosen, const Box& box, const Plane& target);
 
 // Histogram bins for a result with these ids, or with the input's values if there are no ids.
 std::optional<IntegerBins> binsLike(const OperationInput& values, const std::optional<SourceIds>& ids);

@@ -70,13 +70,13 @@ std::shared_ptr<const PixelSource> inCells(const OperationInput& input, const So
 
 }  // namespace
 
-void Operation::choosePlaces(const OperationInput& places, std::function<bool(double)> counts,
+void Operation::choosePlaces(const OperationInput& places, std::function<void(const Plane&)> keepChosen,
                              const OperationInput* values, const OperationInput* results) {
     const auto choose = [&](std::shared_ptr<const PixelSource> there, int32_t band) {
-        readThrough(places, std::make_shared<ChosenPlaces>(places.source, places.band, std::exchange(counts, nullptr),
-                                                           std::move(there), band));
+        readThrough(places, std::make_shared<ChosenPlaces>(places.source, places.band,
+                                                           std::exchange(keepChosen, nullptr), std::move(there), band));
     };
-    if (counts && !values) choose(nullptr, 1);
+    if (keepChosen && !values) choose(nullptr, 1);
     if (!values) return;
     // A place that covers several result cells gets the value of each of them. If several places lie in one cell, each
     // gets the value at its own position. Places as large as the cells may be shifted by half a cell; they get the
@@ -84,7 +84,7 @@ void Operation::choosePlaces(const OperationInput& places, std::function<bool(do
     const SourceShape& cells = *(results ? results : values)->shape;
     const bool marksValues = hasCellsOf(*values->shape, cells) && !hasCellsOf(*places.shape, cells);
     if (coversCells(*places.shape, cells, marksValues)) {
-        if (counts) choose(nullptr, 1);
+        if (keepChosen) choose(nullptr, 1);
         readThrough(places, std::make_shared<PlacesInCells>(places.source, places.band, cells.grid, cells.reference));
     }
     const bool isThere = hasCellsOf(*values->shape, *places.shape);

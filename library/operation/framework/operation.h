@@ -167,10 +167,10 @@ protected:
     const OperationInput& input(const std::string& name, InputKind kind = InputKind::numbers);
     const OperationInput* optionalInput(const std::string& name,
                                         InputKind kind = InputKind::numbers);  // null: not given
-    // Restricts places to those whose value `counts` accepts, and gives them the value that `values` has at their
-    // position, or 0 if it has none. Both are optional. `results` is the input whose cells the results will have, if
-    // that isn't `values`.
-    void choosePlaces(const OperationInput& places, std::function<bool(double)> counts,
+    // Restricts places to those that `keepChosen` leaves valid in a plane of PT_F64, and gives them the value that
+    // `values` has at their position, or 0 if it has none. Both are optional. `results` is the input whose cells the
+    // results will have, if that isn't `values`.
+    void choosePlaces(const OperationInput& places, std::function<void(const Plane&)> keepChosen,
                       const OperationInput* values = nullptr, const OperationInput* results = nullptr);
     // Takes over the cells and the reference of this input for the results. All other inputs are resampled to them.
     void defineFrom(const OperationInput& input);

@@ -147,13 +147,14 @@ void PlacesInCells::readCells(int32_t, const CellWindow& window, std::span<const
     });
 }
 
-ChosenPlaces::ChosenPlaces(std::shared_ptr<const PixelSource> places, int32_t band, std::function<bool(double)> counts,
-                           std::shared_ptr<const PixelSource> values, int32_t valuesBand)
+ChosenPlaces::ChosenPlaces(std::shared_ptr<const PixelSource> places, int32_t band,
+                           std::function<void(const Plane&)> keepChosen, std::shared_ptr<const PixelSource> values,
+                           int32_t valuesBand)
     : places_(std::move(places)),
       values_(std::move(values)),
       band_(band),
       valuesBand_(valuesBand),
-      counts_(std::move(counts)),
+      keepChosen_(std::move(keepChosen)),
       shape_(oneBand(places_->shape()->grid, places_->shape()->reference,
                      values_ ? bandOf(*values_, valuesBand) : bandOf(*places_, band))) {}
 
@@ -163,9 +164,7 @@ void ChosenPlaces::readCells(int32_t, const CellWindow& window, std::span<const 
     const OwnedPlane owned(target.width, target.height, PT_F64);
     const PlaneView<double> places = owned.plane().as<double>();
     places_->read(band_, area, owned.plane());
-    if (counts_)
-        for (size_t i = 0; i < places.size(); ++i)
-            if (places.mask.isValid(i) && !counts_(places.pixels[i])) places.mask.clear(i);
+    if (keepChosen_) keepChosen_(owned.plane());
     if (!places.mask.anyValid()) return clearPlane(target);
     (values_ ? values_ : places_)->read(values_ ? valuesBand_ : band_, area, target);
     if (values_)

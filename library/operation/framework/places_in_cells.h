@@ -39,9 +39,9 @@ private:
 // Places with the same cells, but restricted to some of them or with other values.
 class ChosenPlaces final : public CellSource {
 public:
-    // `counts` and `values` are optional. `values` is a band with the same cells; where it has no data, a place gets
-    // the value 0.
-    ChosenPlaces(std::shared_ptr<const PixelSource> places, int32_t band, std::function<bool(double)> counts,
+    // `keepChosen` and `values` are optional. `keepChosen` clears the mask of a plane of PT_F64 where places don't
+    // count. `values` is a band with the same cells; where it has no data, a place gets the value 0.
+    ChosenPlaces(std::shared_ptr<const PixelSource> places, int32_t band, std::function<void(const Plane&)> keepChosen,
                  std::shared_ptr<const PixelSource> values, int32_t valuesBand);
 
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
@@ -57,7 +57,7 @@ private:
 
     const std::shared_ptr<const PixelSource> places_, values_;
     const int32_t band_, valuesBand_;
-    const std::function<bool(double)> counts_;
+    const std::function<void(const Plane&)> keepChosen_;
     const std::shared_ptr<const SourceShape> shape_;
 };
 

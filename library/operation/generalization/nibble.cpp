@@ -18,7 +18,7 @@ class Nibble final : public NearestSourceOperation {
         spreadNoData_ = argument("UseNoData", true);
         replaceNoData_ = argument("NibbleNoData", false);
         fewestStepsFirst = true;
-        isChosen_ = chosenBy(*raster_, argument("Raster.QueryFilter"));
+        keepChosen_ = keepChosenBy(*raster_, argument("Raster.QueryFilter"));
         output("Nibble", {.type = raster_->info().type,
                           .noData = raster_->info().noData,
                           .histogram = binsLike(*raster_),
@@ -44,7 +44,7 @@ class Nibble final : public NearestSourceOperation {
 
     void findSources(const OperationBlock& block, const std::function<void(size_t, double)>& addSource) override {
         const OwnedPlane values(block.box.width, block.box.height, PT_F64), mask = readCells(*mask_, block.box, PT_U8);
-        readChosen(*this, *raster_, isChosen_, block.box, values.plane());
+        readChosen(*this, *raster_, keepChosen_, block.box, values.plane());
         block.forEachOwn([&](size_t i) {
             if (!mask.plane().mask.isValid(i)) return;
             if (values.plane().mask.isValid(i)) addSource(i, static_cast<const double*>(values.plane().pixels)[i]);
@@ -55,7 +55,7 @@ class Nibble final : public NearestSourceOperation {
     void writeNearest(const OperationBlock& block, const Plane& nearest) override {
         const OwnedPlane resultPlane(block.ownCells.width, block.ownCells.height, PT_F64),
             mask = readCells(*mask_, block.ownCells, PT_U8);
-        readChosen(*this, *raster_, isChosen_, block.ownCells, resultPlane.plane());
+        readChosen(*this, *raster_, keepChosen_, block.ownCells, resultPlane.plane());
         const PlaneView<double> values = resultPlane.plane().as<double>(), found = nearest.as<double>();
         if (zones_) findInZones(block.ownCells, values, mask.plane().mask, found);
         for (size_t i = 0; i < values.size(); ++i) {
@@ -128,7 +128,7 @@ class Nibble final : public NearestSourceOperation {
     }
 
     const OperationInput *raster_ = nullptr, *mask_ = nullptr, *zones_ = nullptr;
-    std::function<bool(double)> isChosen_;  // by value; other cells count as NoData
+    std::function<void(const Plane&)> keepChosen_;  // by value; other cells count as NoData
     bool spreadNoData_ = true, replaceNoData_ = false;
 };
 

@@ -20,7 +20,7 @@ class FlowDistance final : public StateOperation {
         sinks_ = &input("Sink", InputKind::places);
         surface_ = &input("Surface", InputKind::surface);
         directions_ = &input("Direction");
-        choosePlaces(*sinks_, chosenBy(*sinks_, argument("QueryFilter")));
+        choosePlaces(*sinks_, keepChosenBy(*sinks_, argument("QueryFilter")));
         defineFrom(*surface_);
         const std::string type = word("Type", {"VERTICAL", "HORIZONTAL"}),
                           statistic = word("StatisticsType", {"MINIMUM", "MAXIMUM", "WEIGHTED_MEAN"});
