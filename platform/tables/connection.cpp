@@ -109,6 +109,7 @@ Connection::Connection(const std::string& path, int flags, const char* access)
     if ((answer == SQLITE_READONLY || answer == SQLITE_CANTOPEN) && !hasLog(path)) {
         sqlite3_close(handle_);
         open(unchangingFile(this->path), SQLITE_OPEN_URI);
+        unchanging_ = file;
     }
     sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);  // files may come from untrusted sources
     sqlite3_exec(handle_, "PRAGMA cache_size = -65536", nullptr, nullptr, nullptr);  // 64 MB instead of 2
@@ -134,6 +135,7 @@ Connection::~Connection() {
 bool Connection::isThere() const {
     if (number_ == 0) return true;  // a database in memory
     const FileStamp file = stampOf(path);
+    if (unchanging_ && (file != *unchanging_ || hasLog(path))) return false;  // others have written to it after all
     return file.device == device_ && file.number == number_;
 }
 void Connection::checkIsThere() const {

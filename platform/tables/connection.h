@@ -2,6 +2,7 @@
 // with their text. A connection belongs to one thread at a time.
 #pragma once
 
+#include "platform/core/file_stamp.h"
 #include "platform/tables/spatial_index.h"
 #include "platform/tables/value.h"
 
@@ -10,6 +11,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <span>
 #include <string_view>
@@ -37,7 +39,8 @@ public:
     [[noreturn]] void complain() const;
 
     // Whether the path still leads to the opened file. SQLite would go on with a file that was removed or replaced:
-    // changes would be lost, and reads would give old rows.
+    // changes would be lost, and reads would give old rows. The same holds for a file in a read-only place that was
+    // opened as an unchanging one, once another program has written to it.
     bool isThere() const;
     void checkIsThere() const;  // raises when the file was removed or replaced
 
@@ -85,7 +88,8 @@ public:
 private:
     friend class Statement;
     sqlite3* handle_ = nullptr;
-    uint64_t device_ = 0, number_ = 0;  // device and inode of the file
+    uint64_t device_ = 0, number_ = 0;     // device and inode of the file
+    std::optional<FileStamp> unchanging_;  // the state of a file that SQLite takes for unchanging
     std::map<std::string, Box2> grown_;
     std::unordered_map<std::string, sqlite3_stmt*> reusableStatements_;  // prepared statements for reuse
 };

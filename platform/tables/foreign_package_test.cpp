@@ -215,8 +215,13 @@ TEST_F(ForeignPackage, IsReadFromReadOnlyPlacesIfItWasCopiedWhileOpen) {
     ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);  // root could write there
     for (const Database::Mode mode : {Database::read, Database::write})
         EXPECT_NO_THROW(EXPECT_EQ(Database::open(copy, mode).table("places").count(), 0));
+    const Database opened = Database::open(copy, Database::read);
     ASSERT_EQ(::seteuid(user), 0);
     std::filesystem::permissions(place, std::filesystem::perms{0755});
+    std::filesystem::permissions(copy, std::filesystem::perms{0644});
+    EXPECT_TRUE(opened.isThere());
+    Connection(copy, SQLITE_OPEN_READWRITE).runScript("CREATE TABLE b (x)");
+    EXPECT_FALSE(opened.isThere()) << "it would go on with old rows";
 }
 
 TEST_F(ForeignPackage, ReadingLeavesTheFileAlone) {
