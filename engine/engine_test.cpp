@@ -263,6 +263,30 @@ TEST(Engine, KeepsLensesThatFewPhotosDontSettle) {
     }
 }
 
+// Four points that a phone has measured contradict the images, which would lean and grow to fit some of them.
+TEST(Engine, KeepsTheShapeOfABlockWhereFewControlPointsAreRough) {
+    Json flight = descriptionOf({.exact = 1, .tellsAccuracy = false});
+    constexpr double errors[4][3]{{8, -6, 18}, {-10, 4, -16}, {2, 12, 14}, {6, -12, -18}};
+    Json controls = Json::array();
+    for (Json point : flight["GCPs"]) {
+        if (controls.size() == 4 || point["type"] != 2 || point["ds"] < 0 || point["dz"] < 0) continue;
+        for (size_t k = 0; k < 3; ++k) {
+            Json& number = point[std::array{"x", "y", "z"}[k]];
+            number = number.get<double>() + errors[controls.size()][k];
+        }
+        controls.push_back(point);
+    }
+    flight["GCPs"] = controls;
+    std::string points;
+    const Json solution = solutionOf(flight, points);
+    for (int i = 0; i < TestBlock::images; ++i) {
+        const Json& place = solution["adjustments"][static_cast<size_t>(i)]["XF"]["exterior elements"];
+        for (size_t k = 0; k < 3; ++k)
+            EXPECT_NEAR(place[k].get<double>(), TestBlock::cameraOf(i).centre[k], 4)
+                << i << " " << solution["warnings"];
+    }
+}
+
 // Its description has 875 pixels, and the truth is 700. Few points contradict that only a little.
 TEST(Engine, FindsAFocalLengthThatWasToldWrongForFewPhotos) {
     Json few = descriptionOf({.options = {{"CalibrateF", "1"}}, .focalLength = 875, .controls = false, .exact = 1});

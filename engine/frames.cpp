@@ -330,17 +330,17 @@ private:
             for (double& deviation : known.deviations) deviation /= unit;
         return controls;
     }
-    // Returns false if most control points turn out to be wrong. Then the few others may only seem to be right.
-    bool fitTo(const std::vector<KnownPlace>& controls) {
-        if (isAloneAndWrong(controls)) return false;
+    // Returns how many control points turn out to be right.
+    int64_t fitTo(const std::vector<KnownPlace>& controls) {
+        if (isAloneAndWrong(controls)) return 0;
         options_.points = controls;
         shiftToControls();
         fit();
         std::vector<bool> isUsed(block_.points.size());
         for (const Sight& sight : block_.sights)
             if (sight.isUsed) isUsed[static_cast<size_t>(sight.point)] = true;
-        const auto isWrong = [&](const KnownPlace& point) { return !isUsed[static_cast<size_t>(point.of)]; };
-        return 2 * std::ranges::count_if(controls, isWrong) <= std::ssize(controls);
+        return std::ranges::count_if(controls,
+                                     [&](const KnownPlace& point) { return isUsed[static_cast<size_t>(point.of)]; });
     }
     // Places without a recorded accuracy may have been read off a map, as those of old film. Returns whether there are
     // any.
@@ -358,15 +358,17 @@ private:
         const std::vector<KnownPlace> controls = controlPoints();
         if (controls.empty()) return fit();
         const State placed = state();
-        if (fitTo(controls)) return;
-        constexpr size_t enough = 4;  // three fit any block that is bent a little
-        if (controls.size() >= enough) {
+        // If most control points are wrong, the few others may only seem to be right.
+        const int64_t most = (std::ssize(controls) + 1) / 2;
+        if (fitTo(controls) >= most) return;
+        constexpr int64_t enough = 4;  // any three fit a block that may lean and grow as it likes
+        if (std::ssize(controls) >= enough) {
             restore(stated);
             if (loosenPlaces()) {
                 warn("The control points contradict the places that images tell, which only count as good to " +
                      numberText(roughPlace) + " m.");
                 findFirstPlaces();
-                if (fitTo(controlPoints())) return;
+                if (fitTo(controlPoints()) >= std::max(most, enough)) return;
             }
         }
         restore(placed);
