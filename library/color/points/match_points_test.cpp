@@ -209,6 +209,17 @@ TEST_F(FlatImages, AreNotComparedInBlackBorders) {
     for (const float value : shown) EXPECT_NEAR(value, 100, 1);
 }
 
+// Images of the night are black but for a few lights, and have no such border.
+TEST_F(FlatImages, AreComparedAtNight) {
+    std::vector<GridGeometry> grids;
+    for (int image = 0; image < 4; ++image) grids.push_back({400000.0 + 120 * image, 5500000, 1, 1, 200, 200});
+    const std::vector<float> shown = match(grids, [](const GridGeometry& grid, int column, int row) {
+        const bool isLight = (static_cast<int>(grid.left) + column) % 40 < 6 && row % 40 < 6;
+        return isLight ? (grid.left > 400200 ? 100 : 200) : 0;
+    });
+    EXPECT_GT(shown.back(), 1.3F * shown.front());
+}
+
 // A worker gets the places by map position only, and has to find those that are displaced because of their height.
 TEST_F(MatchPointsTest, WorkersFindPlacesOfHills) {
     const CatalogImages catalog(city.get());

@@ -29,14 +29,17 @@ template<class View> bool meanAround(const View& view, int32_t x, int32_t y, int
 }
 
 // Invalidates pixels that are black in all colour bands. Many scenes and scans have a black border that isn't marked as
-// NoData.
+// NoData. But where nearly all is black, this is the ground at night, and too few places would be left without it.
 void leaveOutBlack(std::span<const Plane> planes, const std::vector<bool>& tellsOpacity) {
+    constexpr double mostBorder = 0.8;  // of the pixels: a turned scene that is 8 times as long as wide
     std::vector<uint8_t> isBlack(planes[0].size(), 1);
     for (size_t band = 0; band < planes.size(); ++band)
         if (!tellsOpacity[band])
             visitPlane(planes[band], [&](auto view) {
                 for (size_t i = 0; i < isBlack.size(); ++i) isBlack[i] &= view.pixels[i] == 0;
             });
+    const auto blackCount = static_cast<double>(std::ranges::count(isBlack, 1));
+    if (blackCount > mostBorder * static_cast<double>(isBlack.size())) return;
     for (const Plane& plane : planes)
         for (size_t i = 0; i < isBlack.size(); ++i)
             if (isBlack[i]) plane.mask.clear(i);
