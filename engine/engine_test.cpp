@@ -287,7 +287,7 @@ TEST(Engine, KeepsTheShapeOfABlockWhereFewControlPointsAreRough) {
     }
 }
 
-// Its description has 875 pixels, and the truth is 700. Few points contradict that only a little.
+// The description tells 875 pixels, and the truth is 700. Few points contradict that only a little.
 TEST(Engine, FindsAFocalLengthThatWasToldWrongForFewPhotos) {
     Json few = descriptionOf({.options = {{"CalibrateF", "1"}}, .focalLength = 875, .controls = false, .exact = 1});
     few["images"].erase(few["images"].begin() + 5, few["images"].end());

@@ -197,7 +197,7 @@ TEST_F(ForeignPackage, IsReadAfterItsWriterWasKilled) {
     EXPECT_EQ(Database::open(path, Database::read).table("places").count(), 0);
 }
 
-// Such a copy asks for a log beside it, which nobody can create in a read-only place.
+// A file that was copied while open asks for a log beside it, which nobody can create in a read-only place.
 TEST_F(ForeignPackage, IsReadFromReadOnlyPlacesIfItWasCopiedWhileOpen) {
     layer("places", wkbPoint, "n", OFTInteger);
     close();

@@ -64,7 +64,7 @@ TEST_F(SourceTable, Sources_are_known_by_any_field) {
     const Raster chosen = runOperation(
         classes::DistanceOperation, {{"Source", plain}, {"Source.QueryFilter", "Value = 3"}}, {"Distance"})["Distance"];
     for (int32_t x = 0; x < 30; ++x) EXPECT_EQ(chosen.at(x, 0), std::abs(x - 20)) << x;
-    // It may have more different values than a table.
+    // A raster may have more different values than a table.
     Raster measured{400, 300, std::vector<double>(400 * 300)};
     std::iota(measured.cells.begin(), measured.cells.end(), 0.0);
     for (const rstPixelType type : {PT_S32, PT_F64}) {
