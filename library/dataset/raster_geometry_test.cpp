@@ -431,6 +431,7 @@ TEST_F(RasterGeometryTest, AllProgramsSeeWhereControlPointsLead) {
             ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
             EXPECT_EQ(told(name), (Told{{left + shift, 9, turn, top, turn, -9}, code}));
             EXPECT_TRUE(near(extentOf(raster), wanted));
+            ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK) << "hosts may store twice";
             EXPECT_TRUE(near(extentOf(full(open(name))), wanted));
             EXPECT_TRUE(*name != 'U' || std::filesystem::exists(path("UP.tfw"))) << "GDAL knows no UP.TFw";
         }

@@ -168,7 +168,6 @@ HRESULT storeGeoreference(IRaster* raster) {
     check(dataset->get_CompleteName(path.out()));
     Ref<IGeodataXform> left = chain.combinedXform();
     const std::shared_ptr<RasterSource> file = IsSubDataset(path.str()) ? nullptr : fileBehind(dataset);
-    const GridGeometry oldGrid = file ? file->info()->grid() : GridGeometry();
     const bool wasPlacedHere = file && isPlacedByPoints(editedRaster.ownChain(), *file->info()) &&
                                (chain.steps.empty() || isBackToPixels(chain, *file->info()));
     if (wasPlacedHere || (file && !chain.steps.empty() && hasNoPlace(editedRaster, *file->info()))) {
@@ -186,15 +185,14 @@ HRESULT storeGeoreference(IRaster* raster) {
             left = chain.combinedXform();
         }
     }
-    const bool isElsewhere = file && file->info()->grid() != oldGrid;
     if (left) {
         check(schema->AlterGeodataXform(left.get()));
     } else if (wasPlacedHere) {  // storing an identity would put the scan into pixel coordinates
         storeXform(*file->info(), nullptr);
         file->refresh();
     }
-    if (const auto place = editedRaster.raster.query<IRasterSettings>(); place && (!left || isElsewhere)) {
-        RasterSettings said;  // its transform began in the old coordinates
+    if (const auto place = editedRaster.raster.query<IRasterSettings>()) {
+        RasterSettings said;  // its transform is the dataset's now, which may begin in other coordinates
         check(place->GetSettings(&said));
         said.xform.reset();
         check(place->PutSettings(said));
