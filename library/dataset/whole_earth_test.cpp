@@ -195,6 +195,23 @@ TEST_F(WholeEarthTest, TheLastColumnMayBeginTheNextTurn) {
     EXPECT_EQ(longitudes.at(1, 0), 0);
 }
 
+// A few pixels reach round the earth here, so that places some pixels apart have the same longitude.
+TEST_F(WholeEarthTest, SmallPicturesMayBeginAtAnotherLongitude) {
+    make("earth.tif", {"", "EPSG:4326", {0, -90, 360, 90}, 4}, down);
+    for (const int32_t columns : {8, 32, 36}) {
+        const Ref<IRaster> raster = full(open("earth.tif"));
+        const auto props = raster.query<IRasterProps>();
+        check(props->put_Extent(newEnvelope({-180, -90, 180, 90}).get()));
+        check(props->put_Width(columns));
+        check(props->put_Height(columns / 2));
+        const Ref<IPixelBlock> block = read(raster, 0, 1, columns, 1);
+        const auto longitudes = planeOf(block.get(), 0).as<double>();
+        for (int32_t x = 0; x < columns; ++x)
+            EXPECT_LE(std::abs(std::remainder(longitudes.at(x, 0) - (x + 0.5) * 360 / columns + 180, 360)), 2.001)
+                << columns << " " << x;
+    }
+}
+
 TEST_F(WholeEarthTest, ProjectionsMayTurnItsLongitudes) {
     const auto projectedRaster = [&](const char* name, const SpatialReference& map, double from, double to) {
         const auto turned = create<ICoordinateXform>(classes::CoordinateXform);

@@ -37,11 +37,12 @@ public:
 
     std::vector<Coord> findAll() {
         findNodes();
+        const bool isWide = reachesHalfATurn();
         for (int64_t y = 0; y < patchesY_; ++y)
             for (int64_t x = 0; x < patchesX_; ++x) {
                 const CellWindow part =
                     CellWindow{(firstX_ + x) * patch, (firstY_ + y) * patch, patch, patch}.intersection(window_);
-                if (!mix(nodes_, x, y, part, tolerance)) findEach(x, y, part);
+                if (isWide || !mix(nodes_, x, y, part, tolerance)) findEach(x, y, part);
             }
         return std::move(places_);
     }
@@ -63,6 +64,15 @@ private:
         way_.toTransform(nodes_);
         if (way_.isProjected() && !way_.isSmooth() && way_.turn() == 0) projected_ = nodes_;
         way_.throughTransform(nodes_);
+    }
+
+    // In a small picture of the whole earth, a patch may reach round it. Its exact places don't tell then which way the
+    // pixels between them lie.
+    bool reachesHalfATurn() const {
+        if (!(way_.turn() > 0)) return false;
+        Coord neighbours[]{grid_.centreOf(0, 0), grid_.centreOf(1, 1)};
+        way_.toCells(neighbours);
+        return std::abs(std::remainder(neighbours[1].x - neighbours[0].x, way_.turn())) * patch >= way_.turn() / 2;
     }
 
     // Interpolates the places of a part of a patch, unless one of the exact ones deviates by `most` from a straight
