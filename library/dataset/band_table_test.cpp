@@ -488,8 +488,9 @@ TEST_F(BandTable, ShowsClassesThatAreAdded) {
         const std::unique_ptr<GDALDataset> file(GetGDALDriverManager()->GetDriverByName("HFA")->Create(
             path("a.img").c_str(), 10, 10, 1, GDT_Byte, nullptr));
         GDALColorTable colors;
-        const GDALColorEntry palette[]{{9, 9, 9, 0}, {255, 0, 0, 255}, {0, 255, 0, 255}, {0, 0, 255, 255}};
-        for (int i = 0; i < 4; ++i) colors.SetColorEntry(i, &palette[i]);
+        const GDALColorEntry palette[]{
+            {9, 9, 9, 0}, {0, 0, 0, 255}, {0, 0, 0, 255}, {0, 0, 255, 255}, {255, 0, 0, 255}};
+        for (int i = 0; i < 5; ++i) colors.SetColorEntry(i, &palette[i]);
         ASSERT_EQ(file->GetRasterBand(1)->SetColorTable(&colors), CE_None);
     }
     const Ref<ITable> table = tableOf(bandOf(open("a.img")));
@@ -502,9 +503,21 @@ TEST_F(BandTable, ShowsClassesThatAreAdded) {
         if (red) check(row->put_Value(fieldIndex(table.get(), "Red"), Variant(red)));
         check(rows->InsertRow(row.get(), nullptr));
     }
+    {
+        Ref<ICursor> rows;
+        check(table->Update(nullptr, rows.out()));
+        for (int value = 0; value < 2; ++value) {
+            Ref<IRow> row;
+            check(rows->NextRow(row.out()));
+            if (value == 1) check(row->put_Value(fieldIndex(table.get(), "Opacity"), Variant(0)));
+            check(rows->UpdateRow(row.get()));
+        }
+    }
     const std::unique_ptr<GDALDataset> file(GDALDataset::Open(path("a.img").c_str()));
     const GDALColorTable* const colors = file->GetRasterBand(1)->GetColorTable();
     EXPECT_EQ(colors->GetColorEntry(0)->c4, 0) << "as it was";
+    EXPECT_EQ(colors->GetColorEntry(1)->c4, 0) << "a host has hidden it";
+    EXPECT_EQ(colors->GetColorEntry(2)->c4, 255) << "black, as it was";
     EXPECT_EQ(colors->GetColorEntry(3)->c3, 255) << "as it was";
     EXPECT_EQ(colors->GetColorEntry(6)->c4, 255);
     EXPECT_EQ(colors->GetColorEntry(7)->c1, 200);

@@ -219,6 +219,34 @@ AttributeTable columnsOf(const Table& table) {
     return columns;
 }
 
+// Hosts leave the colour of a class that they add empty. Such a class keeps the colour that its value has in the file; it
+// is opaque if it has none, or if only its opacity is missing.
+void fillEmptyColors(AttributeTable& columns, const Table& table, const Colors& colors) {
+    static constexpr std::pair<const char*, uint8_t ColorEntry::*> channels[]{{"Red", &ColorEntry::red},
+                                                                              {"Green", &ColorEntry::green},
+                                                                              {"Blue", &ColorEntry::blue},
+                                                                              {"Opacity", &ColorEntry::alpha}};
+    const int value = table.schema().find("Value");
+    if (value < 0 || table.schema().find("Opacity") < 0) return;
+    Cursor rows = table.search();
+    Row row;
+    for (size_t i = 0; rows.readNext(row); ++i) {
+        const auto isEmpty = [&](const auto& channel) {
+            const int field = table.schema().find(channel.first);
+            return field >= 0 && isNull(row.values[static_cast<size_t>(field)]);
+        };
+        const double number = numberOf(row.values[static_cast<size_t>(value)]);
+        const bool isInFile = number >= 0 && number < static_cast<double>(colors.size());
+        const ColorEntry color =
+            isInFile && std::ranges::all_of(channels, isEmpty) ? colors[static_cast<size_t>(number)] : ColorEntry();
+        for (const auto& channel : channels)
+            for (AttributeColumn& column : columns)
+                if (auto* cells = std::get_if<std::vector<int64_t>>(&column.cells);
+                    cells && equalNoCase(column.name, channel.first) && isEmpty(channel))
+                    (*cells)[i] = color.*channel.second;
+    }
+}
+
 Table copyInMemory(ITable* table) {
     Ref<IFields> fields;
     Ref<ICursor> rows;
@@ -526,7 +554,11 @@ Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, con
                             base.table(name).schema().find(column.name) >= 0;
                  }));
             AttributeTable own, now;
-            if (base.has(name)) addFields(now = own = columnsOf(base.table(name)), lastSeen->storedColumns);
+            if (base.has(name)) {
+                now = own = columnsOf(base.table(name));
+                fillEmptyColors(now, base.table(name), file->colors(band));
+                addFields(now, lastSeen->storedColumns);
+            }
             file->setTable(band, now);
             lastSeen->info = file->info();
             lastSeen->ownColumns = std::move(own);
@@ -545,7 +577,8 @@ Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, con
 }
 
 void writeValueTable(RasterSource& file, int32_t band, const Table& table) {
-    const AttributeTable columns = columnsOf(table);
+    AttributeTable columns = columnsOf(table);
+    fillEmptyColors(columns, table, file.colors(band));
     if (!hasPlaceBeside(file, band)) return file.setTable(band, columns);
     checkMayRead(besideOf(file));
     writeDbf(besideOf(file), table);

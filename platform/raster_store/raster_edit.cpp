@@ -269,9 +269,9 @@ uint8_t ColorEntry::*channelOf(const AttributeColumn& column) {  // null: it isn
                                                  : nullptr;
 }
 
-// The colours of the first `count` values: those in the rows of a table, and for other values those of the file. Hosts
-// leave the colour of a class that they add empty, which reads as 0. Such a class isn't invisible: it keeps the colour
-// that its value has in the file, or is opaque.
+// The colours of the first `count` values: those in the rows of a table, and for other values those of the file. New
+// values have no colour yet, which reads as 0. They aren't invisible: they keep the colour that they have in the file, or
+// are opaque. But a black class can be hidden.
 Colors colorsWithRows(Colors colors, size_t count, const AttributeTable& table, const std::vector<int64_t>& values) {
     const size_t fileCount = colors.size();
     colors.resize(count, {0, 0, 0, 0});
@@ -282,10 +282,8 @@ Colors colorsWithRows(Colors colors, size_t count, const AttributeTable& table, 
         for (const AttributeColumn& column : table)
             if (const auto* cells = std::get_if<std::vector<int64_t>>(&column.cells); cells && channelOf(column))
                 color.*channelOf(column) = static_cast<uint8_t>((*cells)[i]);
-        if (fileCount > 0 && color == ColorEntry{0, 0, 0, 0}) color = fileColor;
-        else if (fileCount > 0 && color.alpha == 0 &&
-                 color != ColorEntry{fileColor.red, fileColor.green, fileColor.blue, 0})
-            color.alpha = 255;
+        const bool isHidden = value < fileCount && fileColor == ColorEntry();
+        if (fileCount > 0 && color == ColorEntry{0, 0, 0, 0} && !isHidden) color = fileColor;
         colors[value] = color;
     }
     return colors;
