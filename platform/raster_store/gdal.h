@@ -109,6 +109,15 @@ private:
     const ThreadOption count_, pastCache_;
 };
 
+// The settings with which GDAL copies a finished raster, as long as the object lives.
+class CopySettings {
+    const PackingThreads threads_;
+    // COG files would fail by what people export for other programs.
+    const ThreadOption colors_{"PHOTOMETRIC_OVERVIEW", ""};
+    // GDAL can't read an HDF file that it is writing, so each block has to be complete: a row.
+    const ThreadOption blocks_{"HDF4_BLOCK_PIXELS", "1"};
+};
+
 // The number of this process: 0 at first, and one more after each fork of a process that uses GDAL already.
 int processNumber();
 

@@ -3,6 +3,8 @@
 
 #include "platform/core/file.h"
 #include "platform/core/path.h"
+#include "platform/core/progress.h"
+#include "platform/core/still_wanted.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/dataset_files.h"
@@ -199,6 +201,19 @@ DatasetHandle withOpacity(GDALDataset& dataset, const GdalErrors& errors) {
     return view;
 }
 
+void checkGoesOn(RasterStatusHelper& status) {
+    status.FireSteps(0);
+    checkWanted();
+}
+int goesOn(double, const char*, void* status) {
+    try {
+        checkGoesOn(*static_cast<RasterStatusHelper*>(status));
+    } catch (const Failure&) {  // exceptions must not pass through GDAL
+        return FALSE;
+    }
+    return TRUE;
+}
+
 }  // namespace
 
 void RasterWriter::State::begin() {
@@ -269,8 +284,10 @@ void RasterWriter::State::begin() {
 // value of the pixel type is free.
 bool RasterWriter::State::writeAgain() {
     auto oldDraft = RasterSource::open(draft());
+    RasterStatusHelper status;
     const auto forEachPart = [&, type = type, takeHoles = holes.ofDraft()](auto&& work) {
         forEachTile(shape.columns, shape.rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+            checkGoesOn(status);
             const OwnedPlanes planes(width, height, static_cast<size_t>(shape.bands), type);
             oldDraft->read(1, asArea({x, y, width, height}), planes);
             takeHoles(x, y, planes);
@@ -362,13 +379,11 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
             hasOpacity = view != nullptr;
             const CPLStringList options = s.optionsOf(s.format, s.shape.options, hasOpacity);
             GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(s.format.driver.c_str());
-            const PackingThreads threads;
-            // COG files would fail by what people export for other programs.
-            const ThreadOption colors("PHOTOMETRIC_OVERVIEW", "");
-            // GDAL can't read an HDF file that it is writing, so each block has to be complete: a row.
-            const ThreadOption blocks("HDF4_BLOCK_PIXELS", "1");
+            const CopySettings settings;
+            RasterStatusHelper status;
             DatasetHandle copy(driver.CreateCopy(s.save.path().c_str(), view ? view.get() : &dataset, FALSE,
-                                                 const_cast<char**>(options.List()), nullptr, nullptr));
+                                                 const_cast<char**>(options.List()), goesOn, &status));
+            checkGoesOn(status);
             if (!copy) errors.raise("can't be written");
             closeChecked(std::move(copy), errors);
         });

@@ -3,6 +3,7 @@
 
 #include "platform/com/error.h"
 #include "platform/core/file.h"
+#include "platform/core/still_wanted.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
@@ -912,6 +913,17 @@ TEST_F(RasterWriterTest, LeavesNothingOfADraft) {
     shape.descriptions = {{}, {.name = "red"}, {.name = "green"}, {.name = "blue"}};
     write("a.jpg", "JPEG", shape);
     EXPECT_EQ(listing(), (std::set<std::string>{"a.jpg", "a.jpg.aux.xml"}));
+}
+
+// For some formats GDAL copies a finished draft at the end, which takes minutes for large rasters.
+TEST_F(RasterWriterTest, StopsWhileADraftIsCopied) {
+    for (const char* format : {"COG", "NITF", "PNG"}) {
+        RasterWriter writer(path("a.x"), formatNamed(format), plain);
+        writer.write(0, 0, std::vector{pattern(PT_U8, 0, width, height, false).plane()});
+        const StillWanted asking([] { fail(E_CANCELLED, "Cancelled."); });
+        EXPECT_THROW(writer.finish(), Failure) << format;
+        EXPECT_FALSE(fileExists(path("a.x"))) << format;
+    }
 }
 
 // Cloud stores only take complete files. GDAL's memory file system behaves like one.

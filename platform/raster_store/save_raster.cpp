@@ -306,11 +306,7 @@ void writeByGdal(const Translation& job, GDALDataset& dataset, const std::string
                  bool dropsMask) {
     const GdalErrors errors(path);
     const InternalMasks masks;
-    const PackingThreads threads;
-    // COG files would fail by what people export for other programs.
-    const ThreadOption colors("PHOTOMETRIC_OVERVIEW", "");
-    // GDAL can't read an HDF file that it is writing, so each block has to be complete: a row.
-    const ThreadOption blocks("HDF4_BLOCK_PIXELS", "1");
+    const CopySettings settings;
     CPLStringList creation = job.creation;
     addHeaderRecords(creation, dataset, job);
     const std::unique_ptr<GDALTranslateOptions, void (*)(GDALTranslateOptions*)> how(
