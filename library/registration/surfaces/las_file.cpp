@@ -132,25 +132,29 @@ LasFile::LasFile(const std::string& path) : path_(path) {
 }
 
 bool LasFile::hasFirstEchoes() const {
-    constexpr uint64_t enough = 500'000;
+    // Files may be sorted by class, height or echo, so points from all parts of the file are counted.
+    constexpr uint64_t partCount = 64, pointsAPart = 8192;
     int64_t firstCount = 0, secondCount = 0;
-    readPoints(
-        [&](const LasPoint& point) {
-            firstCount += point.echo == 1 && point.echoCount > 1;
-            secondCount += point.echo == 2;
-        },
-        enough);
+    for (uint64_t part = 0; part < partCount; ++part) {
+        const uint64_t first = count_ * part / partCount, end = count_ * (part + 1) / partCount;
+        readPoints(
+            [&](const LasPoint& point) {
+                firstCount += point.echo == 1 && point.echoCount > 1;
+                secondCount += point.echo == 2;
+            },
+            first, std::min(end, first + pointsAPart));
+    }
     return 2 * firstCount > secondCount;
 }
 
-void LasFile::readPoints(const std::function<void(const LasPoint& point)>& take, uint64_t mostCount) const {
-    const uint64_t endCount = std::min(count_, mostCount);
+void LasFile::readPoints(const std::function<void(const LasPoint& point)>& take) const { readPoints(take, 0, count_); }
+
+void LasFile::readPoints(const std::function<void(const LasPoint& point)>& take, uint64_t first, uint64_t end) const {
     const uint64_t most = std::max<uint64_t>((16 << 20) / length_, 1);
     const bool isLong = format_ > 5;
-    for (uint64_t readCount = 0; readCount < endCount;) {
-        const uint64_t count = std::min(most, endCount - readCount);
-        const std::string bytes =
-            files::read(path_, start_ + readCount * length_, static_cast<size_t>(count) * length_);
+    while (first < end) {
+        const uint64_t count = std::min(most, end - first);
+        const std::string bytes = files::read(path_, start_ + first * length_, static_cast<size_t>(count) * length_);
         if (bytes.size() < count * length_) fail(E_FAIL, path_ + " ends before its last point.");
         for (size_t i = 0; i < count; ++i) {
             const char* point = bytes.data() + i * length_;
@@ -164,7 +168,7 @@ void LasFile::readPoints(const std::function<void(const LasPoint& point)>& take,
                   isLong ? echoes & 0x0F : echoes & 0x07,
                   isLong ? echoes >> 4 : echoes >> 3 & 0x07});
         }
-        readCount += count;
+        first += count;
     }
 }
 

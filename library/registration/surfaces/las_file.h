@@ -29,12 +29,13 @@ public:
     const Box2& extent() const { return extent_; }
     uint64_t count() const { return count_; }
     const SpatialReference& reference() const { return reference_; }  // unknown when the file doesn't tell
-    // Hands on the points that weren't withdrawn, of all or the first ones.
-    void readPoints(const std::function<void(const LasPoint& point)>& take, uint64_t mostCount = UINT64_MAX) const;
+    void readPoints(const std::function<void(const LasPoint& point)>& take) const;  // all points that weren't withdrawn
     // Whether later echoes come with the first ones of their pulses. Files of ground points alone have few of these.
     bool hasFirstEchoes() const;
 
 private:
+    void readPoints(const std::function<void(const LasPoint& point)>& take, uint64_t first, uint64_t end) const;
+
     const std::string path_;
     uint64_t start_ = 0, count_ = 0;
     size_t length_ = 0;  // of a point

@@ -86,7 +86,7 @@ protected:
                 .interpolation = "NATURAL_NEIGHBOR"};
     }
     // Writes a LAS file of version 1.2, with points of format 1 and keys that tell the map and, if not 0, its heights,
-    // their unit and that of the map. `echoes` are those of each two points, as the file has them.
+    // their unit and that of the map. `echoes` are those of the first and the second half, as the file has them.
     void writeLas(const std::string& name, const std::vector<WKSPointZ>& points, uint16_t code = 32633,
                   uint16_t heights = 0, uint16_t unit = 0, uint16_t mapUnit = 0,
                   std::array<uint8_t, 2> echoes = {}) const {
@@ -118,7 +118,7 @@ protected:
             put(at, whole(points[i].x - 500000));
             put(at + 4, whole(points[i].y - 5000000));
             put(at + 8, whole(points[i].z));
-            put(at + 14, echoes[i % 2]);
+            put(at + 14, echoes[2 * i / points.size()]);
             put(at + 15, static_cast<uint8_t>(i % 5 == 4 ? LasPoint::lowNoise : LasPoint::ground));
         }
         replaceFile(path(name), bytes);
@@ -197,12 +197,13 @@ TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
 }
 
 // Pulses come back from the crowns of trees, and again from the ground. Files of the ground alone have later echoes only.
+// Others are sorted by class, with many ground points before the first crown.
 TEST_F(SurfaceTest, LaserPointsShowTheCrownsOfTrees) {
     constexpr uint8_t firstOfTwo = 1 | 2 << 3, secondOfTwo = 2 | 2 << 3;
     for (const double height : {20, 0}) {
-        std::vector<WKSPointZ> points = pointsOn(planeAt, 3000);
-        for (size_t i = 0; i < points.size(); i += 2) points[i].z += height;
-        writeLas("wood.las", points, 32633, 0, 0, 0, {height > 0 ? firstOfTwo : secondOfTwo, secondOfTwo});
+        std::vector<WKSPointZ> points = pointsOn(planeAt, 1'200'000);
+        for (size_t i = points.size() / 2; i < points.size(); ++i) points[i].z += height;
+        writeLas("wood.las", points, 32633, 0, 0, 0, {secondOfTwo, height > 0 ? firstOfTwo : secondOfTwo});
         const auto file = newPropertySet();
         setProperty(file.get(), "path", path("wood.las"));
         SurfaceToMake terms = wanted(height > 0 ? "crowns.tif" : "ground.tif", file.get());
