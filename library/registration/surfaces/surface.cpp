@@ -194,7 +194,8 @@ public:
     }
     Box2 extent() const {
         Box2 all;
-        for (const LasFile& file : files_) all.add(projected(file.extent(), toMap(file)));
+        for (const LasFile& file : files_)
+            if (file.count() > 0) all.add(projected(file.extent(), toMap(file)));  // empty files may tell any
         return all;
     }
     // Calls `take` with the points in an area, on the map, and tells whether there is an earlier echo of the same pulse.

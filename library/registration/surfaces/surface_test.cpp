@@ -164,6 +164,16 @@ TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
     const Read masked = read(interpolateSurface(job, terms));
     for (const int32_t x : {10, 40, 60, 90}) EXPECT_EQ(std::isnan(masked.at(x, 25)), x > 50) << x;
 
+    // Files without points may tell any extent. Others must not.
+    const auto copyWithWildExtent = [&](const std::string& from, const std::string& to) {
+        constexpr double extent[]{1e300, -1e300, 1e300, -1e300};
+        std::string bytes = readFile(path(from));
+        std::memcpy(bytes.data() + 179, extent, sizeof extent);
+        replaceFile(path(to), bytes);
+    };
+    writeLas("empty.las", {});
+    copyWithWildExtent("empty.las", "empty.las");
+
     // The files of one flight lie in two zones.
     const Projection toNextZone(map(), SpatialReference::fromCode(32632));
     const std::vector<WKSPointZ> west(points.begin(), points.begin() + 250);
@@ -185,10 +195,7 @@ TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
     EXPECT_GT(common, 4500);
 
     terms.name = path("none.tif");
-    std::string wild = readFile(path("points.las"));
-    const double extent[]{1e300, -1e300, 1e300, -1e300};
-    std::memcpy(wild.data() + 179, extent, sizeof extent);
-    replaceFile(path("points3.las"), wild);
+    copyWithWildExtent("points.las", "points3.las");
     EXPECT_THROW(interpolateSurface(job, terms), Failure);
     removeFile(path("points3.las"));
     replaceFile(path("points.las"), readFile(path("points.las")).substr(0, 5000));
