@@ -143,12 +143,6 @@ template<size_t index> void adjustServerFormat() {
     };
 }
 
-// Asked once: GDAL looks for the answer under a lock, which small reads on many threads would feel.
-bool isWithoutCompanions() {
-    static const bool isWithout = !CPLTestBool(CPLGetConfigOption("GDAL_PAM_ENABLED", "YES"));
-    return isWithout;
-}
-
 }  // namespace
 
 int processNumber() { return forks; }
@@ -237,8 +231,7 @@ bool holdsBandsTogether(GDALDataset& dataset) {
     return dataset.GetRasterCount() > 1 && order && EQUAL(order, "PIXEL");
 }
 
-GdalErrors::GdalErrors(std::string_view name)
-    : name_(name), companions_("GDAL_PAM_ENABLED", isWithoutCompanions() ? "YES" : nullptr) {
+GdalErrors::GdalErrors(std::string_view name) : name_(name), companions_("GDAL_PAM_ENABLED", "YES") {
     ++listeners;
     state_.failuresElsewhere = failuresElsewhere;
     errno = 0;

@@ -45,6 +45,19 @@ TEST_F(OwnGdalOfHost, HasItsSettingsAndThreads) {
     EXPECT_EXIT(work(), testing::ExitedWithCode(0), "");
 }
 
+TEST_F(OwnGdalOfHost, MayWriteNoCompanionsWhileOthersAreRead) {
+    setUpGdal();
+    const std::string name = path("a.png");
+    const DatasetHandle pixels(GetGDALDriverManager()->GetDriverByName("MEM")->Create("", 9, 9, 1, GDT_Byte, nullptr));
+    GDALClose(GetGDALDriverManager()->GetDriverByName("PNG")->CreateCopy(name.c_str(), pixels.get(), TRUE, nullptr,
+                                                                         nullptr, nullptr));
+    replaceFile(name + ".aux.xml", "<PAMDataset><Metadata><MDI key=\"town\">Ulm</MDI></Metadata></PAMDataset>");
+    CPLSetConfigOption("GDAL_PAM_ENABLED", "NO");
+    const auto items = RasterSource::open(name)->metadata("", 0);
+    CPLSetConfigOption("GDAL_PAM_ENABLED", nullptr);
+    EXPECT_TRUE(items.contains("town"));
+}
+
 // There is no server. The image is in GDAL's cache, where its name is the hash of its address.
 TEST_F(OwnGdalOfHost, WebMapsForWorkWithoutNetworkShowWhatWasKept) {
     setUpGdal();
