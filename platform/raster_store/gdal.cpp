@@ -43,7 +43,8 @@ void keepErrorOfThread(CPLErr kind, CPLErrorNum number, const char* text) {
     textElsewhere = text;
 }
 
-std::atomic<int> forks = 0;
+std::atomic<int> processes = 0;
+std::atomic<bool> areDriversReady = false;
 
 // The size of the block cache in bytes. It is small until a raster needs more, because touching new memory costs more
 // than most operations on the blocks.
@@ -143,16 +144,44 @@ template<size_t index> void adjustServerFormat() {
     };
 }
 
+GDALDriverManager* drivers = nullptr;
+
+// A host may end its own use of GDAL by GDALDestroyDriverManager. This deletes all open datasets, also those that this
+// library keeps for later, then the drivers in their order, and the access to files.
+void noteDestroyedDrivers(GDALDriver* /*driver*/) {
+    if (drivers->GetDriverByName("GTiff")) return;  // the host has only deleted this driver
+    ++processes;
+    areDriversReady = false;
+}
+
+void registerDrivers() {
+    static std::mutex& mutex = *new std::mutex;
+    const std::lock_guard lock(mutex);
+    if (areDriversReady) return;
+    watchWrites();
+    GDALAllRegister();
+    adjustNetcdf();
+    adjustServerFormat<0>();
+    adjustServerFormat<1>();
+    registerBlockStore();
+    registerComputedRasters();
+    registerVariables();
+    registerStac();
+    drivers = GetGDALDriverManager();
+    drivers->GetDriverByName("CRF")->pfnUnloadDriver = noteDestroyedDrivers;
+    areDriversReady = true;
+}
+
 }  // namespace
 
-int processNumber() { return forks; }
+int processNumber() { return processes; }
 
 void setUpGdal() {
     static std::once_flag once;
     std::call_once(once, [] {
         ::pthread_atfork([] { noteThreads(packingThreads > 1); }, nullptr,
                          [] {
-                             ++forks;
+                             ++processes;
                              packingThreads = 1;
                              replaceThreads();
                          });
@@ -165,11 +194,7 @@ void setUpGdal() {
         suggest("GDAL_HTTP_CONNECTTIMEOUT", "30");
         suggest("GDAL_HTTP_LOW_SPEED_LIMIT", "1");  // bytes a second
         suggest("GDAL_HTTP_LOW_SPEED_TIME", "60");
-        watchWrites();
-        GDALAllRegister();
-        adjustNetcdf();
-        adjustServerFormat<0>();
-        adjustServerFormat<1>();
+        registerDrivers();
         if (CPLGetConfigOption("GDAL_CACHEMAX", nullptr))
             room = std::numeric_limits<int64_t>::max();  // GDAL keeps to that limit itself
         else {
@@ -178,14 +203,11 @@ void setUpGdal() {
         }
         if (keepsToRoom) GDALSetCacheMax64(room);
         startThreads();
-        registerBlockStore();
-        registerComputedRasters();
-        registerVariables();
-        registerStac();
         // If the host has set an error handler of its own, that is restored.
         if (const auto previous = CPLSetErrorHandler(&keepErrorOfThread); previous != &CPLDefaultErrorHandler)
             CPLSetErrorHandler(previous);
     });
+    if (!areDriversReady) registerDrivers();
 }
 
 int& KeepingNoPictures::count() {

@@ -13,7 +13,7 @@
 
 namespace vexa {
 
-// Registers the drivers, once per process. The process belongs to the host, which may use GDAL itself. Global settings
+// Registers the drivers, unless they are there. The process belongs to the host, which may use GDAL itself. Global settings
 // are therefore left alone, and other settings apply to a thread (ThreadOption) or to one task.
 void setUpGdal();
 
@@ -118,7 +118,8 @@ class CopySettings {
     const ThreadOption blocks_{"HDF4_BLOCK_PIXELS", "1"};
 };
 
-// The number of this process: 0 at first, and one more after each fork of a process that uses GDAL already.
+// The number of this process: 0 at first, and one more after each fork of a process that uses GDAL already. It also
+// rises when the host destroys GDAL's drivers, and all open datasets with them.
 int processNumber();
 
 // A forked process doesn't close the datasets of its parent. Closing would write the parent's pixels, or wait for

@@ -45,6 +45,17 @@ TEST_F(OwnGdalOfHost, HasItsSettingsAndThreads) {
     EXPECT_EXIT(work(), testing::ExitedWithCode(0), "");
 }
 
+TEST_F(OwnGdalOfHost, MayEndWhileFilesAreKeptOpen) {
+    setUpGdal();
+    const std::string name = path("a.crf");
+    GDALClose(GetGDALDriverManager()->GetDriverByName("CRF")->Create(name.c_str(), 300, 300, 1, GDT_Byte, nullptr));
+    const auto source = RasterSource::open(name);
+    source->metadata("", 0);
+    GDALDestroyDriverManager();
+    source->metadata("", 0);
+    EXPECT_EQ(RasterSource::open(name)->info()->driver, "CRF");
+}
+
 TEST_F(OwnGdalOfHost, MayWriteNoCompanionsWhileOthersAreRead) {
     setUpGdal();
     const std::string name = path("a.png");
