@@ -457,7 +457,7 @@ TEST_F(RasterGeometryTest, AllProgramsSeeWhereControlPointsLead) {
                               {left + 90, top - 90},
                               {left + 240, top - 50},
                               {left + 50, top - 190}});
-    for (const auto& [there, order] : {std::pair(first, 1), {bent, 2}}) {
+    for (const auto& [there, order] : {std::pair(first, 1), {bent, 2}, {first, 1}}) {
         check(there.query<IGeometry>()->putref_SpatialReference(newReference(SpatialReference::fromCode(32633)).get()));
         const Ref<IRaster> raster = full(open("up.tif"));
         ASSERT_EQ(proc->Warp(points.get(), there.get(), order, raster.get()), S_OK);

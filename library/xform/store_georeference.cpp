@@ -19,12 +19,16 @@ namespace {
 
 constexpr std::array<double, 6> plainPixels{-0.5, 1, 0, 0.5, 0, -1};
 
-// Whether the image isn't georeferenced yet: its map coordinates are its pixels. Some hosts tell its reference first.
+// Whether the file isn't georeferenced yet: its map coordinates are its pixels. Some hosts tell its reference first. Only
+// this system knows the place that bent control points gave it.
 bool hasNoPlace(const EditedRaster& edited, const RasterInfo& file) {
     Ref<ISpatialReference> reference;
     check(edited.dataset->get_SpatialReference(reference.out()));
     const Box2 box = edited.nativeExtent();
-    return (!file.transform || !systemOf(reference.get()).isKnown()) && edited.ownChain().steps.empty() &&
+    const TransformChain own = edited.ownChain();
+    const bool hasOwnPoints = !file.transform && file.groundPoints.empty() && own.steps.size() == 1 &&
+                              hasControlPoints(own.steps.front().get());
+    return (!file.transform || !systemOf(reference.get()).isKnown()) && (own.steps.empty() || hasOwnPoints) &&
            box.width() == file.columns && box.height() == file.rows && std::fabs(box.xMin) <= 0.5 &&
            std::fabs(box.yMax) <= 0.5;
 }
