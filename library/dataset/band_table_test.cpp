@@ -443,19 +443,25 @@ TEST_F(BandTable, IsKnownToBelongToItsBand) {
     EXPECT_FALSE(ownerOf(key));
 }
 
-// Some formats store a histogram as the table, where the row number is the value.
+// Some formats store a histogram as the table, where the row number is the value. It may also name classes that don't
+// occur.
 TEST_F(BandTable, IsAHistogramInSomeFormats) {
     make("a.img", 1, PT_U8, "IMAGINE Image");
-    {
+    std::map<int64_t, std::string> counts{{0, "0"}, {1, "0"}, {2, "0"}, {3, "17"}};
+    for (const char* name : {"", "Wood"}) {
         GDALDefaultRasterAttributeTable given;
         given.CreateColumn("Histogram", GFT_Real, GFU_PixelCount);
+        given.CreateColumn("Class_Names", GFT_String, GFU_Name);
         given.SetLinearBinning(0, 1);
         for (int row = 0; row < 256; ++row) given.SetValue(row, 0, row == 3 ? 17.0 : 0.0);
-        const std::unique_ptr<GDALDataset> file(GDALDataset::Open(path("a.img").c_str(), GDAL_OF_UPDATE));
-        ASSERT_EQ(file->GetRasterBand(1)->SetDefaultRAT(&given), CE_None);
+        given.SetValue(5, 1, name);
+        {
+            const std::unique_ptr<GDALDataset> file(GDALDataset::Open(path("a.img").c_str(), GDAL_OF_UPDATE));
+            ASSERT_EQ(file->GetRasterBand(1)->SetDefaultRAT(&given), CE_None);
+        }
+        if (*name) counts.insert({{4, "0"}, {5, "0"}});
+        EXPECT_EQ(column(tableOf(bandOf(open("a.img"))), "Count"), counts);
     }
-    const Ref<ITable> table = tableOf(bandOf(open("a.img")));
-    EXPECT_EQ(column(table, "Count"), (std::map<int64_t, std::string>{{0, "0"}, {1, "0"}, {2, "0"}, {3, "17"}}));
 }
 
 // IMAGINE files have colours in their tables, where a row's number is its value.

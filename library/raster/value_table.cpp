@@ -50,21 +50,27 @@ size_t rowsOf(const AttributeTable& table) {
     return table.empty() ? 0 : std::visit([](const auto& cells) { return cells.size(); }, table.front().cells);
 }
 
-// Drops rows without pixels at the end of a table. Some formats store a histogram as their table, with a row for each
-// possible value.
+bool isOfColorTable(const AttributeColumn& column) {
+    return std::ranges::any_of(std::array{"Value", "Red", "Green", "Blue", "Opacity"},
+                               [&](const char* usual) { return equalNoCase(column.name, usual); });
+}
+
+bool isDescribed(const AttributeTable& table, size_t row) {
+    return std::ranges::any_of(table, [&](const AttributeColumn& column) {
+        const auto isFilled = [&](const auto& cells) { return cells[row] != std::decay_t<decltype(cells[row])>(); };
+        return !isOfColorTable(column) && std::visit(isFilled, column.cells);
+    });
+}
+
+// Drops rows at the end of a table that have no pixels, and only a colour. Some formats store a histogram as their table,
+// with a row for each possible value.
 void dropEmptyRowsAtEnd(AttributeTable& table) {
     const auto counts = std::ranges::find_if(
         table, [](const AttributeColumn& column) { return equalNoCase(column.name, "Histogram"); });
     if (counts == table.end() || columnNamed(table, "Count")) return;
     counts->name = "Count";
-    size_t usedRowCount = 0;
-    std::visit(
-        [&](const auto& cells) {
-            using Cell = typename std::decay_t<decltype(cells)>::value_type;
-            for (size_t row = 0; row < cells.size(); ++row)
-                if (cells[row] != Cell()) usedRowCount = row + 1;
-        },
-        counts->cells);
+    size_t usedRowCount = rowsOf(table);
+    while (usedRowCount > 0 && !isDescribed(table, usedRowCount - 1)) --usedRowCount;
     if (usedRowCount > 0)
         for (AttributeColumn& column : table)
             std::visit([&](auto& cells) { cells.resize(usedRowCount); }, column.cells);
@@ -265,11 +271,6 @@ bool hasValueTable(const RasterSource& file, int32_t band) {
 
 namespace {
 
-bool isOfColorTable(const AttributeColumn& column) {
-    return std::ranges::any_of(std::array{"Value", "Red", "Green", "Blue", "Opacity"},
-                               [&](const char* usual) { return equalNoCase(column.name, usual); });
-}
-
 // Whether the counts are missing from the columns: this driver stores them as the file's histogram and drops the
 // column. Colour tables never had counts.
 bool lostItsCounts(const RasterSource& file, const AttributeTable& table) {
@@ -377,13 +378,6 @@ void addFields(AttributeTable& table, const AttributeTable& stored) {
             column.cells);
         table.push_back(std::move(newColumn));
     }
-}
-
-bool isDescribed(const AttributeTable& table, size_t row) {
-    return std::ranges::any_of(table, [&](const AttributeColumn& column) {
-        const auto isFilled = [&](const auto& cells) { return cells[row] != std::decay_t<decltype(cells[row])>(); };
-        return !isOfColorTable(column) && std::visit(isFilled, column.cells);
-    });
 }
 
 // Adds values that no pixel has any more, with counts of 0, if the stored table describes them. Files with a palette list
