@@ -500,7 +500,7 @@ TEST_F(BandTable, ShowsClassesThatAreAdded) {
         ASSERT_EQ(file->GetRasterBand(1)->SetColorTable(&colors), CE_None);
     }
     const Ref<ITable> table = tableOf(bandOf(open("a.img")));
-    for (const auto& [value, red] : {std::pair(6, 0), {7, 200}}) {
+    for (const auto& [value, red] : {std::pair(6, 0), {7, 200}, {5, 0}}) {
         Ref<ICursor> rows;
         Ref<IRow> row;
         check(table->Insert(rows.out()));
@@ -525,6 +525,7 @@ TEST_F(BandTable, ShowsClassesThatAreAdded) {
     EXPECT_EQ(colors->GetColorEntry(1)->c4, 0) << "a host has hidden it";
     EXPECT_EQ(colors->GetColorEntry(2)->c4, 255) << "black, as it was";
     EXPECT_EQ(colors->GetColorEntry(3)->c3, 255) << "as it was";
+    EXPECT_EQ(colors->GetColorEntry(5)->c4, 255) << "class 6 has made room for it";
     EXPECT_EQ(colors->GetColorEntry(6)->c4, 255);
     EXPECT_EQ(colors->GetColorEntry(7)->c1, 200);
     EXPECT_EQ(colors->GetColorEntry(7)->c4, 255);

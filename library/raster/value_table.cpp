@@ -226,7 +226,7 @@ AttributeTable columnsOf(const Table& table) {
 }
 
 // Hosts leave the colour of a class that they add empty. Such a class keeps the colour that its value has in the file; it
-// is opaque if it has none, or if only its opacity is missing.
+// is opaque if it has none, or if only its opacity is missing. Files have a transparent black for values without a colour.
 void fillEmptyColors(AttributeTable& columns, const Table& table, const Colors& colors) {
     static constexpr std::pair<const char*, uint8_t ColorEntry::*> channels[]{{"Red", &ColorEntry::red},
                                                                               {"Green", &ColorEntry::green},
@@ -242,7 +242,8 @@ void fillEmptyColors(AttributeTable& columns, const Table& table, const Colors& 
             return field >= 0 && isNull(row.values[static_cast<size_t>(field)]);
         };
         const double number = numberOf(row.values[static_cast<size_t>(value)]);
-        const bool isInFile = number >= 0 && number < static_cast<double>(colors.size());
+        const bool isInFile = number >= 0 && number < static_cast<double>(colors.size()) &&
+                              colors[static_cast<size_t>(number)] != ColorEntry{0, 0, 0, 0};
         const ColorEntry color =
             isInFile && std::ranges::all_of(channels, isEmpty) ? colors[static_cast<size_t>(number)] : ColorEntry();
         for (const auto& channel : channels)
