@@ -462,6 +462,18 @@ TEST_F(BandTable, IsAHistogramInSomeFormats) {
         if (*name) counts.insert({{4, "0"}, {5, "0"}});
         EXPECT_EQ(column(tableOf(bandOf(open("a.img"))), "Count"), counts);
     }
+
+    // GDAL ignores a histogram in which a count is missing.
+    const Ref<ITable> table = tableOf(bandOf(open("a.img")));
+    Ref<ICursor> rows;
+    Ref<IRow> row;
+    check(table->Insert(rows.out()));
+    check(table->CreateRowBuffer(row.out()));
+    check(row->put_Value(fieldIndex(table.get(), "Value"), Variant(9)));
+    check(rows->InsertRow(row.get(), nullptr));
+    check(rows->Flush());
+    const std::unique_ptr<GDALDataset> file(GDALDataset::Open(path("a.img").c_str()));
+    EXPECT_TRUE(file->GetRasterBand(1)->GetMetadataItem("STATISTICS_HISTOBINVALUES"));
 }
 
 // IMAGINE files have colours in their tables, where a row's number is its value.

@@ -218,7 +218,8 @@ AttributeTable columnsOf(const Table& table) {
                     if constexpr (std::is_same_v<Cell, std::string>) cells.push_back(textOf(value));
                     else if (const auto* whole = std::get_if<int64_t>(&value))
                         cells.push_back(static_cast<Cell>(*whole));
-                    else if (std::is_same_v<Cell, double> && isNull(value)) cells.push_back(static_cast<Cell>(NAN));
+                    else if (std::is_same_v<Cell, double> && isNull(value) && !isCountColumn(columns[i].name))
+                        cells.push_back(static_cast<Cell>(NAN));
                     else cells.push_back(static_cast<Cell>(numberOf(value)));
                 },
                 columns[i].cells);
