@@ -1,6 +1,5 @@
 // Operations on whole rasters, such as flow directions or distances to the nearest source. They run block by block, on
-// as many threads as the host gives them, in bounded memory (Nibble with zones needs 36 bytes a cell), and their result
-// doesn't depend on the blocks:
+// as many threads as the host gives them, in bounded memory, and their result doesn't depend on the blocks:
 //
 //     const auto fill = create<IBellmanOperation>(classes::FillOperation);
 //     const auto arguments = create<IPropertySet>(classes::PropertySet);  // see the list of arguments below

@@ -3,6 +3,9 @@
 #include "operation/distance/source_table.h"
 #include "operation/framework/operation_object.h"
 #include "operation/generalization/nearest_source.h"
+#include "platform/core/scratch_memory.h"
+
+#include <bit>
 
 namespace vexa {
 namespace {
@@ -37,9 +40,8 @@ class Nibble final : public NearestSourceOperation {
     }
     void save(int32_t index) override {
         if (!zones_) return NearestSourceOperation::save(index);
-        const Box own = blocks().block(index);
-        const OwnedPlane nearest(own.width, own.height, PT_F64);
-        writeNearest({index, own, own, true, {}}, nearest.plane());
+        visitElement(raster_->info().type,
+                     [&]<class Number>(std::type_identity<Number>) { nibbleInZones<Number>(blocks().block(index)); });
     }
 
     void findSources(const OperationBlock& block, const std::function<void(size_t, double)>& addSource) override {
@@ -57,7 +59,6 @@ class Nibble final : public NearestSourceOperation {
             mask = readCells(*mask_, block.ownCells, PT_U8);
         readChosen(*this, *raster_, keepChosen_, block.ownCells, resultPlane.plane());
         const PlaneView<double> values = resultPlane.plane().as<double>(), found = nearest.as<double>();
-        if (zones_) findInZones(block.ownCells, values, mask.plane().mask, found);
         for (size_t i = 0; i < values.size(); ++i) {
             if (mask.plane().mask.isValid(i) || (!replaceNoData_ && !values.mask.isValid(i))) continue;
             const bool has = found.mask.isValid(i) && found.pixels[i] != noValue;
@@ -67,28 +68,45 @@ class Nibble final : public NearestSourceOperation {
         Operation::write("Nibble", block.ownCells, block.ownCells, resultPlane.plane());
     }
 
-    // Repeatedly takes over the nearest source of neighbours in the same zone, until nothing changes.
-    void findInZones(const Box& box, const PlaneView<double>& values, const BitMask& mask,
-                     const PlaneView<double>& found) {
-        const OwnedPlane owned = readCells(*zones_, box);
-        const PlaneView<double> zones = owned.plane().as<double>();
-        constexpr int32_t unreached = 1 << 30;
-        struct SourceOffset {
-            int32_t columns = unreached, rows = unreached;
-            int64_t squaredLength() const { return int64_t{columns} * columns + int64_t{rows} * rows; }
-            int64_t steps() const { return std::abs(int64_t{columns}) + std::abs(int64_t{rows}); }
-        };
-        std::vector<SourceOffset> sourceOffsets(values.size());
-        found.mask.clearAll();
-        for (size_t i = 0; i < values.size(); ++i) {
-            if (!mask.isValid(i) || (!values.mask.isValid(i) && !spreadNoData_)) continue;
-            found.pixels[i] = values.mask.isValid(i) ? values.pixels[i] : noValue;
-            found.mask.set(i);
-            sourceOffsets[i] = {0, 0};
+    struct SourceOffset {
+        static constexpr int32_t unreached = 1 << 30;
+        int32_t columns = unreached, rows = unreached;
+        bool isReached() const { return columns != unreached; }
+        int64_t squaredLength() const { return int64_t{columns} * columns + int64_t{rows} * rows; }
+        int64_t steps() const { return std::abs(int64_t{columns}) + std::abs(int64_t{rows}); }
+        bool operator==(const SourceOffset&) const = default;
+    };
+    static void forEachStrip(const Box& box, const std::function<void(const Box& strip)>& work) {
+        constexpr int32_t rows = 256;
+        for (int32_t row = box.row; row < box.endRow(); row += rows) {
+            stopIfCancelled();
+            work({box.column, row, box.width, std::min(rows, box.endRow() - row)});
         }
-        const auto sameZone = [&](size_t a, size_t b) {
-            return zones.mask.isValid(a) ? zones.mask.isValid(b) && zones.pixels[a] == zones.pixels[b]
-                                         : !zones.mask.isValid(b);
+    }
+
+    // Repeatedly takes over the nearest source of neighbours in the same zone, until nothing changes. All that is known
+    // of the cells lies in temporary files, as it may not fit into the main memory.
+    template<class Number> void nibbleInZones(const Box& box) {
+        const auto count = static_cast<size_t>(box.cells());
+        const ScratchMemory valueMemory(count * sizeof(Number)), maskMemory(BitMask::bytesFor(count) + 8),
+            offsetMemory(count * sizeof(SourceOffset)), giverMemory(count);
+        const PlaneView<Number> values{
+            valueMemory.as<Number>().data(), {maskMemory.as<uint8_t>().data(), count}, box.width, box.height};
+        const std::span<SourceOffset> sourceOffsets = offsetMemory.as<SourceOffset>();
+        // The neighbours from which a cell takes sources, a bit for each: those in its zone, and none inside the mask.
+        const std::span<uint8_t> givers = giverMemory.as<uint8_t>();
+        forEachStrip(box, [&](const Box& strip) { readStrip(box, strip, values, sourceOffsets, givers); });
+
+        const auto valueFrom = [&](size_t i, const SourceOffset& offset) {
+            const size_t source = i + static_cast<size_t>(offset.rows * int64_t{box.width} + offset.columns);
+            return values.mask.isValid(source) ? static_cast<double>(values.pixels[source]) : noValue;
+        };
+        const auto isBetter = [&](size_t i, const SourceOffset& offer, const SourceOffset& current) {
+            if (!current.isReached()) return true;
+            if (offer == current) return false;
+            const std::pair offerRank(offer.squaredLength(), offer.steps()),
+                currentRank(current.squaredLength(), current.steps());
+            return offerRank != currentRank ? offerRank < currentRank : valueFrom(i, offer) < valueFrom(i, current);
         };
         bool hasChanged = true;
         for (unsigned pass = 0; hasChanged; ++pass) {
@@ -102,29 +120,63 @@ class Nibble final : public NearestSourceOperation {
                 }
                 for (int32_t x = 0; x < box.width; ++x) {
                     const int32_t column = pass & 1 ? box.width - 1 - x : x, row = pass & 2 ? box.height - 1 - y : y;
-                    const size_t i = found.index(column, row);
-                    if (mask.isValid(i)) continue;
-                    for (size_t k = 0; k < 8; ++k) {
-                        const int32_t c = column + fmm::columnStep[k], r = row + fmm::rowStep[k];
-                        if (c < 0 || r < 0 || c >= box.width || r >= box.height) continue;
-                        const size_t n = found.index(c, r);
-                        if (!found.mask.isValid(n) || !sameZone(i, n)) continue;
-                        const SourceOffset offer{sourceOffsets[n].columns + fmm::columnStep[k],
-                                                 sourceOffsets[n].rows + fmm::rowStep[k]};
-                        const auto rank = [](const SourceOffset& a, double value) {
-                            return std::tuple(a.squaredLength(), a.steps(), value);
-                        };
-                        if (found.mask.isValid(i) &&
-                            rank(offer, found.pixels[n]) >= rank(sourceOffsets[i], found.pixels[i]))
-                            continue;
+                    const size_t i = values.index(column, row);
+                    for (unsigned left = givers[i]; left != 0; left &= left - 1) {
+                        const auto k = static_cast<size_t>(std::countr_zero(left));
+                        const SourceOffset& giver =
+                            sourceOffsets[values.index(column + fmm::columnStep[k], row + fmm::rowStep[k])];
+                        if (!giver.isReached()) continue;
+                        const SourceOffset offer{giver.columns + fmm::columnStep[k], giver.rows + fmm::rowStep[k]};
+                        if (!isBetter(i, offer, sourceOffsets[i])) continue;
                         sourceOffsets[i] = offer;
-                        found.pixels[i] = found.pixels[n];
-                        found.mask.set(i);
                         hasChanged = true;
                     }
                 }
             }
         }
+
+        forEachStrip(box, [&](const Box& strip) {
+            const OwnedPlane nearest(strip.width, strip.height, PT_F64);
+            const PlaneView<double> found = nearest.plane().as<double>();
+            const auto first = static_cast<size_t>(box.at(strip.column, strip.row));
+            for (size_t i = 0; i < found.size(); ++i) {
+                const SourceOffset& offset = sourceOffsets[first + i];
+                found.mask.put(i, offset.isReached());
+                if (offset.isReached()) found.pixels[i] = valueFrom(first + i, offset);
+            }
+            writeNearest({0, strip, strip, true, {}}, nearest.plane());
+        });
+    }
+
+    template<class Number>
+    void readStrip(const Box& box, const Box& strip, const PlaneView<Number>& values,
+                   std::span<SourceOffset> sourceOffsets, std::span<uint8_t> givers) {
+        const OwnedPlane raster(strip.width, strip.height, PT_F64), mask = readCells(*mask_, strip, PT_U8);
+        readChosen(*this, *raster_, keepChosen_, strip, raster.plane());
+        const PlaneView<double> chosen = raster.plane().as<double>();
+        const Box around = fmm::intersection(strip.grown(1), box);
+        const OwnedPlane zonePlane = readCells(*zones_, around);
+        const PlaneView<double> zones = zonePlane.plane().as<double>();
+        const auto sameZone = [&](size_t a, size_t b) {
+            return zones.mask.isValid(a) ? zones.mask.isValid(b) && zones.pixels[a] == zones.pixels[b]
+                                         : !zones.mask.isValid(b);
+        };
+        size_t i = 0;
+        for (int32_t row = strip.row; row < strip.endRow(); ++row)
+            for (int32_t column = strip.column; column < strip.endColumn(); ++column, ++i) {
+                const auto cell = static_cast<size_t>(box.at(column, row));
+                values.pixels[cell] = static_cast<Number>(chosen.mask.isValid(i) ? chosen.pixels[i] : 0);
+                values.mask.put(cell, chosen.mask.isValid(i));
+                const bool isMasked = mask.plane().mask.isValid(i);
+                const bool isSource = isMasked && (chosen.mask.isValid(i) || spreadNoData_);
+                sourceOffsets[cell] = isSource ? SourceOffset{0, 0} : SourceOffset{};
+                for (size_t k = 0; k < 8 && !isMasked; ++k) {
+                    const int32_t c = column + fmm::columnStep[k], r = row + fmm::rowStep[k];
+                    if (around.contains(c, r) &&
+                        sameZone(static_cast<size_t>(around.at(column, row)), static_cast<size_t>(around.at(c, r))))
+                        givers[cell] |= static_cast<uint8_t>(1 << k);
+                }
+            }
     }
 
     const OperationInput *raster_ = nullptr, *mask_ = nullptr, *zones_ = nullptr;
@@ -139,7 +191,7 @@ struct NibbleOperation final : OperationObject<NibbleOperation, Nibble> {
     static constexpr auto usage = "Raster Mask [Zone UseNoData NibbleNoData Raster.QueryFilter] -> Nibble";
     static constexpr auto details =
         "  Mask                    cells with data in it stay as they are\n"
-        "  Zone                    others take only what lies in their own zone; needs 36 bytes of memory a cell\n"
+        "  Zone                    others take only what lies in their own zone\n"
         "  UseNoData=false         holes inside of the mask don't spread\n"
         "  NibbleNoData=true       holes outside of it are filled, too\n"
         "  Raster.QueryFilter=\"Value > 3\"\n"
