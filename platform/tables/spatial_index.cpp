@@ -134,4 +134,13 @@ void addToIndex(Connection& base, const std::string& index, const std::vector<In
     }
 }
 
+void clearIndex(Connection& base, const std::string& index) {
+    const Opened opened(base.handle());
+    const std::string nodes = quotedName(index + "_node");
+    base.run("DELETE FROM " + quotedName(index + "_rowid"));
+    base.run("DELETE FROM " + quotedName(index + "_parent"));
+    base.run("DELETE FROM " + nodes + " WHERE nodeno > 1");
+    base.run("UPDATE " + nodes + " SET data = zeroblob(length(data))");  // an empty root
+}
+
 }  // namespace vexa

@@ -18,5 +18,6 @@ struct IndexEntry {
 };
 
 void addToIndex(Connection& base, const std::string& index, const std::vector<IndexEntry>& entries);
+void clearIndex(Connection& base, const std::string& index);
 
 }  // namespace vexa

@@ -310,7 +310,21 @@ void Table::remove(int64_t id) {
 }
 void Table::remove(const Query& query) {
     Transaction all(database());
-    for (const int64_t id : idsOf(query)) remove(id);
+    const std::vector<int64_t> ids = idsOf(query);
+    // Removing a row from the spatial index takes many times as long as removing it from the table. So if most rows go,
+    // the index is built anew for the others.
+    const bool rebuildsIndex = schema_->hasSpatialIndex && ids.size() > 1000 &&
+                               static_cast<size_t>(count()) - ids.size() < std::min(ids.size(), mostHeld);
+    if (rebuildsIndex) clearIndex(*connection_, sql_->index);
+    for (const int64_t id : ids) remove(id);
+    if (rebuildsIndex) {
+        Statement rows(*connection_, "SELECT " + quotedName(schema_->idName) + ", " + quotedName(schema_->shapeName) +
+                                         " FROM " + quotedName(name_));
+        std::vector<IndexEntry>& extents = connection_->pendingExtents[sql_->index];
+        while (rows.step())
+            if (const Box2 box = packedExtent(rows.bytes(1)); !box.isEmpty())
+                extents.emplace_back(rows.integer(0), box);
+    }
     all.commit();
 }
 
