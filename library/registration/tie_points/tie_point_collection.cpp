@@ -15,6 +15,7 @@
 #include "platform/raster_store/raster_input.h"
 #include "platform/tables/objects.h"
 #include "registration/base/ground_units.h"
+#include "registration/base/job.h"
 #include "registration/base/point_table.h"
 #include "registration/base/registration_tables.h"
 #include "registration/tie_points/matched_image.h"
@@ -454,24 +455,28 @@ private:
         for (const auto& [id, count] : counts) knownPoints_.insert(id);
     }
 
-    // Writes points into the table, with ids behind those that are there. `work` passes on each row, with the reference of
-    // its place.
-    template<class Work> void write(Work&& work) {
+    // Writes so many rows of points into the table, with ids behind those that are there. `work` passes on each row, with
+    // the reference of its place.
+    template<class Work> void write(size_t count, Work&& work) {
         PointTable table(table_.get(), {"ImageID", "PointID", "Type", "Status"});
         CommonMap map(mapOfTable());
         const int32_t base = firstID();
         int32_t nextID = nextID_;
         RasterStatusHelper status;
-        TableChange transaction(table);
-        work([&](PointRow row, const SpatialReference& from) {
-            if (status.IsCancelled()) fail(E_ABORT, "The operation was cancelled.");
+        status.FireStart(static_cast<int64_t>(count));
+        std::optional<TableChange> transaction;
+        // A transaction within the caller's would take several times as long.
+        if (!hasOption("NoTransaction")) transaction.emplace(table);
+        const auto add = [&](PointRow row, const SpatialReference& from) {
+            status.FireSteps();
             map.take(row, from);
             row.rays = std::min(row.rays, 255);
             row.point = in32Bits(int64_t{row.point} + base, "point id");
             nextID = std::max(nextID, in32Bits(int64_t{row.point} + 1, "point id"));
             table.insert(row);
-        });
-        transaction.commit();
+        };
+        cancellable([&] { work(add); });
+        if (transaction) transaction->commit();
         nextID_ = nextID;
     }
 
@@ -481,7 +486,7 @@ private:
         const auto firstNamed = counts.lower_bound(firstNamedID);
         const int32_t highestNumber = firstNamed == counts.begin() ? 0 : std::max(std::prev(firstNamed)->first, 0),
                       gap = firstNamedID - highestNumber - 1;
-        write([&](auto&& add) {
+        write(state.entries.size(), [&](auto&& add) {
             for (const Entry& entry : state.entries) {
                 PointRow row = rowOf(entry);
                 if (excludedPoints_.contains(row.point)) continue;
@@ -503,7 +508,8 @@ private:
     void saveTracks() {
         const Trace trace(100, "TiePointCollection.Finish",
                           [&] { return "Save " + std::to_string(tracks_.size()) + " tie points."; });
-        write([&](auto&& add) { tracks_.forEach([&](const PointRow& row) { add(row, matchesMap_->map); }); });
+        write(tracks_.size(),
+              [&](auto&& add) { tracks_.forEach([&](const PointRow& row) { add(row, matchesMap_->map); }); });
     }
 
     void load(const Ref<IQueryFilter>& filter, const std::string& heightField, const std::string& tagField,

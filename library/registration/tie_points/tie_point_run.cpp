@@ -349,7 +349,7 @@ Ref<IPropertySet> computeAllTiePoints(Job& job, IUnknown* catalog, IQueryFilter*
     const auto points = create<ITiePointOperation4>(classes::TiePointCollection);
     check(points->SetTable(tiePoints));
     check(points->put_UseSurfacePoint(job.args().flag("UseSurfacePoint") ? VARIANT_TRUE : VARIANT_FALSE));
-    if (isFollowed) check(points->put_Options(Bstr("FeatureGraph")));
+    check(points->put_Options(Bstr(isFollowed ? "FeatureGraph;NoTransaction" : "NoTransaction")));
     TableChanges all;
     if (featurePoints) all.add(tableBehind(featurePoints));
     all.add(tableBehind(tiePoints));
