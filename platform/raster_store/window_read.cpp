@@ -34,6 +34,8 @@ int isStillWanted(double, const char*, void*) {
 
 bool isTiff(GDALDataset& dataset) { return EQUAL(dataset.GetDriverName(), "GTiff"); }
 
+bool isJpeg2000(GDALDataset* dataset) { return dataset && EQUAL(dataset->GetDriverName(), "JP2OpenJPEG"); }
+
 bool isWrittenTiff(GDALDataset& dataset) { return dataset.GetAccess() == GA_Update && isTiff(dataset); }
 
 struct BandPixels {
@@ -236,6 +238,7 @@ struct Level {
         const std::vector<int> columns = pixelsAt(across, target.width, band.GetXSize()),
                                rows = pixelsAt(down, target.height, band.GetYSize());
         const GDALDataType type = gdalTypeOf(info.type), bandType = band.GetRasterDataType();
+        if (&band != &fullBand && isJpeg2000(fullBand.GetDataset())) loadBlocks(columns, rows);
         if (type == bandType) {
             pick(band, columns, rows, target.pixels, errors);
         } else {
@@ -254,6 +257,14 @@ struct Level {
 private:
     // Pyramids that other programs built may have no mask: then the mask of the raster itself is used.
     bool hasOwnMask() const { return &band == &fullBand || !(band.GetMaskFlags() & GMF_ALL_VALID); }
+    // For each block of a JPEG 2000 file that is read alone, GDAL starts several threads, which takes longer than to
+    // decompress the small blocks of pyramid levels. RasterIO loads all blocks of a window with the same threads.
+    void loadBlocks(std::span<const int> columns, std::span<const int> rows) const {
+        double pixel = 0;
+        if (band.RasterIO(GF_Read, columns.front(), rows.front(), columns.back() - columns.front() + 1,
+                          rows.back() - rows.front() + 1, &pixel, 1, 1, GDT_Float64, 0, 0, nullptr) != CE_None)
+            errors.raise("can't be read", STG_E_READFAULT);
+    }
     void pickMask(const SampleAxis& across, const SampleAxis& down, const Plane& target, uint8_t* mask) const {
         pick(*fullBand.GetMaskBand(), pixelsAt(across, target.width, fullBand.GetXSize()),
              pixelsAt(down, target.height, fullBand.GetYSize()), mask, errors);
