@@ -58,9 +58,9 @@ struct Jobs {
     void begin() {
         if (count++ == 0) freeAtStart = freeMemory();
     }
-    int64_t nextShareSize() const {
+    int64_t bytesLeft() const {
         const int64_t now = freeMemory();
-        return std::max<int64_t>(count == 0 ? now / 2 : std::min(now, freeAtStart / 2 - shareBytes), 0) / 2;
+        return std::max<int64_t>(count == 0 ? now / 2 : std::min(now, freeAtStart / 2 - shareBytes), 0);
     }
 };
 Jobs& jobs = *new Jobs;
@@ -79,9 +79,9 @@ int64_t freeMemory() {
     return std::max<int64_t>(most, 0);
 }
 
-MemoryShare::MemoryShare(int64_t wanted) {
+MemoryShare::MemoryShare(int64_t wanted, bool leavesHalf) {
     const std::lock_guard lock(jobs.mutex);
-    bytes_ = std::min(wanted, jobs.nextShareSize());
+    bytes_ = std::min(wanted, jobs.bytesLeft() / (leavesHalf ? 2 : 1));
     jobs.begin();
     jobs.shareBytes += bytes_;
 }
@@ -92,7 +92,7 @@ MemoryShare::~MemoryShare() {
 }
 int64_t MemoryShare::nextSize() {
     const std::lock_guard lock(jobs.mutex);
-    return jobs.nextShareSize();
+    return jobs.bytesLeft() / 2;
 }
 
 MemoryTurn::MemoryTurn(int64_t bytes) : bytes_(bytes) {

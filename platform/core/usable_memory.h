@@ -11,10 +11,11 @@ int64_t freeMemory();  // the part of usableMemory that is free now
 
 // The memory that a job may use for its data; the rest of the data goes to files. All jobs of a process share half of
 // the memory that was free when the first of them began. Each gets up to half of what the others have left of it, and
-// gives it back at its end.
+// gives it back at its end. A job that changes its data all over at once is many times slower when they are in files, and
+// may take all that the others have left: for it, `leavesHalf` is false.
 class MemoryShare {
 public:
-    explicit MemoryShare(int64_t wanted);
+    explicit MemoryShare(int64_t wanted, bool leavesHalf = true);
     ~MemoryShare();
     MemoryShare(const MemoryShare&) = delete;
 

@@ -1,6 +1,7 @@
 #include "distance_engine/frame/cell_plane.h"
 
 #include <cerrno>
+#include <cstddef>
 #include <filesystem>
 #include <system_error>
 
@@ -38,13 +39,19 @@ int openCells(std::size_t bytes, const CellMemory& memory) {
     raise(error, "not enough disk space for the cells of a block");
 }
 
-void* mapCells(std::size_t bytes, int file) {
+void* mapCells(std::size_t bytes, std::size_t bytesBeside, int file) {
     if (bytes == 0) return nullptr;
-    const int kind = file < 0 ? MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE : MAP_SHARED;
-    void* cells = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, kind, file, 0);
+    constexpr int access = PROT_READ | PROT_WRITE, kind = MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE;
+    void* const cells = mmap(nullptr, bytes, access, kind, -1, 0);
     if (cells == MAP_FAILED) raise(errno, "not enough memory for the cells of a block");
-    if (file < 0) madvise(cells, bytes, MADV_HUGEPAGE);  // a front accesses rows that are far apart in memory
-    return cells;
+    if (file < 0) bytesBeside = bytes;
+    if (bytesBeside > 0) madvise(cells, bytesBeside, MADV_HUGEPAGE);  // a front accesses rows that are far apart
+    if (bytesBeside == bytes) return cells;
+    void* const rest = static_cast<std::byte*>(cells) + bytesBeside;
+    if (mmap(rest, bytes - bytesBeside, access, MAP_SHARED | MAP_FIXED, file, 0) != MAP_FAILED) return cells;
+    const int error = errno;
+    munmap(cells, bytes);
+    raise(error, "not enough memory for the cells of a block");
 }
 
 void unmapCells(void* cells, std::size_t bytes) noexcept {

@@ -1,8 +1,10 @@
 #pragma once
 // A number for each cell of a block, in contiguous zero-initialised memory that is allocated when it is first used.
 // Blocks beyond the memory budget keep their planes in memory-mapped scratch files, which the operating system swaps as
-// needed. Between runs of the block, these files aren't mapped.
+// needed. Between runs of the block, these files aren't mapped. The system writes them again and again while a front
+// changes cells all over the block, so a block that is alone keeps as many cells as possible in memory.
 
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <type_traits>
@@ -12,14 +14,15 @@ namespace vexa::fmm {
 
 struct CellMemory {
     bool scratchFile = false;
-    std::string folder;  // folder for scratch files; empty: the system's
+    std::string folder;                  // folder for scratch files; empty: the system's
+    std::size_t bytesBesideScratch = 0;  // the part of the next plane that stays out of the scratch file
 };
 
 // openCells creates a scratch file, or returns -1 if the memory budget makes that unnecessary. It reserves the disk
-// space, because a full disk would otherwise crash the process later. mapCells maps that file, or allocates zeroed
-// memory for -1. Both throw std::system_error.
+// space, because a full disk would otherwise crash the process later. mapCells allocates zeroed memory, with that file
+// behind the first `bytesBeside` bytes, or no file for -1. Both throw std::system_error.
 int openCells(std::size_t bytes, const CellMemory& memory);
-void* mapCells(std::size_t bytes, int file);
+void* mapCells(std::size_t bytes, std::size_t bytesBeside, int file);
 void unmapCells(void* cells, std::size_t bytes) noexcept;
 void closeCells(int file) noexcept;
 
@@ -29,9 +32,11 @@ template<class T> class CellPlane {
 public:
     CellPlane() = default;
     CellPlane(std::int64_t cells, const CellMemory& memory)
-        : bytes_(static_cast<std::size_t>(cells) * sizeof(T)), file_(openCells(bytes_, memory)) {
+        : bytes_(static_cast<std::size_t>(cells) * sizeof(T)),
+          bytesBeside_(std::min(bytes_, memory.bytesBesideScratch) / hugePage * hugePage),
+          file_(openCells(bytes_ - bytesBeside_, memory)) {
         try {
-            data_ = static_cast<T*>(mapCells(bytes_, file_));
+            data_ = static_cast<T*>(mapCells(bytes_, bytesBeside_, file_));
         } catch (...) {
             closeCells(file_);
             throw;
@@ -49,10 +54,10 @@ public:
 
     // Releases the addresses of a plane until it is used again.
     void releaseAddresses() {
-        if (file_ >= 0) unmapCells(std::exchange(data_, nullptr), bytes_);
+        if (file_ >= 0 && bytesBeside_ == 0) unmapCells(std::exchange(data_, nullptr), bytes_);
     }
     void wake() {
-        if (file_ >= 0 && !data_) data_ = static_cast<T*>(mapCells(bytes_, file_));
+        if (file_ >= 0 && !data_) data_ = static_cast<T*>(mapCells(bytes_, 0, file_));
     }
 
     // False for planes that this run doesn't need.
@@ -63,10 +68,12 @@ public:
 private:
     void swap(CellPlane& other) noexcept {
         std::swap(bytes_, other.bytes_);
+        std::swap(bytesBeside_, other.bytesBeside_);
         std::swap(data_, other.data_);
         std::swap(file_, other.file_);
     }
-    std::size_t bytes_ = 0;
+    static constexpr std::size_t hugePage = std::size_t{1} << 21;
+    std::size_t bytes_ = 0, bytesBeside_ = 0;
     T* data_ = nullptr;
     int file_ = -1;
 };

@@ -44,24 +44,35 @@ Tiles::Tiles(const DistanceSettings& settings, Host& host, const Box& block)
       block_(block),
       box_(intersection(block, settings.heldCells())),
       wraps_(settings.wrapAround && block.width >= settings.raster.width + 2 * settings.margin),
-      stride_(CellIndex{box_.width} + reach),
-      size_((CellIndex{box_.height} + 2 * reach) * stride_ + reach) {
+      stride_(strideOf(box_)),
+      size_(sizeOf(box_)) {
     const Box core = intersection(block.grown(-settings.margin), settings.raster);
     if (core.width < std::min(settings.margin, settings.raster.width) ||
         core.height < std::min(settings.margin, settings.raster.height))
         throw std::invalid_argument("a block is narrower than its margin");
     for (Direction d = 0; d < directions; ++d) steps_[d] = rowStep[d] * stride_ + columnStep[d];
 
-    std::int64_t bytes = 0;
-    forEachPlane([&](const auto& plane, bool wanted) { bytes += wanted ? size_ * CellIndex{sizeof plane[0]} : 0; });
-    memory_.scratchFile = bytes > (settings.memoryBudget > 0 ? settings.memoryBudget : usableMemory() / 2);
+    const std::int64_t budget = settings.memoryBudget > 0 ? settings.memoryBudget : usableMemory() / 2;
+    memory_.scratchFile = bytesFor(settings, block) > budget;
     memory_.folder = settings.scratchFolder;
-    forEachPlane([&](auto& plane, bool wanted) {
-        if (wanted) plane = {size_, memory_};
+    std::size_t bytesLeft = memory_.scratchFile && settings.singleBlock ? static_cast<std::size_t>(budget) : 0;
+    forEachPlane(settings, [&](auto plane, bool wanted) {
+        if (!wanted) return;
+        CellMemory memory = memory_;
+        memory.bytesBesideScratch = bytesLeft;
+        this->*plane = {size_, memory};
+        bytesLeft -= std::min(bytesLeft, static_cast<std::size_t>(size_) * sizeof(this->*plane)[0]);
     });
     nearNeighbour_ = {(size_ >> stretchShift) + 1, CellMemory{}};
     closeFrame();
     watchNeighbours();
+}
+
+std::int64_t Tiles::bytesFor(const DistanceSettings& settings, const Box& block) {
+    std::size_t bytesACell = 1;  // for the marks of changed cells
+    forEachPlane(settings, [&]<class T>(CellPlane<T> Tiles::*, bool wanted) { bytesACell += wanted ? sizeof(T) : 0; });
+    if (!settings.sourceCharacteristics.empty()) bytesACell += sizeof(CellState);  // the best of several rounds
+    return sizeOf(intersection(block, settings.heldCells())) * static_cast<std::int64_t>(bytesACell);
 }
 
 void Tiles::closeFrame() {

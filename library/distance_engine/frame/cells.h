@@ -98,6 +98,8 @@ public:
     bool wraps() const { return wraps_; }
 
     CellIndex size() const { return size_; }  // number of cells in a plane, including the border
+    // The memory for all planes of a block, with those that callers may add.
+    static std::int64_t bytesFor(const DistanceSettings& settings, const Box& block);
     CellIndex indexOf(int column, int row) const {
         return (CellIndex{row} - box_.row + reach) * stride_ + (column - box_.column) + reach;
     }
@@ -140,10 +142,10 @@ public:
 
     // Releases the planes' addresses between two runs of the block, see CellPlane.
     void releaseAddresses() {
-        forEachPlane([](auto& plane, bool) { plane.releaseAddresses(); });
+        forEachPlane(settings_, [&](auto plane, bool) { (this->*plane).releaseAddresses(); });
     }
     void wake() {
-        forEachPlane([](auto& plane, bool) { plane.wake(); });
+        forEachPlane(settings_, [&](auto plane, bool) { (this->*plane).wake(); });
     }
 
     SourceTable sources;
@@ -184,22 +186,24 @@ public:
 private:
     static constexpr int stretchShift = 8;
 
-    // Calls `use` with each plane, and whether the settings need it.
-    template<class Use> void forEachPlane(Use use) {
-        const BoundInputs& inputs = settings_.inputs;
-        const WantedOutputs& out = settings_.outputs;
-        use(cells, true);
-        use(surface, inputs.surface);
-        use(horizontal, inputs.horizontal);
-        use(vertical, inputs.vertical);
-        use(destination, inputs.destinations);
-        use(surfacePoint, settings_.geodesic);
-        use(verticalPoint, settings_.geodesic && inputs.vertical);
-        use(sourceLocation, out.anySourceLocation());
-        use(localDirection, out.anyLocalDirection());
-        use(backLink, out.backlink);
-        use(growth, settings_.costsGrow());
+    // Calls `use` with each plane's member pointer, and whether the settings need it.
+    template<class Use> static void forEachPlane(const DistanceSettings& settings, Use use) {
+        const BoundInputs& inputs = settings.inputs;
+        const WantedOutputs& out = settings.outputs;
+        use(&Tiles::cells, true);
+        use(&Tiles::surface, inputs.surface);
+        use(&Tiles::horizontal, inputs.horizontal);
+        use(&Tiles::vertical, inputs.vertical);
+        use(&Tiles::destination, inputs.destinations);
+        use(&Tiles::surfacePoint, settings.geodesic);
+        use(&Tiles::verticalPoint, settings.geodesic && inputs.vertical);
+        use(&Tiles::sourceLocation, out.anySourceLocation());
+        use(&Tiles::localDirection, out.anyLocalDirection());
+        use(&Tiles::backLink, out.backlink);
+        use(&Tiles::growth, settings.costsGrow());
     }
+    static CellIndex strideOf(const Box& box) { return CellIndex{box.width} + reach; }
+    static CellIndex sizeOf(const Box& box) { return (CellIndex{box.height} + 2 * reach) * strideOf(box) + reach; }
     void readTile(const Box& tile);
     void closeFrame();
     void watchNeighbours();

@@ -53,6 +53,13 @@ TEST(DistanceEngine, CellsThatHaveNoPlaceAreAnError) {
     EXPECT_THROW(runDistance(request), std::system_error);
 }
 
+TEST(DistanceEngine, KeepsInMemoryWhatFitsThere) {
+    DistanceCase request = plain(700, 500);
+    const std::vector<double> expected = runDistance(request).distance();
+    request.settings.memoryBudget = 3 << 20;  // for less than half of the cells
+    EXPECT_EQ(runDistance(request).distance(), expected);
+}
+
 TEST(DistanceEngine, ThreadsShareReadingAndWriting) {
     DistanceCase request = plain(150, 100);
     for (std::size_t i = 0; i < 15000; i += 37) {

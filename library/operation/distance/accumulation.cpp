@@ -228,7 +228,10 @@ private:
             std::ranges::any_of(inputs_, [](const auto& input) { return input.second->source->isSerial(); });
         settings_.threads = settings_.singleBlock && !serial ? threads_ : 1;
         constexpr int64_t mostBytes = 128;  // upper limit for the engine's state per cell
-        settings_.memoryBudget = std::max<int64_t>(1, takeMemory(grid.area.cells() * mostBytes) / grid.count());
+        const int64_t wantedBytes = settings_.singleBlock
+                                        ? fmm::Tiles::bytesFor(settings_, grid.block(0).grown(settings_.margin))
+                                        : grid.area.cells() * mostBytes;
+        settings_.memoryBudget = std::max<int64_t>(1, takeMemory(wantedBytes, !settings_.singleBlock) / grid.count());
         settings_.scratchFolder = Draft::folderOnDisk();
         const auto count = static_cast<size_t>(grid.count());
         cells_ = decltype(cells_)(count);

@@ -166,10 +166,10 @@ double Operation::metresPerMapUnit() const {
     return unit * (shape_.reference.semiMajorAxis() * (1 + std::cos(latitude)) / 2);
 }
 
-int64_t Operation::takeMemory(int64_t wanted) {
+int64_t Operation::takeMemory(int64_t wanted, bool leavesHalf) {
     if (memory) return *memory;
     share_.reset();
-    return share_.emplace(wanted).bytes();
+    return share_.emplace(wanted, leavesHalf).bytes();
 }
 
 // Copies the description and attribute table of an input, without its cell counts, which don't apply to the result.

@@ -157,8 +157,8 @@ public:
 
 protected:
     virtual void bindInputs() = 0;
-    // To be called in `prepare`; returns how much memory the operation may use until it ends.
-    int64_t takeMemory(int64_t wanted);
+    // To be called in `prepare`; returns how much memory the operation may use until it ends. See MemoryShare.
+    int64_t takeMemory(int64_t wanted, bool leavesHalf = true);
     // Result codes for a missing or unreadable input, and for a run without any requested output.
     HRESULT withoutInput = E_INPUT_RASTER, withoutResult = E_INVALIDARG;
     bool resultsKeepPlaces = false;  // the list of results has null for outputs that weren't requested
