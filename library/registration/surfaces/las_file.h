@@ -15,7 +15,7 @@
 namespace vexa {
 
 struct LasPoint {
-    enum : int32_t { ground = 2, lowNoise = 7, keyPoint = 8, highNoise = 18 };
+    enum : int32_t { ground = 2, lowNoise = 7, keyPoint = 8, highNoise = 18, lastCommon = 31 };  // later: makers' own
     WKSPointZ place;
     int32_t kind;
     int32_t echo, echoCount;  // which of its pulse's echoes it is, from 1; files may tell 0

@@ -234,10 +234,12 @@ struct LaserCloud {
     std::unique_ptr<CellMeans> means;  // one point for each cell
 };
 
-// Later echoes come from inside of trees, and from the ground below: with them, a surface would lie between both.
+// Later echoes come from inside of trees, and from the ground below: with them, a surface would lie between both. Makers'
+// own classes are often errors, such as clouds and birds.
 bool isWanted(const LasPoint& point, bool isLaterEcho, bool isTerrain) {
-    return isTerrain ? point.kind == LasPoint::ground || point.kind == LasPoint::keyPoint
-                     : !isLaterEcho && point.kind != LasPoint::lowNoise && point.kind != LasPoint::highNoise;
+    if (isTerrain) return point.kind == LasPoint::ground || point.kind == LasPoint::keyPoint;
+    return !isLaterEcho && point.kind != LasPoint::lowNoise && point.kind != LasPoint::highNoise &&
+           point.kind <= LasPoint::lastCommon;
 }
 
 // `isDrawn` tells that triangles are drawn while the points are taken. Other surfaces need all points in memory.

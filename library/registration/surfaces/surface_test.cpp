@@ -86,11 +86,14 @@ protected:
                 .interpolation = "NATURAL_NEIGHBOR"};
     }
     // Writes a LAS file of version 1.2, with points of format 1 and keys that tell the map and, if not 0, its heights,
-    // their unit and that of the map. `echoes` are those of the first and the second half, as the file has them.
+    // their unit and that of the map. `echoes` are those of the first and the second half, as the file has them. Points
+    // with classes of a maker's own have format 6.
     void writeLas(const std::string& name, const std::vector<WKSPointZ>& points, uint16_t code = 32633,
                   uint16_t heights = 0, uint16_t unit = 0, uint16_t mapUnit = 0,
                   std::array<uint8_t, 2> echoes = {}) const {
-        constexpr size_t header = 227, keys = 54 + 40, length = 28;
+        constexpr size_t header = 227, keys = 54 + 40;
+        const uint16_t length = hasOwnClasses_ ? 30 : 28;
+        const int32_t noise = hasOwnClasses_ ? 65 : LasPoint::lowNoise;
         std::string bytes(header + keys + points.size() * length, '\0');
         const auto put = [&](size_t at, auto value) { std::memcpy(bytes.data() + at, &value, sizeof value); };
         std::memcpy(bytes.data(), "LASF", 4);
@@ -99,7 +102,8 @@ protected:
         put(94, uint16_t{header});
         put(96, uint32_t{header + keys});
         put(100, uint32_t{1});
-        put(104, uint8_t{1}), put(105, uint16_t{length}), put(107, static_cast<uint32_t>(points.size()));
+        put(104, static_cast<uint8_t>(hasOwnClasses_ ? 6 : 1)), put(105, length),
+            put(107, static_cast<uint32_t>(points.size()));
         for (size_t i = 0; i < 3; ++i) put(131 + i * 8, 0.001);
         put(155, 500000.0);
         put(163, 5000000.0);
@@ -119,10 +123,11 @@ protected:
             put(at + 4, whole(points[i].y - 5000000));
             put(at + 8, whole(points[i].z));
             put(at + 14, echoes[2 * i / points.size()]);
-            put(at + 15, static_cast<uint8_t>(i % 5 == 4 ? LasPoint::lowNoise : LasPoint::ground));
+            put(at + (hasOwnClasses_ ? 16 : 15), static_cast<uint8_t>(i % 5 == 4 ? noise : LasPoint::ground));
         }
         replaceFile(path(name), bytes);
     }
+    bool hasOwnClasses_ = false;
     const Job job{{}, newPropertySet(), nullptr};
 };
 
@@ -180,6 +185,7 @@ TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
     std::vector<WKSPointZ> east(points.begin() + 250, points.end());
     for (WKSPointZ& p : east) toNextZone.apply(&p.x, &p.y, nullptr, 1);
     writeLas("points.las", west);
+    hasOwnClasses_ = true;
     writeLas("points2.las", east, 32632);
     terms.mask = nullptr;
     terms.name = path("zones.tif");
