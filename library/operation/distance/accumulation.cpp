@@ -227,11 +227,11 @@ private:
         const bool serial =
             std::ranges::any_of(inputs_, [](const auto& input) { return input.second->source->isSerial(); });
         settings_.threads = settings_.singleBlock && !serial ? threads_ : 1;
-        constexpr int64_t mostBytes = 128;  // upper limit for the engine's state per cell
-        const int64_t wantedBytes = settings_.singleBlock
-                                        ? fmm::Tiles::bytesFor(settings_, grid.block(0).grown(settings_.margin))
-                                        : grid.area.cells() * mostBytes;
-        settings_.memoryBudget = std::max<int64_t>(1, takeMemory(wantedBytes, !settings_.singleBlock) / grid.count());
+        int64_t blockBytes = 0;
+        for (int32_t block = 0; block < grid.count(); ++block)
+            blockBytes =
+                std::max(blockBytes, fmm::Tiles::bytesFor(settings_, grid.block(block).grown(settings_.margin)));
+        settings_.memoryBudget = std::max<int64_t>(1, takeMemory(blockBytes * grid.count(), false) / grid.count());
         settings_.scratchFolder = Draft::folderOnDisk();
         const auto count = static_cast<size_t>(grid.count());
         cells_ = decltype(cells_)(count);
