@@ -13,12 +13,15 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cerrno>
 #include <cmath>
+#include <fcntl.h>
 #include <iterator>
 #include <set>
 #include <span>
 #include <sys/resource.h>
 #include <thread>
+#include <unistd.h>
 
 namespace vexa {
 namespace {
@@ -39,6 +42,17 @@ int64_t idleLimit() {
         return std::clamp<int64_t>(static_cast<int64_t>(files.rlim_cur) / 4, 8, 1000);
     }();
     return limit;
+}
+
+// Tells whether the process has opened most of the files that it may have open. The host has its own, and rasters with
+// pyramids and masks beside them consist of several. A new file gets the lowest free number.
+bool areFilesScarce() {
+    rlimit files{};
+    if (::getrlimit(RLIMIT_NOFILE, &files) != 0) return false;
+    const int number = ::open("/", O_PATH | O_CLOEXEC);
+    if (number < 0) return errno == EMFILE;
+    ::close(number);
+    return static_cast<rlim_t>(number) > files.rlim_cur / 4 * 3;
 }
 
 double secondsSince(const FileStamp& change) {
@@ -212,6 +226,7 @@ HandlePool::Use HandlePool::acquire(const std::atomic<bool>& isClosed, bool isSt
     };
     try {
         awaitWriter(path_);
+        if (areFilesScarce()) closeOldest();
         return {*this, open(), generation};
     } catch (...) {
         giveBack({}, generation);
@@ -330,7 +345,7 @@ void HandlePool::closeOldest() {
     std::vector<Handle> oldHandles;
     {
         const std::lock_guard lock(poolsMutex);
-        if (idleCount <= idleLimit()) return;
+        if (idleCount <= idleLimit() && !areFilesScarce()) return;
         std::vector<uint64_t> uses;
         for (HandlePool* pool : pools) {
             const std::lock_guard poolLock(pool->mutex_);

@@ -8,8 +8,12 @@
 #include <atomic>
 #include <chrono>
 #include <cstring>
+#include <filesystem>
 #include <functional>
+#include <sys/resource.h>
 #include <thread>
+#include <unistd.h>
+#include <vector>
 
 namespace vexa {
 namespace {
@@ -157,6 +161,28 @@ TEST_F(ManyJobs, ReadOneBandOfWhatIsBeingWritten) {
         workTogether(4 << 20, work);
     };
     EXPECT_EXIT(slowly(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(ManyJobs, ManyRastersWithPyramidsNeedFewOpenFiles) {
+    make("0.tif", noise);
+    RasterSource::open(path("0.tif"))->buildPyramids();
+    rlimit files{};
+    ::getrlimit(RLIMIT_NOFILE, &files);
+    const int firstFree = ::dup(0);
+    ::close(firstFree);
+    const rlimit fewFiles{static_cast<rlim_t>(firstFree) + 60, files.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &fewFiles);
+    std::vector<std::shared_ptr<RasterSource>> sources;
+    const auto openAll = [&] {
+        for (int i = 1; i <= 60; ++i) {
+            for (const char* end : {".tif", ".tif.ovr"})
+                std::filesystem::create_hard_link(path("0") + end, path(std::to_string(i)) + end);
+            sources.push_back(RasterSource::open(path(std::to_string(i) + ".tif")));
+            sources.back()->read(1, {0, 0, size, size}, OwnedPlane(64, 64, PT_U8).plane());
+        }
+    };
+    EXPECT_NO_THROW(openAll());
+    ::setrlimit(RLIMIT_NOFILE, &files);
 }
 
 }  // namespace
