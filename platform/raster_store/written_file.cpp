@@ -5,7 +5,9 @@
 
 #include "platform/com/text.h"
 #include "platform/core/draft.h"
+#include "platform/core/progress.h"
 #include "platform/core/scratch.h"
+#include "platform/core/still_wanted.h"
 #include "platform/core/trace.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/nodata.h"
@@ -106,7 +108,10 @@ void addToCompanion(RasterSource& draft, const WantedFile& expectedFile) {
 // error.
 void readWhole(const RasterSource& source, const RasterInfo& info) {
     const int32_t rows = std::max(1, (1 << 20) / info.columns);  // whole rows, which these formats store
+    RasterStatusHelper status;
     forEachTile(info.columns, info.rows, info.columns, rows, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+        status.FireSteps(0);
+        checkWanted();
         const CellArea area = asArea({x, y, width, height});
         for (size_t band = 0; band < info.bands.size(); ++band)
             source.read(static_cast<int32_t>(band + 1), area, OwnedPlane(width, height, info.bands[band].type).plane());
@@ -312,6 +317,7 @@ void checkWritten(const std::string& target, const std::string& writtenPath, con
         // The netCDF driver stores descriptions under names of its own.
         if (info->driver != "netCDF") writeDescriptions(expectedFile.descriptions, writtenPath);
     } catch (const Failure& failure) {
+        if (failure.code() == E_CANCELLED) throw;
         fail(failure.code(),
              failure.text().starts_with(lossText) ? failure.text() : lossText + withoutDrafts(failure.text()));
     }
