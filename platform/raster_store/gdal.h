@@ -116,6 +116,8 @@ class CopySettings {
     const ThreadOption colors_{"PHOTOMETRIC_OVERVIEW", ""};
     // GDAL can't read an HDF file that it is writing, so each block has to be complete: a row.
     const ThreadOption blocks_{"HDF4_BLOCK_PIXELS", "1"};
+    // After an error or a cancel, GDAL's thread would go on reading into pixels of a JPEG 2000 file that are gone.
+    const ThreadOption reading_{"JP2OPENJPEG_USE_THREADED_IO", "NO"};
 };
 
 // The number of this process: 0 at first, and one more after each fork of a process that uses GDAL already. It also

@@ -926,6 +926,23 @@ TEST_F(RasterWriterTest, StopsWhileADraftIsCopied) {
     }
 }
 
+// GDAL compresses a tile of JPEG 2000 while it reads the next one, which takes longer here.
+TEST_F(RasterWriterTest, StopsWhileAJpeg2000IsRead) {
+    NewRaster shape = plain;
+    shape.columns = 8192;
+    shape.rows = 4096;
+    shape.options = {"SPARSE_OK=TRUE"};
+    RasterWriter(path("large.tif"), formatNamed("TIFF"), shape).finish();
+    std::ofstream(path("small.vrt"))
+        << R"(<VRTDataset rasterXSize="2048" rasterYSize="1024"><VRTRasterBand dataType="Byte" band="1">
+              <SimpleSource resampling="average"><SourceFilename relativeToVRT="1">large.tif</SourceFilename>
+              <SrcRect xOff="0" yOff="0" xSize="8192" ySize="4096"/>
+              <DstRect xOff="0" yOff="0" xSize="2048" ySize="1024"/></SimpleSource></VRTRasterBand></VRTDataset>)";
+    EXPECT_THROW(saveRaster(*RasterSource::open(path("small.vrt")), path("a.jp2"), formatNamed("JP2"),
+                            {.progress = [](double done) { return done == 0; }}),
+                 Failure);
+}
+
 // Cloud stores only take complete files. GDAL's memory file system behaves like one.
 TEST_F(RasterWriterTest, SendsWhatGoesIntoAStore) {
     const std::string target = "/vsimem/bucket/a.png";
