@@ -4,6 +4,7 @@
 #include "platform/com/text.h"
 #include "platform/com/numbers.h"
 #include "platform/core/path.h"
+#include "platform/core/usable_memory.h"
 #include "platform/tables/gpkg.h"
 #include "platform/tables/gpkg_shape.h"
 
@@ -311,10 +312,13 @@ void Table::remove(int64_t id) {
 void Table::remove(const Query& query) {
     Transaction all(database());
     const std::vector<int64_t> ids = idsOf(query);
-    // Removing a row from the spatial index takes many times as long as removing it from the table. So if most rows go,
-    // the index is built anew for the others.
-    const bool rebuildsIndex = schema_->hasSpatialIndex && ids.size() > 1000 &&
-                               static_cast<size_t>(count()) - ids.size() < std::min(ids.size(), mostHeld);
+    // Taking a row out of the spatial index takes some ten times as long as building the index anew for one that stays,
+    // which needs up to 100 bytes of memory for each.
+    constexpr size_t worth = 8;
+    const bool rebuildsIndex =
+        schema_->hasSpatialIndex && ids.size() > 1000 &&
+        static_cast<size_t>(count()) - ids.size() <
+            std::min(worth * ids.size(), std::max(mostHeld, static_cast<size_t>(freeMemory()) / 200));
     if (rebuildsIndex) clearIndex(*connection_, sql_->index);
     for (const int64_t id : ids) remove(id);
     if (rebuildsIndex) {

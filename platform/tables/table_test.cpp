@@ -90,6 +90,12 @@ TEST_F(Tables, FindAmongAHundredThousandRows) {
         EXPECT_EQ(check.text(0), "ok");
     };
     checkIndex();
+    table.remove({.where = "Kind < 3"});
+    Statement nodes(other, "SELECT count(*) FROM rtree_Places_Shape_node");
+    ASSERT_TRUE(nodes.step());
+    EXPECT_LT(nodes.integer(0), 2000) << "rows are taken out of the index one by one, which takes ten times as long";
+    nodes.restart();
+    checkIndex();
     table.remove({.where = "Kind <> 3"});
     Transaction more(base);
     for (int i = 0; i < 3000; ++i) table.insert(place(i));
