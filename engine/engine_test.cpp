@@ -174,8 +174,8 @@ TEST(Engine, AdjustsFrames) {
          1,
          7,
          "The control points have other heights than the images, which were all lifted"},
-        {{.east = 458000}, 2, 7, "Most control points contradict the images, and none is used."},
-        {{.guessed = true}, 2, 7, "Most control points contradict the images, and none is used."},
+        {{.east = 458000}, 2, 7, "Too many control points contradict the images, and none is used."},
+        {{.guessed = true}, 2, 7, "Too many control points contradict the images, and none is used."},
         {{.exact = 100, .tellsAccuracy = false},
          0.3,
          7,
@@ -265,25 +265,28 @@ TEST(Engine, KeepsLensesThatFewPhotosDontSettle) {
 
 // Four points that a phone has measured contradict the images, which would lean and grow to fit some of them.
 TEST(Engine, KeepsTheShapeOfABlockWhereFewControlPointsAreRough) {
-    Json flight = descriptionOf({.exact = 1, .tellsAccuracy = false});
-    constexpr double errors[4][3]{{8, -6, 18}, {-10, 4, -16}, {2, 12, 14}, {6, -12, -18}};
-    Json controls = Json::array();
-    for (Json point : flight["GCPs"]) {
-        if (controls.size() == 4 || point["type"] != 2 || point["ds"] < 0 || point["dz"] < 0) continue;
-        for (size_t k = 0; k < 3; ++k) {
-            Json& number = point[std::array{"x", "y", "z"}[k]];
-            number = number.get<double>() + errors[controls.size()][k];
+    constexpr double errors[][4][3]{{{8, -6, 18}, {-10, 4, -16}, {2, 12, 14}, {6, -12, -18}},
+                                    {{-1, -3, 7}, {12, 7, -1}, {-3, 7, -6}, {-2, 2, 2}}};
+    for (const auto& errorsOfPoints : errors) {
+        Json flight = descriptionOf({.exact = 1, .tellsAccuracy = false});
+        Json controls = Json::array();
+        for (Json point : flight["GCPs"]) {
+            if (controls.size() == 4 || point["type"] != 2 || point["ds"] < 0 || point["dz"] < 0) continue;
+            for (size_t k = 0; k < 3; ++k) {
+                Json& number = point[std::array{"x", "y", "z"}[k]];
+                number = number.get<double>() + errorsOfPoints[controls.size()][k];
+            }
+            controls.push_back(point);
         }
-        controls.push_back(point);
-    }
-    flight["GCPs"] = controls;
-    std::string points;
-    const Json solution = solutionOf(flight, points);
-    for (int i = 0; i < TestBlock::images; ++i) {
-        const Json& place = solution["adjustments"][static_cast<size_t>(i)]["XF"]["exterior elements"];
-        for (size_t k = 0; k < 3; ++k)
-            EXPECT_NEAR(place[k].get<double>(), TestBlock::cameraOf(i).centre[k], 4)
-                << i << " " << solution["warnings"];
+        flight["GCPs"] = controls;
+        std::string points;
+        const Json solution = solutionOf(flight, points);
+        for (int i = 0; i < TestBlock::images; ++i) {
+            const Json& place = solution["adjustments"][static_cast<size_t>(i)]["XF"]["exterior elements"];
+            for (size_t k = 0; k < 3; ++k)
+                EXPECT_NEAR(place[k].get<double>(), TestBlock::cameraOf(i).centre[k], 4)
+                    << i << " " << solution["warnings"];
+        }
     }
 }
 

@@ -358,8 +358,8 @@ private:
         const std::vector<KnownPlace> controls = controlPoints();
         if (controls.empty()) return fit();
         const State placed = state();
-        // If most control points are wrong, the few others may only seem to be right.
-        const int64_t most = (std::ssize(controls) + 1) / 2;
+        // If half of the control points are wrong, the others may only seem to be right.
+        const int64_t most = std::ssize(controls) / 2 + 1;
         if (fitTo(controls) >= most) return;
         constexpr int64_t enough = 4;  // any three fit a block that may lean and grow as it likes
         if (std::ssize(controls) >= enough) {
@@ -372,7 +372,7 @@ private:
             }
         }
         restore(placed);
-        if (controls.size() > 1) warn("Most control points contradict the images, and none is used.");
+        if (controls.size() > 1) warn("Too many control points contradict the images, and none is used.");
         fit();
         for (const KnownPlace& point : controls)
             for (Sight& sight : block_.sights) sight.isUsed = sight.isUsed && sight.point != point.of;
