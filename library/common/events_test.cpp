@@ -8,6 +8,7 @@
 #include <functional>
 #include <map>
 #include <random>
+#include <thread>
 
 namespace vexa {
 namespace {
@@ -210,6 +211,43 @@ TEST(Progress, BelongsToTheOuterOperation) {
     }
     EXPECT_EQ(listener->story,
               (std::vector<std::string>{"start", "step 100", "step 100", "step 100", "step 200", "stop"}));
+    point->Unadvise(cookie);
+}
+
+// A host that draws its map for each question takes longer than the pause between two of them.
+TEST(Progress, DoesntAskSlowHostsAtEachStep) {
+    const auto status = create<IRasterStatus>(classes::RasterStatus);
+    const auto point = pointOf<IRasterStatusEvent>(status);
+    const Ref<Listener> listener = make<Listener>();
+    listener->whenCalled = [] { std::this_thread::sleep_for(std::chrono::milliseconds(60)); };
+    const uint32_t cookie = listen(point, listener);
+    {
+        RasterStatusHelper work;
+        work.FireStart(1000);
+        for (int i = 0; i < 20; ++i) work.FireSteps(0);
+    }
+    EXPECT_LT(listener->story.size(), 15u);
+    point->Unadvise(cookie);
+}
+
+// Reading the pixels of a map asks whether the operation that reads them goes on.
+TEST(Progress, DoesntAskHostsThatDrawMeanwhile) {
+    const auto status = create<IRasterStatus>(classes::RasterStatus);
+    const auto point = pointOf<IRasterStatusEvent>(status);
+    const Ref<Listener> listener = make<Listener>();
+    const uint32_t cookie = listen(point, listener);
+    {
+        RasterStatusHelper work;
+        work.FireStart(1000);
+        std::this_thread::sleep_for(std::chrono::milliseconds(60));
+        listener->whenCalled = [&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(60));
+            if (listener->story.size() < 20) work.FireSteps(0);
+        };
+        work.FireSteps(0);
+        listener->whenCalled = nullptr;
+    }
+    EXPECT_LT(listener->story.size(), 10u);
     point->Unadvise(cookie);
 }
 

@@ -100,7 +100,7 @@ bool RasterStatusHelper::IsCancelled() {
 
 void RasterStatusHelper::ask() {
     const CountedChanges all(CountedChanges::all);  // hosts may draw during these calls
-    reportTime_ = Clock::now();
+    reportTime_ = Clock::time_point::max();         // what they draw doesn't ask them again
     reportedPosition_ = position();
     if (leads_ && runPosition != reportedPosition_) {
         runPosition = reportedPosition_;
@@ -109,10 +109,12 @@ void RasterStatusHelper::ask() {
     VARIANT_BOOL goOn = VARIANT_TRUE, silent = VARIANT_FALSE;
     if (cancel_ && (cancel_->Continue(&goOn) == S_FALSE || !goOn)) isCancelled_ = true;
     if (const auto status = status_.query<IRasterStatus3>()) status->get_Suppressed(&silent);
-    if (!status_ || silent || isCancelled_) return;  // a silenced status object would answer like a cancelled one
-    if (runPosition >= 0 && status_->FireStep(runPosition) != S_OK) isCancelled_ = true;
-    if (const auto asking = status_.query<IRasterStatus2>(); asking && asking->FireContinue(&goOn) == S_OK && !goOn)
-        isCancelled_ = true;
+    if (status_ && !silent && !isCancelled_) {  // a silenced status object would answer like a cancelled one
+        if (runPosition >= 0 && status_->FireStep(runPosition) != S_OK) isCancelled_ = true;
+        if (const auto asking = status_.query<IRasterStatus2>(); asking && asking->FireContinue(&goOn) == S_OK && !goOn)
+            isCancelled_ = true;
+    }
+    reportTime_ = Clock::now();  // the pause begins when the host has answered, which may take longer
 }
 
 }  // namespace vexa
