@@ -1,6 +1,7 @@
 #include "platform/tables/spatial_index.h"
 
 #include "platform/com/error.h"
+#include "platform/core/usable_memory.h"
 #include "platform/tables/connection.h"
 
 #include <algorithm>
@@ -118,11 +119,27 @@ IndexEntry::IndexEntry(int64_t id, const Box2& box)
       yMax(roundedUp(box.yMax)) {}
 
 void addToIndex(Connection& base, const std::string& index, const std::vector<IndexEntry>& entries) {
-    constexpr size_t worthATree = 1000;
-    if (entries.size() >= worthATree &&
-        !Statement(base, "SELECT 1 FROM " + quotedName(index + "_rowid") + " LIMIT 1").step()) {
+    constexpr size_t worthATree = 1000, worthAgain = 4;  // so many old entries for each new one
+    const auto hasMoreThan = [&](size_t count) {
+        return Statement(base,
+                         "SELECT 1 FROM " + quotedName(index + "_rowid") + " LIMIT 1 OFFSET " + std::to_string(count))
+            .step();
+    };
+    const auto canTakeAll = [&] {
+        constexpr size_t bytesEach = 100;
+        return !hasMoreThan(worthAgain * entries.size()) &&
+               (worthAgain + 1) * entries.size() * bytesEach < static_cast<size_t>(freeMemory()) / 2;
+    };
+    if (entries.size() >= worthATree && (!hasMoreThan(0) || canTakeAll())) {
+        std::vector<IndexEntry> all = entries;
+        {
+            Statement old(base, "SELECT * FROM " + quotedName(index));
+            while (old.step())
+                all.emplace_back(old.integer(0), Box2{old.number(1), old.number(3), old.number(2), old.number(4)});
+        }
+        clearIndex(base, index);
         const Opened opened(base.handle());
-        return buildTree(base, index, entries);
+        return buildTree(base, index, std::move(all));
     }
     Statement insertion(base, "INSERT OR REPLACE INTO " + quotedName(index) + " VALUES (?, ?, ?, ?, ?)");
     for (const IndexEntry& entry : entries) {

@@ -1,5 +1,5 @@
-// Adds many extents to a spatial index at once. For an empty index the whole tree is built in one go, which takes a
-// tenth of the time of single insertions and gives faster queries.
+// Adds many extents to a spatial index at once. If it holds few others, the whole tree is built anew, which takes a tenth
+// of the time of single insertions and gives faster queries.
 #pragma once
 
 #include "platform/geometry/shape.h"

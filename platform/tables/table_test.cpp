@@ -97,11 +97,13 @@ TEST_F(Tables, FindAmongAHundredThousandRows) {
     nodes.restart();
     checkIndex();
     table.remove({.where = "Kind <> 3"});
-    Transaction more(base);
-    for (int i = 0; i < 3000; ++i) table.insert(place(i));
-    more.commit();
-    checkIndex();
-    EXPECT_EQ(table.count({.area = polygonOf({0, 0, 99, 99})}), 100 + 13);
+    for (const int count : {3000, 6000}) {  // few are added to the index, for many it is built anew
+        Transaction more(base);
+        for (int i = 0; i < count; ++i) table.insert(place(i));
+        more.commit();
+        checkIndex();
+    }
+    EXPECT_EQ(table.count({.area = polygonOf({0, 0, 99, 99})}), 100 + 100 + 13);
 }
 
 TEST_F(Tables, ShareNoLockAmongThreads) {
