@@ -27,11 +27,11 @@ struct Measurement {
 
 std::map<int64_t, Measurement> measurementsIn(ITable* table) {
     std::map<int64_t, Measurement> images;
-    constexpr auto measured = "ImageID > 0 AND PointID > 0 AND Status > 0 AND V1 IS NOT NULL";
+    const std::string measured = "ImageID > 0 AND PointID > 0 AND Status > 0 AND V1 IS NOT NULL";
     constexpr int64_t enough = 1'000'000;
-    const int64_t step = countOf(table, measured) / enough + 1;
-    eachRow(table, measured, std::array{"ImageID", "PointID", "V1", "V2"}, [&](int64_t, const auto& numbers) {
-        if (static_cast<int64_t>(numbers[1]) % step != 0) return;
+    const std::string sample =
+        measured + " AND PointID % " + std::to_string(countOf(table, measured) / enough + 1) + " = 0";
+    eachRow(table, sample, std::array{"ImageID", "PointID", "V1", "V2"}, [&](int64_t, const auto& numbers) {
         Measurement& seen = images[static_cast<int64_t>(numbers[0])];
         seen.points.push_back(static_cast<int64_t>(numbers[1]));
         seen.places.push_back({numbers[2], numbers[3]});

@@ -119,9 +119,17 @@ template<size_t count>
 void eachRow(ITable* table, const std::string& condition, const std::array<const char*, count>& fields, auto&& take) {
     constexpr auto doing = "reading a table";
     std::array<int32_t, count> places{};
-    for (size_t i = 0; i < count; ++i) check(table->FindField(Bstr(fields[i]), &places[i]), doing);
+    Bstr idField;
+    check(table->get_OIDFieldName(idField.out()), doing);
+    std::string needed = idField.str();  // reading shapes and the like would take most of the time
+    for (size_t i = 0; i < count; ++i) {
+        check(table->FindField(Bstr(fields[i]), &places[i]), doing);
+        needed += std::string(", ") + fields[i];
+    }
+    const auto filter = where(condition);
+    check(filter->put_SubFields(Bstr(needed)), doing);
     Ref<ICursor> rows;
-    check(table->Search(where(condition).get(), rows.out()), doing);
+    check(table->Search(filter.get(), rows.out()), doing);
     for (Ref<IRow> row; check(rows->NextRow(row.out()), doing) == S_OK; row = nullptr) {
         std::array<double, count> numbers{};
         for (size_t i = 0; i < count; ++i) {
