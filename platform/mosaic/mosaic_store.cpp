@@ -167,8 +167,9 @@ bool wasTakenElsewhere(const ItemRecord& oldRecord, const ItemRecord& newRecord)
     if (newRecord.raster.transform || !UnpackObject(newRecord.xform).query<IFrameXform>()) return false;
     const auto differs = [&](const char* name, double tolerance) {
         const auto before = oldRecord.properties.find(name), now = newRecord.properties.find(name);
-        return before != oldRecord.properties.end() && now != newRecord.properties.end() &&
-               std::abs(exifNumber(before->second.text()) - exifNumber(now->second.text())) > tolerance;
+        if (before == oldRecord.properties.end() || now == newRecord.properties.end()) return false;
+        const std::string was = before->second.text(), is = now->second.text();
+        return std::abs(exifNumber(was) - exifNumber(is)) > tolerance + exifRounding(was) + exifRounding(is);
     };
     constexpr double degrees = 1e-6, metres = 0.1;
     return differs("EXIF_GPSLatitude", degrees) || differs("EXIF_GPSLongitude", degrees) ||

@@ -191,8 +191,10 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
     check(moved.query<IGeoDataset2>()->get_GeodataXform(found.out()));
     check(found.query<IFrameXform>()->putref_SensorPosition(newPoint({500100, 4999613}, 300).get()));
     check(moved.query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(found.get()));
-    for (const auto& [latitude, x] :
-         {std::pair("(45) (9) (0)", 500100.0), {"(45.15)", 500100.0}, {"(45) (9) (1)", 500000.0}}) {
+    for (const auto& [latitude, x] : {std::pair("(45) (9) (0)", 500100.0),
+                                      {"(45.15)", 500100.0},
+                                      {"(45) (9) (0.1)", 500100.0},  // GDAL rounds this to 45.15 degrees
+                                      {"(45) (9) (1)", 500000.0}}) {
         RasterSource::open(path("photo.tif"))->setMetadata("EXIF_GPSLatitude", latitude);
         city.add({path("photo.tif")});
         EXPECT_NEAR(extentOf(city.catalog().get(row.id)->shape).centre().x, x, 1e-3) << latitude;

@@ -20,4 +20,15 @@ double exifNumber(const std::string& text) {
     return parts.empty() ? NAN : sum;
 }
 
+double exifRounding(const std::string& text) {
+    double sum = 0, unit = 1;
+    for (const std::string& part : splitList(text, "() ")) {
+        double number = 0;
+        if (readNumber(part, number) && number != std::round(number))
+            sum += unit * std::pow(10, std::floor(std::log10(std::abs(number))) - 5) / 2;
+        unit /= 60;
+    }
+    return sum;
+}
+
 }  // namespace vexa
