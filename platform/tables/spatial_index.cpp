@@ -137,6 +137,10 @@ void addToIndex(Connection& base, const std::string& index, const std::vector<In
             while (old.step())
                 all.emplace_back(old.integer(0), Box2{old.number(1), old.number(3), old.number(2), old.number(4)});
         }
+        // Other programs may have removed rows without their entries. New rows with the same numbers replace these.
+        std::ranges::stable_sort(all, {}, &IndexEntry::id);
+        const auto replaced = std::ranges::unique(all, {}, &IndexEntry::id);
+        all.erase(replaced.begin(), replaced.end());
         clearIndex(base, index);
         const Opened opened(base.handle());
         return buildTree(base, index, std::move(all));

@@ -102,6 +102,9 @@ TEST_F(Tables, FindAmongAHundredThousandRows) {
         for (int i = 0; i < count; ++i) table.insert(place(i));
         more.commit();
         checkIndex();
+        // Another program has removed the next row, but not its entry.
+        Connection(path, SQLITE_OPEN_READWRITE)
+            .run("INSERT INTO rtree_Places_Shape SELECT max(id) + 1, 0, 9, 0, 9 FROM rtree_Places_Shape");
     }
     EXPECT_EQ(table.count({.area = polygonOf({0, 0, 99, 99})}), 100 + 100 + 13);
 }
