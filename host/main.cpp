@@ -27,6 +27,7 @@ const host::Command commands[] = {
       {"--undo", "", "move the images back to where they were before the first adjustment"}},
      R"(Run `vexa tiepoints` first. Control points are used as well, if the dataset has some.
 Satellite images can be shown over an elevation model by --heights without tie points, too.
+After better GPS positions were written into photos, run `vexa mosaic` with their folder first.
 Photos whose place can't be computed are hidden until the next adjustment, or until --undo.
 The command fails, and says why, if the images don't fit together or the whole mosaic is tilted.
 )"},

@@ -161,6 +161,8 @@ bool hasOtherExtent(const RasterInfo& before, const RasterInfo& now) {
                    std::min(std::abs(grid.cellWidth), std::abs(grid.cellHeight)));
 }
 
+constexpr const char *latitude = "EXIF_GPSLatitude", *longitude = "EXIF_GPSLongitude", *altitude = "EXIF_GPSAltitude";
+
 // Tells whether another place was written into a photo that only its camera puts into the map. Programs that edit photos
 // write the same place in other words: with decimal minutes, rounded to a tenth of a metre.
 bool wasTakenElsewhere(const ItemRecord& oldRecord, const ItemRecord& newRecord) {
@@ -172,8 +174,7 @@ bool wasTakenElsewhere(const ItemRecord& oldRecord, const ItemRecord& newRecord)
         return std::abs(exifNumber(was) - exifNumber(is)) > tolerance + exifRounding(was) + exifRounding(is);
     };
     constexpr double degrees = 1e-6, metres = 0.1;
-    return differs("EXIF_GPSLatitude", degrees) || differs("EXIF_GPSLongitude", degrees) ||
-           differs("EXIF_GPSAltitude", metres);
+    return differs(latitude, degrees) || differs(longitude, degrees) || differs(altitude, metres);
 }
 
 // Tells whether an image still has the pixels and the description that its row had, whatever became of its statistics
@@ -525,7 +526,10 @@ Table MosaicStore::catalog() const {
 // Adds images to a catalog, and updates the rows of those that it has already.
 class MosaicStore::Adding {
 public:
-    explicit Adding(MosaicStore& store) : store_(store), rows_(store.catalog()), reference_(rows_.schema().reference) {}
+    // With `forgets`, rows of missing files in the same folders are removed, and photos that were adjusted lie where their
+    // files say now.
+    Adding(MosaicStore& store, bool forgets)
+        : store_(store), forgets_(forgets), rows_(store.catalog()), reference_(rows_.schema().reference) {}
 
     // Opens the images and prepares their rows. This happens before the transaction begins, since opening many images
     // would lock out other writers for too long.
@@ -550,14 +554,14 @@ public:
             }
     }
 
-    // Writes all rows in one transaction. With `forgets`, rows of missing files in the same folders are removed.
-    Added write(bool forgets) {
+    // Writes all rows in one transaction.
+    Added write() {
         Transaction transaction(store_.base_);
         statistics_ = store_.statistics();
         if (!images_.empty()) readCatalog();
         if (!reference_.isKnown()) placeFirstTiles();
         for (NewImage& image : images_) result_.ids.push_back(writeRow(image));
-        if (forgets) removeMissing();
+        if (forgets_) removeMissing();
         store_.setStatistics(statistics_);  // the changes of rows have deleted them
         transaction.commit();
         return std::move(result_);
@@ -725,8 +729,15 @@ private:
     }
     void keepCorrection(Row& row, ItemRecord& newRecord, const ItemRecord& oldRecord, std::vector<int>& changedFields) {
         newRecord.properties.insert(oldRecord.properties.begin(), oldRecord.properties.end());
-        if (!wasTakenElsewhere(oldRecord, newRecord))
-            if (const auto place = correctAsBefore(newRecord, oldRecord, reference_)) return setPlace(row, *place);
+        const bool wasMoved = wasTakenElsewhere(oldRecord, newRecord);
+        if (!wasMoved || !forgets_)
+            if (const auto place = correctAsBefore(newRecord, oldRecord, reference_)) {
+                if (wasMoved)  // the next one who adds the photo has to see the difference
+                    for (const char* name : {latitude, longitude, altitude})
+                        if (const auto before = oldRecord.properties.find(name); before != oldRecord.properties.end())
+                            newRecord.properties[name] = before->second;
+                return setPlace(row, *place);
+            }
         newRecord.function = functionWithoutCorrection(newRecord);
         newRecord.properties.erase("AdjustmentQuality");
         result_.changedImages.push_back(
@@ -755,6 +766,7 @@ private:
     }
 
     MosaicStore& store_;
+    const bool forgets_;
     Table rows_;
     const SpatialReference reference_;
     const size_t raster_ = indexOf("Raster"), name_ = indexOf("Name"), lowestField_ = indexOf("LowPS"),
@@ -772,9 +784,9 @@ private:
 };
 
 MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITrackCancel* cancel, bool forgets) {
-    Adding adding(*this);
+    Adding adding(*this, forgets);
     adding.open(images, cancel);
-    return adding.write(forgets);
+    return adding.write();
 }
 
 std::vector<std::string> MosaicStore::removeMissing() {
@@ -885,7 +897,9 @@ bool MosaicStore::followImages(bool waits) {
     // Without write access the rows stay as they are: the images would be opened each time, and the result couldn't be
     // stored.
     if (answer == SQLITE_READONLY || answer == SQLITE_CANTOPEN || answer == SQLITE_PERM) return true;
-    add(changedPaths, nullptr, false);  // removes no rows: a missing file may just be being written again
+    // Whoever only looks at the catalog wants no images removed, whose files may just be being written again, and no
+    // adjustment undone.
+    add(changedPaths, nullptr, false);
     return true;
 }
 

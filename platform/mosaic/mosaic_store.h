@@ -41,7 +41,8 @@ public:
     // Adds images, or updates the rows of those that are in the catalog already. Images that can't be opened, or have
     // no place in the map, are returned in `refusedImages`. All others are added in one transaction: if the caller cancels,
     // none is. An updated row keeps its id. It also keeps its corrections as long as the file lies where it did in the
-    // map. With `forgets`, rows are removed whose files were deleted or renamed in the folders of these images.
+    // map. With `forgets`, rows are removed whose files were deleted or renamed in the folders of these images, and photos
+    // whose place has been corrected since their adjustment wait for another one.
     //
     // If the file of a row is gone, and a new image has the same name, place, size, bytes in its middle and time, the row
     // moves to it. Packed files are recognised without their time. If several rows match, the image gets a new one.

@@ -132,13 +132,16 @@ TEST_F(MosaicStoreTest, VirtualRastersAreFollowedWhenTheyGrow) {
 
 // The EXIF data of a photo has the position of the camera. Without a height, it is taken to be 300 m above the ground.
 TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
-    RasterWriter writer(path("photo.tif"), formatNamed("TIFF"), {.columns = 600, .rows = 400});
-    writer.finish();
-    for (const auto& [name, value] : {std::pair("EXIF_GPSLatitude", "(45) (9) (0)"),
-                                      {"EXIF_GPSLongitude", "(15) (0) (0)"},
-                                      {"EXIF_DateTimeOriginal", "2016:06:23 16:32:06"},
-                                      {"EXIF_FocalLengthIn35mmFilm", "36"}})
-        RasterSource::open(path("photo.tif"))->setMetadata(name, value);
+    const auto takePhoto = [&](int columns, int rows, const char* latitude) {
+        RasterWriter writer(path("photo.tif"), formatNamed("TIFF"), {.columns = columns, .rows = rows});
+        writer.finish();
+        for (const auto& [name, value] : {std::pair("EXIF_GPSLatitude", latitude),
+                                          {"EXIF_GPSLongitude", "(15) (0) (0)"},
+                                          {"EXIF_DateTimeOriginal", "2016:06:23 16:32:06"},
+                                          {"EXIF_FocalLengthIn35mmFilm", "36"}})
+            RasterSource::open(path("photo.tif"))->setMetadata(name, value);
+    };
+    takePhoto(600, 400, "(45) (9) (0)");
     MosaicStore city = newCity();
     RasterSource::open(path("photo.tif"))->setMetadata("EXIF_FocalLengthIn35mmFilm", "0");
     const auto refused = city.add({path("photo.tif")}).refusedImages;
@@ -196,8 +199,11 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
                                       {"(45) (9) (0.1)", 500100.0},  // GDAL rounds this to 45.15 degrees
                                       {"(45) (9) (1)", 500000.0}}) {
         RasterSource::open(path("photo.tif"))->setMetadata("EXIF_GPSLatitude", latitude);
+        const auto placeNow = [&] { return extentOf(city.catalog().get(row.id)->shape).centre().x; };
+        city.followImages();
+        EXPECT_NEAR(placeNow(), 500100, 1e-3) << "somebody only looks at it";
         city.add({path("photo.tif")});
-        EXPECT_NEAR(extentOf(city.catalog().get(row.id)->shape).centre().x, x, 1e-3) << latitude;
+        EXPECT_NEAR(placeNow(), x, 1e-3) << latitude;
     }
     RasterSource::open(path("photo.tif"))->setMetadata("EXIF_GPSLatitude", "(45) (9) (0)");
     city.add({path("photo.tif")});
@@ -237,6 +243,13 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
     const auto later = city.add({path("later.tif")});
     ASSERT_EQ(later.ids.size(), 1u);
     EXPECT_NEAR(extentOf(city.catalog().get(later.ids[0])->shape).width(), 60, 1e-3);
+
+    // A photo of another size lies where its file says at once. If its row told the former place, `add` would undo the
+    // next adjustment.
+    std::filesystem::remove(path("photo.tif"));
+    takePhoto(300, 200, "(45) (9) (2)");
+    city.followImages();
+    EXPECT_EQ(city.item(row.id).properties.at("EXIF_GPSLatitude").text(), "(45) (9) (2)");
 }
 
 // A photo placed by control points, with the horizon in row 100. Twice as far away as the farthest points, where its
