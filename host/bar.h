@@ -14,7 +14,7 @@
 
 namespace host {
 
-class Bar final : public vexa::Callback<vexa::IRasterStatusEvent, vexa::IRasterStatusEvent2> {
+class Bar : public vexa::Callback<vexa::IRasterStatusEvent, vexa::IRasterStatusEvent2> {
 public:
     Bar() {
         const auto status = create<vexa::IConnectionPointContainer>(vexa::classes::RasterStatus);

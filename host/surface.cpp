@@ -55,6 +55,14 @@ void warnOfUntoldUnit(const Ref<IRasterDataset>& heights, const std::string& nam
         name.c_str(), name.c_str(), map > 0 ? std::to_string(map).c_str() : "CODE");
 }
 
+// Also prints what the library has to say of the points.
+class TellingBar final : public Bar {
+    HRESULT Message(BSTR message) override {
+        Stop();
+        return std::fprintf(stderr, "%s\n", bstrToUtf8(message).c_str()), S_OK;
+    }
+};
+
 void makeSurface(const Arguments& arguments) {
     checkCount(arguments, 2, 2, "points and a new raster are needed");
     const std::string &source = arguments.words[0], &target = arguments.words[1];
@@ -82,7 +90,7 @@ void makeSurface(const Arguments& arguments) {
     if (fill) warnOfUntoldUnit(fill, otherHeights);
     Ref<IDataset> surface;
     Interrupt interrupt;
-    const Bar bar;
+    const TellingBar bar;
     check(create<IImageOperation>(classes::ImageRegistration)
               ->InterpolateDSM(Bstr(target), nullptr, points.get(), cell, cell, 0, 0, 0, nullptr, fill.get(),
                                ground == "yes" ? VARIANT_TRUE : VARIANT_FALSE, Bstr(method->second), 255, &interrupt,

@@ -324,18 +324,23 @@ sleep 0.1; kill -INT $stopped; wait $stopped
 for i in 1 2 3 4; do wait ${made[i]} || { echo "a mosaic dataset that several make:"; cat many.$i; wrong=1; }; done
 expect "all images of several" 0 '= 4$' ogrinfo -q Many.qmd -sql "SELECT COUNT(*) FROM QMD_Many_CAT WHERE Name LIKE 'half%'"
 python3 - <<'END'
-import struct
+import os, struct
 points = [(x * 500, y * 500, 10000 + x * 100) for x in range(21) for y in range(21)]  # up by 0.2 a metre
 head = bytearray(227)
 head[0:4], head[24:26] = b'LASF', b'\x01\x02'
 struct.pack_into('<HIIBHI', head, 94, 227, 227, 0, 0, 20, len(points))
 struct.pack_into('<12d', head, 131, .01, .01, .01, 500000, 5000000, 0, 500100, 500000, 5000100, 5000000, 120, 100)
 open('points.las', 'wb').write(bytes(head) + b''.join(struct.pack('<3i8x', *p) for p in points))
+struct.pack_into('<d', head, 155, 500100)
+os.mkdir('tiles')
+open('tiles/ground.las', 'wb').write(bytes(head) + b''.join(struct.pack('<3i3xB4x', *p, 2) for p in points))
 END
+cp points.las tiles/unclassified.las
 echo text > text.qmd
 expect "a text that is called like a mosaic dataset" 1 'text.qmd answers: file is not a database' "$vexa" info text.qmd
 expect "a surface of points" 0 'surface.tif' "$vexa" surface points.las surface.tif cellsize=2
 expect "its height" 0 '^ *110\.(2|1999)' gdallocationinfo -valonly surface.tif 25 9
+expect "a tile without ground" 0 'ground in 1 of the files, such as .*/tiles/unclassified.las:' "$vexa" surface tiles bare.tif cellsize=2 ground=yes
 gdal_translate -q -a_srs EPSG:2263 surface.tif feet.tif
 expect "a fill that tells no unit" 0 'the unit of its heights' "$vexa" surface points.las infeet.tif cellsize=2 fill=feet.tif
 expect "a surface that tells no unit" 0 'the unit of its heights' "$vexa" run ZhaoDistance Source=feet.tif Cost=feet.tif Surface=feet.tif Distance=way.tif

@@ -26,6 +26,7 @@ public:
     // Raises E_FAIL for a file that isn't LAS, or ends too early.
     explicit LasFile(const std::string& path);
 
+    const std::string& path() const { return path_; }
     const Box2& extent() const { return extent_; }
     uint64_t count() const { return count_; }
     const SpatialReference& reference() const { return reference_; }  // unknown when the file doesn't tell

@@ -199,7 +199,8 @@ public:
         return all;
     }
     // Calls `take` with the points in an area, on the map, and tells whether there is an earlier echo of the same pulse.
-    void readPoints(const Box2& area, RasterStatusHelper& status, auto&& take) const {
+    // After each file, it calls `finish` with the file's path.
+    void readPoints(const Box2& area, RasterStatusHelper& status, auto&& take, auto&& finish) const {
         int64_t readCount = 0;
         const int64_t all = count();
         for (const LasFile& file : files_) {
@@ -213,6 +214,7 @@ public:
                 point.place.z *= rise;
                 if (area.contains({point.place.x, point.place.y})) take(point, hasFirstEchoes && point.echo > 1);
             });
+            finish(file.path());
         }
     }
 
@@ -267,16 +269,29 @@ LaserCloud laserPoints(const SurfaceToMake& surfaceToMake, bool isDrawn, RasterS
                                     isDrawn ? CellMeans::goesToFiles : CellMeans::isRefused);
     const Accepted accepted(surfaceToMake);
     Box2 covered;  // files that were cut may still tell the extent of the whole
-    int64_t wantedCount = 0;
-    files.readPoints(neededArea, status, [&](const LasPoint& point, bool isLaterEcho) {
-        covered.add(Coord{point.place.x, point.place.y});
-        if (!isWanted(point, isLaterEcho, surfaceToMake.isTerrain)) return;
-        ++wantedCount;
-        if (accepted(point.place)) cloud.means->add(point.place);
-    });
+    int64_t count = 0, wantedCount = 0;
+    std::vector<std::string> filesWithoutWanted;
+    files.readPoints(
+        neededArea, status,
+        [&](const LasPoint& point, bool isLaterEcho) {
+            covered.add(Coord{point.place.x, point.place.y});
+            ++count;
+            if (!isWanted(point, isLaterEcho, surfaceToMake.isTerrain)) return;
+            ++wantedCount;
+            if (accepted(point.place)) cloud.means->add(point.place);
+        },
+        [&, countBefore = count, wantedBefore = wantedCount](const std::string& path) mutable {
+            if (count > countBefore && wantedCount == wantedBefore) filesWithoutWanted.push_back(path);
+            countBefore = count, wantedBefore = wantedCount;
+        });
     if (!surfaceToMake.extent) cloud.extent = covered;
     if (wantedCount == 0 && surfaceToMake.isTerrain && !covered.isEmpty())
         fail(E_INVALIDARG, "None of the laser points is classified as ground.");
+    // The surface goes on there, and looks as good as elsewhere.
+    if (surfaceToMake.isTerrain && !filesWithoutWanted.empty())
+        status.FireMessage("No points are classified as ground in " + std::to_string(filesWithoutWanted.size()) +
+                           " of the files, such as " + filesWithoutWanted[0] +
+                           ": heights there are interpolated from those around.");
     return cloud;
 }
 
