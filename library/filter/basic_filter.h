@@ -4,9 +4,9 @@
 //     public:
 //         FILTER_SETTING(double, Highest, highest_);  // get_Highest and put_Highest
 //     protected:
+//         Kept keptMeaning() const override { return Kept::role; }  // inverted heights are no heights
 //         void filterPlane(const Plane& plane, int32_t) override {
-//             if (isReal(plane.type)) visitPlane(plane, [&](auto view) { view.forEachValid([&](auto& value) { ... });
-//             });
+//             if (isReal(plane.type)) visitPlane(plane, [](auto view) { view.forEachValid([](auto& value) { ... }); });
 //         }
 //     };
 //
