@@ -233,11 +233,12 @@ TEST(AllClasses, AreThoseThatHostsKnow) {
     std::set<std::string> missing;
     for (const auto& [name, one] : known) missing.insert(name);
     for (const Class& one : allClasses()) missing.erase(one.name);
-    EXPECT_EQ(missing, std::set<std::string>());
+    EXPECT_EQ(missing, std::set<std::string>())
+        << "These classes stand in " << CLASS_TABLE << ", but no library has them.";
     for (const Class& one : allClasses()) {
         if (one.program != "vexaDataSourcesRaster") continue;
         SCOPED_TRACE(one.name);
-        ASSERT_TRUE(known.count(one.name));
+        ASSERT_TRUE(known.count(one.name)) << "Add the class to " << CLASS_TABLE << ".";
         EXPECT_EQ("{" + idOf(one.id) + "}", known[one.name].id);
         Guid named;
         EXPECT_EQ(CLSIDFromProgID(toUtf16(one.program + "." + one.name + ".1").c_str(), &named), S_OK);
