@@ -49,9 +49,9 @@ class KeyProperties : public BandProperties {
 public:
     HRESULT GetBandProperty(BSTR name, int32_t band, VARIANT* value) override {
         return guarded(value, [&] {
-            const OfBand& here = ownOf(band);
-            const auto own = here.find(bstrToUtf8(name));
-            if (own != here.end()) return own->second ? (*value = Variant(*own->second).detach(), S_OK) : E_FAIL;
+            if (const OfBand* own = ownOf(band))
+                if (const auto property = own->find(bstrToUtf8(name)); property != own->end())
+                    return property->second ? (*value = Variant(*property->second).detach(), S_OK) : E_FAIL;
             int32_t there = band;
             const Ref<IRasterKeyProperties> behind = behindBand(band, there);
             return behind ? behind->GetBandProperty(name, there, value) : E_FAIL;
@@ -88,9 +88,10 @@ protected:
 
     std::map<std::string, Variant> propertiesOfBand(int32_t band) override {
         std::map<std::string, Variant> properties;
-        const OfBand& own = ownOf(band);
-        for (const auto& [name, value] : own)
-            if (value) properties[name] = *value;
+        const OfBand* const own = ownOf(band);
+        if (own)
+            for (const auto& [name, value] : *own)
+                if (value) properties[name] = *value;
         int32_t there = band;
         if (const Ref<IRasterKeyProperties> behind = behindBand(band, there)) {
             Ref<IStringArray> names;
@@ -100,7 +101,7 @@ protected:
             for (const std::string& name : valuesOf(names.get())) {
                 Variant value;
                 check(values->get_Element(i++, value.out()));
-                if (!own.contains(name)) properties[name] = value;
+                if (!own || !own->contains(name)) properties[name] = value;
             }
         }
         return properties;
@@ -111,11 +112,10 @@ protected:
 private:
     using OfBand = std::map<std::string, std::optional<Variant>, NoCaseLess>;  // nullopt: removed here
 
-    // Questions don't add a band, as several threads may ask at once.
-    const OfBand& ownOf(int32_t band) const {
-        static const OfBand none;
+    // Null if nothing was set for the band. Questions don't add a band, as several threads may ask at once.
+    const OfBand* ownOf(int32_t band) const {
         const auto own = ownProperties_.find(band);
-        return own == ownProperties_.end() ? none : own->second;
+        return own == ownProperties_.end() ? nullptr : &own->second;
     }
 
     std::map<int32_t, OfBand> ownProperties_;

@@ -20,7 +20,10 @@ struct Entry {
     Guid classId{};
 };
 // The keywords that are known without the list file.
-const Entry builtIn[]{{"DIM_SPOT", classes::SPOT5Xform}, {"DIM_FORMOSAT", classes::Formosat2Xform}};
+constexpr struct {
+    const char* extension;
+    Guid classId;
+} builtIn[]{{"DIM_SPOT", classes::SPOT5Xform}, {"DIM_FORMOSAT", classes::Formosat2Xform}};
 
 bool readClass(const std::string& text, Guid& id) {
     return parseGuid(text, id) || CLSIDFromProgID(toUtf16(text).c_str(), &id) == S_OK;
@@ -56,7 +59,7 @@ public:
     HRESULT CreateXformByExtension(BSTR extension, IGeodataXform** xform) override {
         return guarded(xform, [&] {
             const std::string wanted = bstrToUtf8(extension);
-            const auto isWanted = [&](const Entry& entry) { return equalNoCase(entry.extension, wanted); };
+            const auto isWanted = [&](const auto& entry) { return equalNoCase(entry.extension, wanted); };
             // Later entries of the list replace earlier ones with the same keyword.
             const auto listed = std::find_if(entries_.rbegin(), entries_.rend(), isWanted);
             if (listed != entries_.rend()) return give(xform, madeOf(listed->classId));

@@ -20,14 +20,14 @@
 namespace vexa {
 namespace {
 
-const Field subsetField{.name = "SubsetIndex", .type = FieldType::integer};
+Field subsetField() { return {.name = "SubsetIndex", .type = FieldType::integer}; }
 
 // A scratch store for new corrections. They move to the images' catalog when all are complete.
 struct NewCorrections {
     NewCorrections() {
         store.emplace(MosaicStore::create(folder.makeFolder() + "/colors.qmd", SpatialReference()));
         store->createColorCorrection();
-        store->colorCorrection()->addField(subsetField);
+        store->colorCorrection()->addField(subsetField());
         rows.emplace(store->colorCorrection().value());
     }
     ScratchFileHelper folder;  // declared first, so that the folder outlives the files in it
@@ -235,7 +235,8 @@ void store(const NewCorrections& draft, const std::string& home, bool joins) {
     Transaction all(catalog.database());
     if (!catalog.colorCorrection()) catalog.createColorCorrection();
     Table corrections = catalog.colorCorrection().value();
-    if (draft.rows->hasSubsets() && corrections.schema().find(subsetField.name) < 0) corrections.addField(subsetField);
+    if (draft.rows->hasSubsets() && corrections.schema().find(subsetField().name) < 0)
+        corrections.addField(subsetField());
     CorrectionTable(corrections).takeOver(*draft.rows, joins);
     all.commit();
 }
