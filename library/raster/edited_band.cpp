@@ -54,7 +54,7 @@ void EditedBand::readOnce(int32_t first, const CellArea& area, std::span<const P
     if (stepX == 1 && stepY == 1 && area.column == std::floor(area.column) && area.row == std::floor(area.row))
         return edits_->apply(static_cast<int32_t>(area.column), static_cast<int32_t>(area.row), plane);
 
-    const bool picks = resampling == Resampling::nearest || resampling == Resampling::majority;
+    const bool picks = !isInterpolating(resampling);
     // The distance within which interpolation mixes cells.
     const double reach = picks ? 0 : std::ceil(2 * std::max({stepX, stepY, 1.0}));
     const GridGeometry grid = shape()->grid;

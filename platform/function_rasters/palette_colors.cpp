@@ -2,6 +2,7 @@
 
 #include <vexa/colormap.h>
 
+#include "platform/raster_core/cell_source.h"
 #include "platform/raster_store/filled_windows.h"
 #include "platform/raster_store/raster_input.h"
 
@@ -22,9 +23,8 @@ private:
     void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         // A value between two codes has nothing to do with either colour, so codes are never interpolated.
-        const bool picks = resampling == Resampling::nearest || resampling == Resampling::majority;
         const OwnedPlane indices(planes[0].width, planes[0].height, PT_U16);
-        inputs_[0]->read(1, area, indices.plane(), picks ? resampling : Resampling::nearest);
+        inputs_[0]->read(1, area, indices.plane(), isInterpolating(resampling) ? Resampling::nearest : resampling);
         const auto codes = indices.plane().as<uint16_t>();
         for (size_t i = 0; i < planes.size(); ++i) {
             static constexpr uint8_t ColorEntry::*parts[] = {&ColorEntry::red, &ColorEntry::green, &ColorEntry::blue};

@@ -37,7 +37,7 @@ void sampleCells(int64_t sourceColumns, int64_t sourceRows, const CellArea& area
     const int32_t width = planes[0].width, height = planes[0].height;
     const Axis x{{area.column, area.columns / width, cell.x}, sourceColumns},
         y{{area.row, area.rows / height, cell.y}, sourceRows};
-    const bool picks = resampling == Resampling::nearest || resampling == Resampling::majority;
+    const bool picks = !isInterpolating(resampling);
     if (x.isCellForCell(picks) && y.isCellForCell(picks))
         return read({x.firstPixel(width), y.firstPixel(height), width, height}, planes);
 
@@ -67,7 +67,7 @@ void sampleCoarser(double unit, const GridGeometry& grid, const CellArea& area, 
                    const std::function<void(const CellArea& area, std::span<const Plane> planes)>& read) {
     const int32_t width = planes[0].width, height = planes[0].height;
     const double stepX = area.columns / width, stepY = area.rows / height;
-    const bool picks = resampling == Resampling::nearest || resampling == Resampling::majority;
+    const bool picks = !isInterpolating(resampling);
     const double reach = picks ? 0 : std::ceil(2 * std::max({stepX / unit, stepY / unit, 1.0})) * unit;
     // When the raster ends in the middle of a coarse cell, that cell's centre lies on the raster's edge, and it would
     // be empty. Computes how many cells of the planes aren't affected. The others are resampled from cells of half the

@@ -8,6 +8,11 @@
 
 namespace vexa {
 
+// Whether cells are computed from several pixels. Otherwise they show one of them, as codes of classes need it.
+constexpr bool isInterpolating(Resampling resampling) {
+    return resampling == Resampling::bilinear || resampling == Resampling::cubic;
+}
+
 using ReadCells = std::function<void(const CellWindow& window, std::span<const Plane> planes)>;
 // Fills planes of equal size with an area of a raster. The raster has the given numbers of columns and rows, and `read`
 // gives its cells at full resolution. `cell` is the size of a cell in the units of `area`.

@@ -61,19 +61,17 @@ void PixelSource::read(int32_t firstBand, const CellArea& area, std::span<const 
     }
 
     // The mean of complex pixels is near 0, as neighbours differ in phase. Where amplitudes are wanted, these are mixed.
-    const bool mixes = resampling == Resampling::bilinear || resampling == Resampling::cubic;
-    bool mixesAmplitudes = false;
-    const auto typeOf = [&](size_t i) {
-        const rstPixelType type = shape->bands[static_cast<size_t>(firstBand - 1) + i].type;
-        if (!mixes || !isComplex(type) || !isReal(planes[i].type)) return type;
-        mixesAmplitudes = true;
-        return planes[i].type;
-    };
     std::vector<OwnedPlane> own;
     std::vector<Plane> direct(planes.begin(), planes.end());
     own.reserve(planes.size());
-    for (size_t i = 0; i < planes.size(); ++i)
-        if (!isInside || planes[i].type != typeOf(i)) direct[i] = own.emplace_back(x.count, y.count, typeOf(i)).plane();
+    bool mixesAmplitudes = false;
+    for (size_t i = 0; i < planes.size(); ++i) {
+        const rstPixelType bandType = shape->bands[static_cast<size_t>(firstBand - 1) + i].type;
+        const bool isAmplitude = isInterpolating(resampling) && isComplex(bandType) && isReal(planes[i].type);
+        const rstPixelType type = isAmplitude ? planes[i].type : bandType;
+        if (!isInside || planes[i].type != type) direct[i] = own.emplace_back(x.count, y.count, type).plane();
+        mixesAmplitudes |= isAmplitude;
+    }
     const CellArea inside{x.start, y.start, x.length, y.length};
     if (mixesAmplitudes) {
         double level = 1;
