@@ -1,5 +1,6 @@
 // The storage of a raster dataset: its definition, files, geotransform and pyramids.
 #include "dataset/raster_dataset.h"
+#include "pixel/resampling_method.h"
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/core/path.h"
@@ -79,9 +80,8 @@ HRESULT RasterDataset::put_GeoTransform(SAFEARRAY* transform) {
 
 HRESULT RasterDataset::BuildPyramids(int32_t levels, rstResamplingTypes method, BSTR compression, int32_t quality) {
     return guarded([&] {
-        file()->buildPyramids(method >= ResampleNearest && method <= ResampleMajority ? static_cast<Resampling>(method)
-                                                                                      : Resampling::bilinear,
-                              levels, bstrToUtf8(compression), quality);
+        file()->buildPyramids(resamplingMethod(method, ResampleBilinear).sampling, levels, bstrToUtf8(compression),
+                              quality);
     });
 }
 HRESULT RasterDataset::DeletePyramids() {

@@ -61,6 +61,7 @@ TEST_F(RasterDatasetTest, ReadsWhatWasWrittenInsideAndBeyondTheEdges) {
 
 TEST_F(RasterDatasetTest, RegridsByTheMethodAskedFor) {
     const Ref<IRaster> raster = full(make("a.tif"));
+    EXPECT_EQ(raster->put_ResampleMethod(ResampleBilinearGaussBlurPlus + 1), E_INVALIDARG);
     const auto properties = raster.query<IRasterProps>();
     // Half as many cells, over an extent that is shifted by three cells.
     check(properties->put_Width(columns / 2));

@@ -119,18 +119,15 @@ void resampleMajority(const Plane& source, const Region& region, SamplePlaces& p
     });
 }
 
-void resample(rstResamplingTypes method, const Plane& source, const Region& region, SamplePlaces& places,
+void resample(const ResamplingMethod& method, const Plane& source, const Region& region, SamplePlaces& places,
               const CubicWeights& weights, int32_t window) {
-    const bool mixes = method >= ResampleBilinear && method <= ResampleBilinearGaussBlurPlus;
-    if (mixes && source.type > PT_CS32) return;  // pixels of types without arithmetic stay as they are
-    switch (method) {
-        case ResampleBilinear:
-        case ResampleBilinearGaussBlur: return resampleBilinear(source, region, places, Gaps::mean);
-        case ResampleBilinearPlus:
-        case ResampleBilinearGaussBlurPlus: return resampleBilinear(source, region, places, Gaps::keep);
-        case ResampleCubic: return resampleCubic(source, region, places, weights);
-        case ResampleMajority: return resampleMajority(source, region, places, window);
-        default: resampleNearest(source, region, places);
+    const bool computes = method.sampling != Resampling::nearest;
+    if (computes && source.type > PT_CS32) return;  // pixels of types without arithmetic stay as they are
+    switch (method.sampling) {
+        case Resampling::nearest: return resampleNearest(source, region, places);
+        case Resampling::bilinear: return resampleBilinear(source, region, places, method.gaps);
+        case Resampling::cubic: return resampleCubic(source, region, places, weights);
+        case Resampling::majority: return resampleMajority(source, region, places, window);
     }
 }
 

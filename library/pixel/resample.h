@@ -5,9 +5,8 @@
 // that want such pixels marked as invalid clear the target first.
 #pragma once
 
+#include "pixel/resampling_method.h"
 #include "platform/raster_core/sample_places.h"
-
-#include <vexa/raster.h>
 
 #include <array>
 
@@ -37,14 +36,6 @@ struct Region {
     }
 };
 
-// How a pixel is computed when some of the four around its place are invalid or lie beyond the source.
-enum class Gaps {
-    mean,     // the mean of the valid ones
-    nearest,  // the nearest one
-    keep,     // the target pixel stays as it is
-    filled,   // invalid pixels hold a fill value, which is used as if it were valid; at least one must be valid
-};
-
 void resampleNearest(const Plane& source, const Region& region, SamplePlaces& places);
 void resampleBilinear(const Plane& source, const Region& region, SamplePlaces& places, Gaps gaps);
 void resampleCubic(const Plane& source, const Region& region, SamplePlaces& places, const CubicWeights& weights,
@@ -57,9 +48,8 @@ void resampleMajority(const Plane& source, const Region& region, SamplePlaces& p
 void resampleSpread(const Plane& source, const Region& region, SamplePlaces& places, double spreadX, double spreadY,
                     bool cubic);
 
-// Selects the method by its code; unknown codes take the nearest pixel. Methods with a Gaussian blur expect a source
-// that is blurred already.
-void resample(rstResamplingTypes method, const Plane& source, const Region& region, SamplePlaces& places,
+// Methods with a Gaussian blur expect a source that is blurred already.
+void resample(const ResamplingMethod& method, const Plane& source, const Region& region, SamplePlaces& places,
               const CubicWeights& weights = CubicWeights(-0.5), int32_t window = 4);
 
 }  // namespace vexa

@@ -8,15 +8,6 @@
 namespace vexa {
 namespace {
 
-struct MethodFacts {
-    int32_t kernelSize;
-    bool smooths;
-};
-constexpr MethodFacts methods[] = {{1, false}, {2, false}, {4, false}, {2, false}, {2, false}, {13, true}, {13, true}};
-const MethodFacts& factsOf(rstResamplingTypes method) {
-    return methods[method >= 0 && method < static_cast<int32_t>(std::size(methods)) ? method : ResampleNearest];
-}
-
 class SimplePixelResampler final
     : public Object<SimplePixelResampler, ResamplerPart<ISimplePixelResampler>, ClonedByAsking<SimplePixelResampler>> {
 public:
@@ -39,7 +30,7 @@ public:
             return ResamplerPart::Resample(column, row, columns, rows, points, x, y, dx, dy, source, target);
         });
     }
-    HRESULT get_KernelSize(int32_t* pixels) override { return give(pixels, factsOf(method_).kernelSize); }
+    HRESULT get_KernelSize(int32_t* pixels) override { return give(pixels, method().kernelSize); }
     HRESULT get_PrefersFinerLevel(VARIANT_BOOL* prefers) override { return give(prefers, method_ == ResampleMajority); }
     HRESULT get_CubicParameter(double* a) override { return give(a, weights_.parameter()); }
     HRESULT put_CubicParameter(double a) override {
@@ -65,6 +56,8 @@ public:
     }
 
 private:
+    const ResamplingMethod& method() const { return resamplingMethod(method_, ResampleNearest); }
+
     void checkSource(rstPixelType type) const override {
         if (method_ == ResampleMajority && type >= PT_F32)
             fail(E_NOTIMPL, "The pixels aren't whole numbers, so they have no majority.");
@@ -73,9 +66,8 @@ private:
     void resample(IPixelBlock* source, IPixelBlock* target, int32_t column, int32_t row,
                   SamplePlaces& places) override {
         const std::vector<Plane> sourcePlanes = planesOf(source), targetPlanes = planesOf(target);
-        const MethodFacts& facts = factsOf(method_);
         const double stepX = places.stepX(), stepY = places.stepY();
-        const bool smooth = facts.smooths && stepX > 0 && stepY > 0 && (stepX >= 2 || stepY >= 2);
+        const bool smooth = method().hasBlur && stepX > 0 && stepY > 0 && (stepX >= 2 || stepY >= 2);
         // A copy is blurred, as a cache may hold the caller's block.
         const Ref<IPixelBlock> copy =
             smooth ? newPixelBlock({1, sourcePlanes[0].width, sourcePlanes[0].height, sourcePlanes[0].type}) : nullptr;
@@ -86,7 +78,7 @@ private:
                 const Plane smoothed = planeOf(copy.get(), 0);
                 if (GaussianBlur().Apply(plane, smoothed, stepX, stepY, places)) plane = smoothed;
             }
-            vexa::resample(method_, plane, {targetPlanes[p], column, row}, places, weights_, window_);
+            vexa::resample(method(), plane, {targetPlanes[p], column, row}, places, weights_, window_);
         }
     }
 

@@ -3,6 +3,7 @@
 #include "pixel/cell_places.h"
 #include "pixel/resample.h"
 #include "pixel/shown_blocks.h"
+#include "platform/raster_core/cell_source.h"
 #include "platform/raster_core/gaussian_blur.h"
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/filled_windows.h"
@@ -16,26 +17,9 @@ namespace {
 constexpr int32_t tile = 256;      // side of the tiles that are read at once, in pixels
 constexpr double mostCells = 4e6;  // of the bands for one tile; tiles that need more are divided
 
-Resampling methodOfSources(rstResamplingTypes method) {
-    switch (method) {
-        case ResampleBilinear:
-        case ResampleBilinearPlus:
-        case ResampleBilinearGaussBlur:
-        case ResampleBilinearGaussBlurPlus: return Resampling::bilinear;
-        case ResampleCubic: return Resampling::cubic;
-        case ResampleMajority: return Resampling::majority;
-        default: return Resampling::nearest;
-    }
-}
-
-bool mixes(rstResamplingTypes method) {
-    return method >= ResampleBilinear && method <= ResampleBilinearGaussBlurPlus && method != ResampleMajority;
-}
-
 // Whether the method blurs the source by a Gaussian before resampling. Files have no such method, so it is done here.
-bool blurs(rstResamplingTypes method, Coord cellsAPixel) {
-    return (method == ResampleBilinearGaussBlur || method == ResampleBilinearGaussBlurPlus) &&
-           std::max(cellsAPixel.x, cellsAPixel.y) >= GaussianBlur().minScale;
+bool blurs(const ResamplingMethod& method, Coord cellsAPixel) {
+    return method.hasBlur && std::max(cellsAPixel.x, cellsAPixel.y) >= GaussianBlur().minScale;
 }
 
 // The bounding window of places; not-a-number is ignored.
@@ -68,6 +52,7 @@ SampleAxis axisIn(double start, double step, int32_t cells) {
 ViewedBands::ViewedBands(SourceBands bands, const View& view)
     : bands_(std::move(bands)),
       view_(view),
+      method_(resamplingMethod(view.method, ResampleNearest)),
       shape_(bands_.source->shape()),
       way_(shape_->grid, shape_->reference, view.xform, view.reference, view.transformations),
       x_(axisIn((view.grid.left - shape_->grid.left) / shape_->grid.cellWidth,
@@ -89,15 +74,14 @@ bool ViewedBands::reachesOtherTurn() const {
 
 void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling wanted) const {
     if (planes.empty()) return;
-    // The cast is safe, as the codes of the two types agree.
-    const auto method = view_.method == ResampleNearest ? static_cast<rstResamplingTypes>(wanted) : view_.method;
+    const ResamplingMethod& method = method_.sampling == Resampling::nearest ? resamplingMethod(wanted) : method_;
     const int32_t width = planes[0].width, height = planes[0].height;
     const double scaleX = area.columns / width, scaleY = area.rows / height;
     const Coord cells{scaleX * view_.grid.cellWidth / shape_->grid.cellWidth,
                       scaleY * view_.grid.cellHeight / shape_->grid.cellHeight};
     const bool leavesPyramids = view_.ignoresPyramids && std::max(cells.x, cells.y) > 1;
     if (isStraight() && !leavesPyramids && !(blurs(method, cells) && isReal(planes[0].type)))
-        return readStraight(first, area, planes, methodOfSources(method));
+        return readStraight(first, area, planes, method.sampling);
     for (const Plane& plane : planes) clearPlane(plane);
 
     const bool isWholeCells =
@@ -170,15 +154,15 @@ void ViewedBands::readStraight(int32_t first, const CellArea& area, std::span<co
 
 // The steps in which the bands are read, the same for the whole raster. Where pixels cover many cells, the bands are
 // read at a coarser resolution, from their pyramids if they have some.
-ViewedBands::Steps ViewedBands::stepsFor(double scaleX, double scaleY, rstResamplingTypes method) const {
+ViewedBands::Steps ViewedBands::stepsFor(double scaleX, double scaleY, const ResamplingMethod& method) const {
     std::call_once(measureOnce_, [&] { cells_ = cellsAPixel(way_, view_.grid); });
     const Coord cells{std::max(cells_.x * scaleX, 1e-3), std::max(cells_.y * scaleY, 1e-3)};
     const auto wholeStep = [](double step) { return std::max(1.0, std::floor(step)); };
     if (view_.ignoresPyramids) return {{1, 1}, cells, method};
     Coord step{1, 1};
-    if (mixes(method)) {
+    if (isInterpolating(method.sampling)) {
         step = {wholeStep(cells.x / 3), wholeStep(cells.y / 3)};
-    } else if (method == ResampleMajority) {
+    } else if (method.sampling == Resampling::majority) {
         step = {wholeStep(cells.x / 4), wholeStep(cells.y / 4)};
     } else {  // a single pixel is wanted, unless that would mean reading all of a large file
         const double least = std::min(cells.x, cells.y);
@@ -198,7 +182,9 @@ ViewedBands::Steps ViewedBands::stepsFor(double scaleX, double scaleY, rstResamp
     // that the result isn't softer than with a single step. A cubic kernel doesn't smooth.
     const auto left = [&](double all, double read) {
         // A pyramid level may be slightly coarser than wanted.
-        return (read > 1 && method != ResampleCubic ? std::sqrt(std::max(all * all - read * read, 0.0)) : all) / read;
+        return (read > 1 && method.sampling != Resampling::cubic ? std::sqrt(std::max(all * all - read * read, 0.0))
+                                                                 : all) /
+               read;
     };
     return {step, {left(cells.x, step.x), left(cells.y, step.y)}, method};
 }
@@ -261,7 +247,7 @@ void ViewedBands::resampleAt(int32_t first, std::vector<Coord>& places, const Ce
     const OwnedPlanes cells(static_cast<int32_t>(window.columns), static_cast<int32_t>(window.rows), planes);
     readAround(first, window, columns, steps, cells);
     for (Coord& place : places) place.y = -place.y;  // resamplers count rows upwards
-    const bool reduces = mixes(steps.method) && std::max(steps.spread.x, steps.spread.y) > 1.05;
+    const bool reduces = isInterpolating(steps.method.sampling) && std::max(steps.spread.x, steps.spread.y) > 1.05;
     for (size_t i = 0; i < planes.size(); ++i) {
         SamplePlaces samples(&places[0].x, false, width, height, static_cast<double>(window.column),
                              -static_cast<double>(window.row), 1, 1);
@@ -274,7 +260,8 @@ void ViewedBands::resampleAt(int32_t first, std::vector<Coord>& places, const Ce
             }
         }
         if (reduces)
-            resampleSpread(cells[i], region, samples, steps.spread.x, steps.spread.y, steps.method == ResampleCubic);
+            resampleSpread(cells[i], region, samples, steps.spread.x, steps.spread.y,
+                           steps.method.sampling == Resampling::cubic);
         else resample(steps.method, cells[i], region, samples);
     }
 }
@@ -285,7 +272,7 @@ void ViewedBands::readAround(int32_t first, const CellWindow& window, int64_t co
                              std::span<const Plane> planes) const {
     const Coord step = steps.step;
     // Sources may resample, too: by the nearest cell, they would break lines that are interpolated here.
-    const Resampling how = methodOfSources(steps.method);
+    const Resampling how = steps.method.sampling;
     const auto read = [&](int64_t from, int64_t count, std::span<const Plane> into) {
         bands_.source->read(bands_.firstBand + first - 1,
                             {static_cast<double>(from) * step.x, static_cast<double>(window.row) * step.y,

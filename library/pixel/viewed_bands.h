@@ -5,6 +5,7 @@
 #include <vexa/raster.h>
 
 #include "pixel/map_way.h"
+#include "pixel/resampling_method.h"
 #include "platform/raster_core/pixel_source_object.h"
 
 #include <mutex>
@@ -51,9 +52,9 @@ private:
     struct Steps {
         Coord step;    // how many cells of the bands are read as one
         Coord spread;  // how many of these a pixel covers
-        rstResamplingTypes method;
+        const ResamplingMethod& method;
     };
-    Steps stepsFor(double scaleX, double scaleY, rstResamplingTypes method) const;
+    Steps stepsFor(double scaleX, double scaleY, const ResamplingMethod& method) const;
     bool reachesOtherTurn() const;
     void readStraight(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling how) const;
     // Resamples a part of the grid into the planes, from a column and a row on.
@@ -67,6 +68,7 @@ private:
 
     const SourceBands bands_;
     const View view_;
+    const ResamplingMethod& method_;  // the nearest pixel if the view has an unknown code
     const std::shared_ptr<const SourceShape> shape_;
     const MapWay way_;
     const SampleAxis x_, y_;  // the grid in cells of the bands, when nothing is projected

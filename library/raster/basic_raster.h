@@ -19,6 +19,7 @@
 #include "platform/raster_core/plane_view.h"
 #include "platform/raster_store/value_scale.h"
 #include "filter/filter_over.h"
+#include "pixel/resampling_method.h"
 #include "raster/band_collection.h"
 #include "raster/raster_place.h"
 #include "raster/raster_view.h"
@@ -64,8 +65,7 @@ public:
     HRESULT get_ResampleMethod(rstResamplingTypes* method) override { return give(method, this->method()); }
     HRESULT put_ResampleMethod(rstResamplingTypes method) override {
         return guarded([&] {
-            if (method < ResampleNearest || method > ResampleBilinearGaussBlurPlus)
-                fail(E_INVALIDARG, "There is no such way to resample.");
+            resamplingMethod(method);  // raises an error for unknown ones
             const std::lock_guard turn(renewing_);
             settings_.method = method;
             invalidate();

@@ -79,10 +79,7 @@ void buildPyramids(RasterSource& source, IRasterStorageDef* storage) {
     if (!storage || !source.info()->bands[0].pyramids.empty()) return;  // some formats write pyramids of their own
     check(storage->get_PyramidLevel(&levels));
     check(storage->get_PyramidResampleType(&method));
-    if (levels != 0)
-        source.buildPyramids(method >= ResampleNearest && method <= ResampleMajority ? static_cast<Resampling>(method)
-                                                                                     : Resampling::bilinear,
-                             levels);
+    if (levels != 0) source.buildPyramids(resamplingMethod(method, ResampleBilinear).sampling, levels);
 }
 
 // Whether the first band's values come from its file unchanged by any filter.

@@ -303,7 +303,10 @@ TEST(RasterView, MixesPixelsForWhoeverAsks) {
         };
         const auto mixed = read(ResampleBilinear, Resampling::nearest);
         EXPECT_EQ(read(ResampleNearest, Resampling::bilinear), mixed) << target;
-        EXPECT_NE(read(ResampleNearest, Resampling::nearest), mixed) << target;
+        const auto picked = read(ResampleNearest, Resampling::nearest);
+        EXPECT_NE(picked, mixed) << target;
+        constexpr rstResamplingTypes unknownMethod = 99;  // rasters may be stored with any number
+        EXPECT_EQ(read(unknownMethod, Resampling::nearest), picked) << target;
     }
     // So do views of a view: a catalog that resamples its images, shown in another reference.
     const SpatialReference other = SpatialReference::fromText("EPSG:32632");

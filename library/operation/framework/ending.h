@@ -2,6 +2,7 @@
 // arguments request, and the clean-up after a failure or cancellation.
 #pragma once
 
+#include "pixel/resampling_method.h"
 #include "platform/com/error.h"
 #include "platform/raster_store/raster_source.h"
 
@@ -9,18 +10,19 @@ namespace vexa {
 
 struct Ending {
     bool statistics, pyramids;
-    Resampling resampling;
+    rstResamplingTypes resampling;
     int32_t levels;
     bool skipsFirst;
 
     // argument(name, otherwise) returns an argument of the operation.
     template<class Argument> static Ending of(Argument&& argument) {
         return {argument("ComputeStatistics", true), argument("BuildPyramid", false),
-                static_cast<Resampling>(argument("PyramidResamplingType", int32_t{0})),
-                argument("PyramidLevels", int32_t{-1}), argument("PyramidSkipFirst", false)};
+                argument("PyramidResamplingType", int32_t{ResampleNearest}), argument("PyramidLevels", int32_t{-1}),
+                argument("PyramidSkipFirst", false)};
     }
     void buildPyramids(RasterSource& made) const {
-        if (pyramids) made.buildPyramids(resampling, levels, "", 0, skipsFirst);
+        if (pyramids)
+            made.buildPyramids(resamplingMethod(resampling, ResampleBilinear).sampling, levels, "", 0, skipsFirst);
     }
 };
 

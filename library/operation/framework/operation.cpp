@@ -210,8 +210,7 @@ std::optional<IntegerBins> binsLike(const OperationInput& input) {
 
 Ending Operation::ending() const {
     const Ending ending = Ending::of([&](const char* name, auto otherwise) { return argument(name, otherwise); });
-    if (const auto resampling = static_cast<int32_t>(ending.resampling);
-        isWritten_ && (resampling < 0 || resampling > 3))
+    if (isWritten_ && (ending.resampling < ResampleNearest || ending.resampling > ResampleMajority))
         fail(E_INVALIDARG, "\"PyramidResamplingType\" is 0 (nearest), 1 (bilinear), 2 (cubic) or 3 (majority).");
     return ending;
 }
