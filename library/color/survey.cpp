@@ -4,6 +4,7 @@
 #include "platform/com/numbers.h"
 #include "platform/core/messages.h"
 #include "platform/core/path.h"
+#include "platform/mosaic/image_footprint.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/owned_plane.h"
@@ -110,7 +111,7 @@ bool SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool 
     if (bands.size() == 1 && bands[0].hasColors) throw NotCorrected(message::colormapNotCorrected, id);
     if (mosaic.histograms.empty()) mosaic.histograms.assign(bands.size(), levelsOf(mosaic.type));
 
-    ImageColors image{id, extentOf(footprintOf(record, mosaic.reference)), {}};
+    ImageColors image{id, extentOf(footprintOf(record, mosaic.reference).shape), {}};
     const std::string camera = textIn(record, "EXIF_Model");
     image.camera = cameras_.try_emplace(camera, static_cast<int32_t>(cameras_.size())).first->second;
     image.exposure = exposureOf(record);

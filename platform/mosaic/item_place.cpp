@@ -5,6 +5,7 @@
 
 #include "platform/com/activation.h"
 #include "platform/geometry/objects.h"
+#include "platform/mosaic/image_footprint.h"
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/tables/objects.h"
 #include "platform/tables/raster_field.h"
@@ -76,7 +77,7 @@ void ItemPlace::store(const ItemRecord& record, bool isMoved) {
     if (const auto feature = row.query<IFeature>(); feature && isMoved) {
         Ref<ISpatialReference> reference;
         check(rows.query<IGeoDataset>()->get_SpatialReference(reference.out()));
-        check(feature->putref_Shape(newGeometry(footprintOf(record, systemOf(reference.get()))).get()));
+        check(feature->putref_Shape(newGeometry(footprintOf(record, systemOf(reference.get())).shape).get()));
     }
     check(row->Store());
 }

@@ -16,13 +16,12 @@
 #include "platform/mosaic/item_record.h"
 #include "platform/tables/table.h"
 
+#include <functional>
+
 namespace vexa {
 
 enum class ItemCategory : int32_t { image = 1, setAside = 5 };
 inline constexpr auto shownImages = "Category = 1 AND MaxPS > 0";
-
-// The area of an image in the catalog's reference; raises E_FAIL when the image has no place there.
-Shape footprintOf(const ItemRecord& image, const SpatialReference& catalog);
 
 class MosaicStore {
 public:
@@ -41,12 +40,12 @@ public:
     // Adds images, or updates the rows of those that are in the catalog already. Images that can't be opened, or have
     // no place in the map, are returned in `refusedImages`. All others are added in one transaction: if the caller cancels,
     // none is. An updated row keeps its id. It also keeps its corrections as long as the file lies where it did in the
-    // map. With `forgets`, rows are removed whose files were deleted or renamed in the folders of these images, and photos
-    // whose place has been corrected since their adjustment wait for another one.
+    // map. Rows are removed whose files were deleted or renamed in the folders of these images, and photos whose place
+    // has been corrected since their adjustment wait for another one.
     //
     // If the file of a row is gone, and a new image has the same name, place, size, bytes in its middle and time, the row
     // moves to it. Packed files are recognised without their time. If several rows match, the image gets a new one.
-    Added add(const std::vector<std::string>& images, ITrackCancel* cancel = nullptr, bool forgets = true);
+    Added add(const std::vector<std::string>& images, ITrackCancel* cancel = nullptr);
 
     // Creates a dataset with its first images. The file appears only when it is complete, and nothing is left after a
     // failure. If the dataset exists, or another process creates it meanwhile, the images are added to it.
@@ -58,6 +57,7 @@ public:
     std::vector<std::string> dropOldCorrections(const std::vector<int64_t>& images);
 
     std::vector<std::string> images() const;  // the paths of all images
+    void forEachImage(const std::function<void(int64_t row, const ItemRecord& image)>& visit) const;
 
     void remove(const std::vector<int64_t>& images);  // with their colour corrections
     std::vector<std::string> removeMissing();         // removes images whose files are gone, and returns their paths
@@ -72,6 +72,7 @@ public:
     int64_t replaceFolders(std::vector<std::pair<std::string, std::string>> folders, ITrackCancel* cancel = nullptr);
 
     const std::string& name() const { return name_; }  // "City"
+    const std::string& path() const { return path_; }  // paths of images are relative to it
     Database database() const { return base_; }
     Table catalog() const;  // raises E_FAIL when another program has removed the raster field
     Table stereoPairs() const { return table("STR"); }
@@ -80,7 +81,8 @@ public:
     // The table of colour corrections; it exists once images have been corrected.
     std::optional<Table> colorCorrection() const;
     void createColorCorrection();
-    ItemRecord item(int64_t id) const;  // raises E_FAIL when there is no such row
+    ItemRecord item(int64_t id) const;             // raises E_FAIL when there is no such row
+    ItemRecord recordIn(const Blob& bytes) const;  // unpacks a row's image, and finds its file
 
     std::optional<std::string> value(std::string_view name) const;  // letter case doesn't matter
     void setValue(const std::string& name, const std::optional<std::string>& value);
@@ -95,13 +97,9 @@ public:
     Shape boundary() const;
 
 private:
-    class Adding;
     MosaicStore(Database base, std::string path, std::string name, Database::Mode mode)
         : base_(std::move(base)), path_(std::move(path)), name_(std::move(name)), mode_(mode) {}
     std::string tableName(const char* kind) const { return "QMD_" + name_ + "_" + kind; }
-    ItemRecord recordIn(const Blob& bytes) const;
-    // Deactivates the tie points of an image whose file got another georeference: they were measured in the old one.
-    void leaveOutPoints(int64_t image);
     Table table(const char* kind) const { return base_.table(tableName(kind)); }
 
     Database base_;
