@@ -43,7 +43,7 @@ void keepErrorOfThread(CPLErr kind, CPLErrorNum number, const char* text) {
     textElsewhere = text;
 }
 
-std::atomic<int> processes = 0;
+std::atomic<int> datasetEras = 0;
 std::atomic<bool> areDriversReady = false;
 
 // The size of the block cache in bytes. It is small until a raster needs more, because touching new memory costs more
@@ -150,7 +150,7 @@ GDALDriverManager* drivers = nullptr;
 // library keeps for later, then the drivers in their order, and the access to files.
 void noteDestroyedDrivers(GDALDriver* /*driver*/) {
     if (drivers->GetDriverByName("GTiff")) return;  // the host has only deleted this driver
-    ++processes;
+    ++datasetEras;
     areDriversReady = false;
 }
 
@@ -174,14 +174,14 @@ void registerDrivers() {
 
 }  // namespace
 
-int processNumber() { return processes; }
+int datasetEra() { return datasetEras; }
 
 void setUpGdal() {
     static std::once_flag once;
     std::call_once(once, [] {
         ::pthread_atfork([] { noteThreads(packingThreads > 1); }, nullptr,
                          [] {
-                             ++processes;
+                             ++datasetEras;
                              packingThreads = 1;
                              replaceThreads();
                          });
@@ -303,7 +303,7 @@ void GdalErrors::raise(const char* problem, HRESULT otherwise) const {
 }
 
 void CloseDataset::operator()(GDALDataset* dataset) const {
-    if (process != processNumber()) return;
+    if (era != datasetEra()) return;
     writeMasks(*dataset);
     GDALClose(dataset);
 }

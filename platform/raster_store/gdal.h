@@ -120,14 +120,14 @@ class CopySettings {
     const ThreadOption reading_{"JP2OPENJPEG_USE_THREADED_IO", "NO"};
 };
 
-// The number of this process: 0 at first, and one more after each fork of a process that uses GDAL already. It also
-// rises when the host destroys GDAL's drivers, and all open datasets with them.
-int processNumber();
+// Rises whenever all open datasets are lost to this process: in a process that was forked from one that uses GDAL, and
+// when the host destroys GDAL's drivers. Datasets and tiles of an earlier era must be neither used nor closed.
+int datasetEra();
 
 // A forked process doesn't close the datasets of its parent. Closing would write the parent's pixels, or wait for
 // threads that exist only in the parent.
 struct CloseDataset {
-    int process = processNumber();
+    int era = datasetEra();
     void operator()(GDALDataset* dataset) const;
 };
 using DatasetHandle = std::unique_ptr<GDALDataset, CloseDataset>;

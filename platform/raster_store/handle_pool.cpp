@@ -213,7 +213,7 @@ HandlePool::Use HandlePool::acquire(const std::atomic<bool>& isClosed, bool isSt
             Handle handle = std::move(idleHandles_[i]);
             idleHandles_.erase(idleHandles_.begin() + static_cast<ptrdiff_t>(i));
             --idleCount;
-            if (handle.dataset.get_deleter().process == processNumber()) return {*this, std::move(handle), generation};
+            if (handle.dataset.get_deleter().era == datasetEra()) return {*this, std::move(handle), generation};
         }
     }
     const GIntBig threadNumber = PretendedThread::newNumber();

@@ -12,8 +12,8 @@
 namespace vexa {
 namespace {
 
-// Revision, process, first band, number of bands, column and row. The process is included because a tile may be in the
-// making by a thread that a forked process doesn't have.
+// Revision, era of datasets, first band, number of bands, column and row. The era is included because a tile may be in
+// the making by a thread that a forked process doesn't have.
 using Key = std::tuple<uint64_t, int, int32_t, size_t, int64_t, int64_t>;
 using Pixels = std::shared_ptr<const OwnedPlanes>;
 
@@ -80,7 +80,7 @@ void readSharedTiles(uint64_t revision, int32_t firstBand, const CellWindow& win
                 bytes += static_cast<size_t>(width) * static_cast<size_t>(height) *
                          static_cast<size_t>(bytesPerPixel(plane.type));
             tileFutures.emplace_back(
-                tile, tileOf({revision, processNumber(), firstBand, planes.size(), column, row}, bytes, [&] {
+                tile, tileOf({revision, datasetEra(), firstBand, planes.size(), column, row}, bytes, [&] {
                     const auto made = std::make_shared<const OwnedPlanes>(width, height, planes);
                     read(tile, *made);
                     return made;
