@@ -69,15 +69,20 @@ bool isMostlyUtf8(std::string_view text) {
 
 }  // namespace
 
-std::string codePageOf(const std::string& path, uint8_t mark, std::string_view records) {
+std::string codePageOf(const std::string& path, std::string_view table) {
     std::string name;
     if (readFileIfThere(cpgOf(path), name)) {
         name.erase(name.find_last_not_of(" \t\r\n") + 1);
         if (const std::string page = codePageNamed(name); !page.empty()) return page;
     }
+    if (table.size() < 32) return Recoder::utf8;  // there are no texts
     for (const auto& [page, marks] : markedPages)
-        if (marks.find(static_cast<char>(mark)) != std::string_view::npos) return page;
-    return mark == 0 && isMostlyUtf8(records) ? Recoder::utf8 : "ISO-8859-1";
+        if (marks.find(table[29]) != std::string_view::npos) return page;
+    const size_t headSize =
+        std::min<size_t>(static_cast<uint8_t>(table[8]) + 256u * static_cast<uint8_t>(table[9]), table.size());
+    std::string names;  // of the columns; tables of numbers have no other texts
+    for (size_t at = 32; at + 32 <= headSize && table[at] != '\r'; at += 32) names += table.substr(at, 11);
+    return isMostlyUtf8(names) || isMostlyUtf8(table.substr(headSize)) ? Recoder::utf8 : "ISO-8859-1";
 }
 
 std::string cpgOf(const std::string& path) {

@@ -1,15 +1,15 @@
 // Finds the code page of a dBASE table.
 #pragma once
 
-#include <cstdint>
 #include <string>
 #include <string_view>
 
 namespace vexa {
 
 // The code page is named by the .cpg file beside the table, in various spellings, or else by the mark in the table's
-// header. Tables are often copied without the .cpg file; then it is UTF-8 if the first records are in it, else Latin-1.
-std::string codePageOf(const std::string& path, uint8_t mark, std::string_view records);
+// header. Tables are often copied without the .cpg file; then it is UTF-8 if the names or the records are in it, else
+// Latin-1. `table` is the file's content, or its beginning.
+std::string codePageOf(const std::string& path, std::string_view table);
 std::string cpgOf(const std::string& path);  // path of the .cpg file
 
 }  // namespace vexa

@@ -163,14 +163,10 @@ bool DbfLayout::sameColumns(const DbfLayout& other) const {
 DbfLayout DbfLayout::of(const std::string& path, std::string_view head) {
     const auto failDamaged = [&] { fail(E_FAIL, path + " is no dBASE table, or a damaged one."); };
     if (head.size() < 33) failDamaged();
-    DbfLayout layout{.headSize = numberAt(head, 8, 2),
-                     .width = numberAt(head, 10, 2),
-                     .count = numberAt(head, 4, 4),
-                     .mark = static_cast<uint8_t>(head[29])};
+    DbfLayout layout{.headSize = numberAt(head, 8, 2), .width = numberAt(head, 10, 2), .count = numberAt(head, 4, 4)};
     if (layout.headSize < 33 || layout.headSize > head.size() || layout.width < 1) failDamaged();
     // Whoever has only the beginning of the file has to find the same code page.
-    layout.codePage =
-        codePageOf(path, layout.mark, head.substr(0, 65536).substr(std::min<size_t>(layout.headSize, 65536)));
+    layout.codePage = codePageOf(path, head.substr(0, 65536));
     const Recoder toUtf8(layout.codePage, Recoder::utf8);
     size_t start = 1;
     for (size_t at = 32; at + 32 <= layout.headSize && head[at] != '\r'; at += 32) {

@@ -37,7 +37,6 @@ struct DbfLayout {
     std::vector<DbfColumn> columns;
     size_t headSize = 0, width = 0, count = 0;  // bytes of the header and of a record; number of records
     std::string codePage;
-    uint8_t mark = 0;  // the header's code for the code page
 };
 
 // Writes an integer in little-endian order.

@@ -527,6 +527,44 @@ TEST_F(DbfChanges, ShapefilesOfOthersKeepAllThatIsWrittenOrRefuseIt) {
     EXPECT_EQ(back.get(2)->values, (std::vector<Value>{"\u0141\u00F3d\u017A", 1.0}));
 }
 
+// GDAL knows no code page for these.
+TEST_F(DbfChanges, ShapefilesAreInTheCodePageOfTheirTable) {
+    const std::string shapes = folder + "/t.shp", place = "M__ll ";
+    createShapefile(shapes, {.fields = {{"A", FieldType::text, 250}}, .shape = ShapeKind::point});
+    {
+        Table made = openShapefile(shapes);
+        Transaction all(made.database());
+        for (int i = 1; i <= 300; ++i)
+            made.insert({.values = {i < 300 ? "x" : place + "."}, .shape = pointShape({1, 0})});
+        all.commit();
+        made.database().keep();
+    }
+    const std::string table = readFile(path);
+    const struct {
+        char mark;
+        const char *cpg, *cells;
+    } cases[] = {{'\0', "", "M\xFCll  "},
+                 {'\x57', "ANSI 1252", "M\xFCll  "},
+                 {'\0', "", "M\xC3\xBCll "},
+                 {'\xFF', "", "M\xC3\xBCll "}};
+    for (const auto& [mark, cpg, cells] : cases) {
+        std::string bytes = table;
+        bytes[29] = mark;
+        bytes.replace(bytes.rfind(place), place.size(), cells);
+        replaceFile(path, bytes);
+        replaceFile(folder + "/t.cpg", cpg);
+        Table opened = openShapefile(shapes);
+        put(opened, 1, 0, "M\u00FCll");
+        for (const int64_t row : {1, 300})
+            EXPECT_EQ(textOf(openShapefile(shapes).get(row)->values[0]).substr(0, 5), "M\u00FCll") << cpg << cells;
+    }
+    const std::string name = "\u00C4";
+    replaceFile(path, std::string(table).replace(32, name.size(), name));
+    EXPECT_EQ(openShapefile(shapes).schema().fields[0].name, name) << "nothing else tells the code page";
+    replaceFile(path, "");
+    EXPECT_EQ(openShapefile(shapes).count(), 300) << "shapes can be read without their table";
+}
+
 // Some programs make columns only as wide as their widest value.
 TEST_F(DbfChanges, WholeNumbersWidenTheirColumn) {
     struct Kind {

@@ -5,6 +5,7 @@
 #include "platform/core/file.h"
 #include "platform/core/file_stamp.h"
 #include "platform/geometry/wkb.h"
+#include "platform/tables/code_page.h"
 #include "platform/tables/dbf.h"
 #include "platform/tables/dbf_changes.h"
 #include "platform/tables/field_names.h"
@@ -38,13 +39,29 @@ private:
     CPLErrorHandlerPusher quiet_{CPLQuietErrorHandler};
 };
 
-GDALDatasetUniquePtr open(const std::string& path, unsigned access) {
+GDALDatasetUniquePtr openByGdal(const std::string& path, unsigned access, const std::string& codePage = "") {
     driver();
     const char* const drivers[] = {"ESRI Shapefile", nullptr};
+    const std::string encoding = "ENCODING=" + codePage;
+    const char* const options[] = {codePage.empty() ? nullptr : encoding.c_str(), nullptr};
     const GdalErrorCheck complaints;
-    GDALDatasetUniquePtr file(GDALDataset::Open(path.c_str(), GDAL_OF_VECTOR | access, drivers));
+    GDALDatasetUniquePtr file(GDALDataset::Open(path.c_str(), GDAL_OF_VECTOR | access, drivers, options));
     complaints.check(path, file && file->GetLayerCount() == 1);
     return file;
+}
+
+std::string knownCodePage(OGRLayer& layer) {
+    const char* const page = layer.GetMetadataItem("SOURCE_ENCODING", "SHAPEFILE");
+    return page ? page : "";
+}
+
+// Where GDAL knows no code page, it would take texts for UTF-8.
+GDALDatasetUniquePtr open(const std::string& path, unsigned access) {
+    GDALDatasetUniquePtr file = openByGdal(path, access);
+    std::string table;
+    if (!knownCodePage(*file->GetLayer(0)).empty() || !readFileIfThere(partOf(path, ".dbf"), table)) return file;
+    file.reset();
+    return openByGdal(path, access, codePageOf(partOf(path, ".dbf"), table));
 }
 
 void close(GDALDatasetUniquePtr file, const std::string& path) {
@@ -289,8 +306,8 @@ void OpenFile::renew(Table table) {
 
 // Whether rows or names of new fields have characters that the file's code page lacks. GDAL would replace them by "?".
 bool exceedsCodePage(OGRLayer& layer, const Table& table, const std::set<int64_t>& rows, size_t oldFields) {
-    const char* const page = layer.GetMetadataItem("SOURCE_ENCODING", "SHAPEFILE");
-    const Recoder toPage(Recoder::utf8, page && *page ? page : Recoder::utf8);
+    const std::string page = knownCodePage(layer);
+    const Recoder toPage(Recoder::utf8, page.empty() ? Recoder::utf8 : page);
     const auto lacks = [&](std::string text) { return !toPage.convert(text); };
     for (size_t i = oldFields; i < table.schema().fields.size(); ++i)
         if (lacks(table.schema().fields[i].name)) return true;
@@ -487,7 +504,7 @@ Table openShapefile(const std::string& path, std::span<const Field> fields) {
 
 void checkShapefile(const std::string& path) {
     const ShapefileLock lock(path, LockedFile::read);
-    open(path, GDAL_OF_READONLY);
+    openByGdal(path, GDAL_OF_READONLY);
 }
 
 void removeShapefile(const std::string& path) {
