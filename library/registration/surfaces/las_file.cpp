@@ -131,20 +131,24 @@ LasFile::LasFile(const std::string& path) : path_(path) {
     if (!reference_.isKnown()) reference_ = referenceOfKeys(std::move(keys), rise_);
 }
 
-bool LasFile::hasFirstEchoes() const {
+LasFile::EchoCounts LasFile::estimateEchoes() const {
     // Files may be sorted by class, height or echo, so points from all parts of the file are counted.
     constexpr uint64_t partCount = 64, pointsAPart = 8192;
-    int64_t firstCount = 0, secondCount = 0;
+    EchoCounts counts;
+    uint64_t readCount = 0;
     for (uint64_t part = 0; part < partCount; ++part) {
-        const uint64_t first = count_ * part / partCount, end = count_ * (part + 1) / partCount;
+        const uint64_t first = count_ * part / partCount,
+                       end = std::min(count_ * (part + 1) / partCount, first + pointsAPart);
         readPoints(
             [&](const LasPoint& point) {
-                firstCount += point.echo == 1 && point.echoCount > 1;
-                secondCount += point.echo == 2;
+                counts.first += point.echo == 1 && point.echoCount > 1;
+                counts.second += point.echo == 2;
             },
-            first, std::min(end, first + pointsAPart));
+            first, end);
+        readCount += end - first;
     }
-    return 2 * firstCount > secondCount;
+    const double scale = readCount > 0 ? static_cast<double>(count_) / static_cast<double>(readCount) : 0;
+    return {counts.first * scale, counts.second * scale};
 }
 
 void LasFile::readPoints(const std::function<void(const LasPoint& point)>& take) const { readPoints(take, 0, count_); }

@@ -31,8 +31,10 @@ public:
     uint64_t count() const { return count_; }
     const SpatialReference& reference() const { return reference_; }  // unknown when the file doesn't tell
     void readPoints(const std::function<void(const LasPoint& point)>& take) const;  // all points that weren't withdrawn
-    // Whether later echoes come with the first ones of their pulses. Files of ground points alone have few of these.
-    bool hasFirstEchoes() const;
+    struct EchoCounts {
+        double first = 0, second = 0;
+    };
+    EchoCounts estimateEchoes() const;  // those of pulses with several echoes
 
 private:
     void readPoints(const std::function<void(const LasPoint& point)>& take, uint64_t first, uint64_t end) const;

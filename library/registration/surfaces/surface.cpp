@@ -184,6 +184,8 @@ public:
         isMapGiven_ = map_.isKnown();
         for (const LasFile& file : files_)
             if (!map_.isKnown()) map_ = file.reference();
+        for (const LasFile& file : files_)  // empty ones may tell any extent
+            areas_.push_back(file.count() > 0 ? projected(file.extent(), toMap(file)) : Box2());
     }
 
     const SpatialReference& map() const { return map_; }
@@ -194,8 +196,7 @@ public:
     }
     Box2 extent() const {
         Box2 all;
-        for (const LasFile& file : files_)
-            if (file.count() > 0) all.add(projected(file.extent(), toMap(file)));  // empty files may tell any
+        for (const Box2& area : areas_) all.add(area);
         return all;
     }
     // Calls `take` with the points in an area, on the map, and tells whether there is an earlier echo of the same pulse.
@@ -203,11 +204,13 @@ public:
     void readPoints(const Box2& area, RasterStatusHelper& status, auto&& take, auto&& finish) const {
         int64_t readCount = 0;
         const int64_t all = count();
-        for (const LasFile& file : files_) {
+        EchoCounts echoCounts(files_.size());
+        for (size_t i = 0; i < files_.size(); ++i) {
+            if (!area.touches(areas_[i])) continue;
+            const LasFile& file = files_[i];
             const Projection onMap = toMap(file);
             const double rise = metresPerHeight(mapOf(file), map_) / metresPerHeight(map_);
-            if (!area.touches(projected(file.extent(), onMap))) continue;
-            const bool hasFirstEchoes = file.hasFirstEchoes();
+            const bool hasFirstEchoes = this->hasFirstEchoes(i, echoCounts);
             file.readPoints([&](LasPoint point) {
                 if (++readCount % 65536 == 0) status.FirePosition(barWhenRead * readCount / all);
                 if (!onMap.isIdentity()) onMap.apply(&point.place.x, &point.place.y, &point.place.z, 1);
@@ -219,12 +222,32 @@ public:
     }
 
 private:
+    using EchoCounts = std::vector<std::optional<LasFile::EchoCounts>>;  // of each file that was asked so far
+
+    // Whether later echoes of a file come with the first ones of their pulses. These may be in another file: some
+    // surveys keep ground points, or last echoes, apart. Where there are ground points alone, few have a first echo.
+    bool hasFirstEchoes(size_t file, EchoCounts& counts) const {
+        const auto countsIn = [&](size_t i) {
+            if (!counts[i]) counts[i] = files_[i].estimateEchoes();
+            return *counts[i];
+        };
+        const auto sizeOf = [](const Box2& area) { return area.width() * area.height(); };
+        const double secondCount = countsIn(file).second;
+        double firstCount = countsIn(file).first;
+        for (size_t i = 0; i < files_.size() && secondCount > 0 && 2 * firstCount <= secondCount; ++i) {
+            const double commonSize = sizeOf(areas_[i].intersection(areas_[file]));
+            if (i != file && commonSize > 0) firstCount += commonSize / sizeOf(areas_[i]) * countsIn(i).first;
+        }
+        return 2 * firstCount > secondCount;
+    }
+
     const SpatialReference& mapOf(const LasFile& file) const {
         return isMapGiven_ || !file.reference().isKnown() ? map_ : file.reference();
     }
     Projection toMap(const LasFile& file) const { return {mapOf(file), map_}; }
 
     std::vector<LasFile> files_;
+    std::vector<Box2> areas_;  // of the files, on the map
     SpatialReference map_;
     bool isMapGiven_ = false;
 };

@@ -210,16 +210,21 @@ TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
 }
 
 // Pulses come back from the crowns of trees, and again from the ground. Files of the ground alone have later echoes only.
-// Others are sorted by class, with many ground points before the first crown.
+// Others are sorted by class, with many ground points before the first crown, or lie beside a file of the crowns.
 TEST_F(SurfaceTest, LaserPointsShowTheCrownsOfTrees) {
     constexpr uint8_t firstOfTwo = 1 | 2 << 3, secondOfTwo = 2 | 2 << 3;
-    for (const double height : {20, 0}) {
+    for (const auto& [name, height] : {std::pair("ground", 0), {"sorted", 20}, {"apart", 20}}) {
         std::vector<WKSPointZ> points = pointsOn(planeAt, 1'200'000);
-        for (size_t i = points.size() / 2; i < points.size(); ++i) points[i].z += height;
-        writeLas("wood.las", points, 32633, 0, 0, 0, {secondOfTwo, height > 0 ? firstOfTwo : secondOfTwo});
-        const auto file = newPropertySet();
-        setProperty(file.get(), "path", path("wood.las"));
-        SurfaceToMake terms = wanted(height > 0 ? "crowns.tif" : "ground.tif", file.get());
+        const auto middle = points.begin() + 600'000;
+        std::for_each(middle, points.end(), [&](WKSPointZ& point) { point.z += height; });
+        const uint8_t last = height > 0 ? firstOfTwo : secondOfTwo;
+        if (name == std::string("apart")) {
+            writeLas("apart1.las", {points.begin(), middle}, 32633, 0, 0, 0, {secondOfTwo, secondOfTwo});
+            writeLas("apart2.las", {middle, points.end()}, 32633, 0, 0, 0, {last, last});
+        } else writeLas(name + std::string(".las"), points, 32633, 0, 0, 0, {secondOfTwo, last});
+        const auto files = newPropertySet();
+        setProperty(files.get(), "path", path(name + std::string("*.las")));
+        SurfaceToMake terms = wanted(name + std::string(".tif"), files.get());
         terms.interpolation = "";
         const Read surface = read(interpolateSurface(job, terms));
         for (int32_t y = 5; y < 45; ++y)
