@@ -524,10 +524,11 @@ TEST_F(BandTable, ShowsClassesThatAreAdded) {
     {
         Ref<ICursor> rows;
         check(table->Update(nullptr, rows.out()));
-        for (int value = 0; value < 2; ++value) {
+        for (int value = 0; value < 5; ++value) {
             Ref<IRow> row;
             check(rows->NextRow(row.out()));
-            if (value == 1) check(row->put_Value(fieldIndex(table.get(), "Opacity"), Variant(0)));
+            for (const char* channel : {"Red", "Green", "Blue", "Opacity"})
+                if (value == 1 || value == 4) check(row->put_Value(fieldIndex(table.get(), channel), Variant(0)));
             check(rows->UpdateRow(row.get()));
         }
     }
@@ -537,6 +538,7 @@ TEST_F(BandTable, ShowsClassesThatAreAdded) {
     EXPECT_EQ(colors->GetColorEntry(1)->c4, 0) << "a host has hidden it";
     EXPECT_EQ(colors->GetColorEntry(2)->c4, 255) << "black, as it was";
     EXPECT_EQ(colors->GetColorEntry(3)->c3, 255) << "as it was";
+    EXPECT_EQ(colors->GetColorEntry(4)->c4, 0) << "a host has hidden it, and its colour";
     EXPECT_EQ(colors->GetColorEntry(5)->c4, 255) << "class 6 has made room for it";
     EXPECT_EQ(colors->GetColorEntry(6)->c4, 255);
     EXPECT_EQ(colors->GetColorEntry(7)->c1, 200);

@@ -226,15 +226,18 @@ AttributeTable columnsOf(const Table& table) {
     return columns;
 }
 
-// Hosts leave the colour of a class that they add empty. Such a class keeps the colour that its value has in the file; it
-// is opaque if it has none, or if only its opacity is missing. Files have a transparent black for values without a colour.
-void fillEmptyColors(AttributeTable& columns, const Table& table, const Colors& colors) {
-    static constexpr std::pair<const char*, uint8_t ColorEntry::*> channels[]{{"Red", &ColorEntry::red},
-                                                                              {"Green", &ColorEntry::green},
-                                                                              {"Blue", &ColorEntry::blue},
-                                                                              {"Opacity", &ColorEntry::alpha}};
+constexpr std::pair<const char*, uint8_t ColorEntry::*> colorChannels[]{{"Red", &ColorEntry::red},
+                                                                        {"Green", &ColorEntry::green},
+                                                                        {"Blue", &ColorEntry::blue},
+                                                                        {"Opacity", &ColorEntry::alpha}};
+
+// The columns as they are stored. Hosts leave the colour of a class that they add empty. Such a class keeps the colour
+// that its value has in the file; it is opaque if it has none, or if only its opacity is missing. Files have a
+// transparent black for values without a colour.
+AttributeTable coloredColumnsOf(const Table& table, const Colors& colors) {
+    AttributeTable columns = columnsOf(table);
     const int value = table.schema().find("Value");
-    if (value < 0 || table.schema().find("Opacity") < 0) return;
+    if (value < 0 || table.schema().find("Opacity") < 0) return columns;
     Cursor rows = table.search();
     Row row;
     for (size_t i = 0; rows.readNext(row); ++i) {
@@ -245,14 +248,16 @@ void fillEmptyColors(AttributeTable& columns, const Table& table, const Colors& 
         const double number = numberOf(row.values[static_cast<size_t>(value)]);
         const bool isInFile = number >= 0 && number < static_cast<double>(colors.size()) &&
                               colors[static_cast<size_t>(number)] != ColorEntry{0, 0, 0, 0};
-        const ColorEntry color =
-            isInFile && std::ranges::all_of(channels, isEmpty) ? colors[static_cast<size_t>(number)] : ColorEntry();
-        for (const auto& channel : channels)
+        const ColorEntry color = isInFile && std::ranges::all_of(colorChannels, isEmpty)
+                                     ? colors[static_cast<size_t>(number)]
+                                     : ColorEntry();
+        for (const auto& channel : colorChannels)
             for (AttributeColumn& column : columns)
                 if (auto* cells = std::get_if<std::vector<int64_t>>(&column.cells);
                     cells && equalNoCase(column.name, channel.first) && isEmpty(channel))
                     (*cells)[i] = color.*channel.second;
     }
+    return columns;
 }
 
 Table copyInMemory(ITable* table) {
@@ -359,21 +364,30 @@ void takeOver(Table table, const Table& storedTable, const AttributeTable& oldCo
     change.commit();
 }
 
-// Adds the fields that others have added to the stored table since this one was opened.
-void addFields(AttributeTable& table, const AttributeTable& stored) {
+// Adds the fields that others have added to the stored table since this one was opened. Values that it doesn't have keep
+// their colour in the file, or are opaque.
+void addFields(AttributeTable& table, const AttributeTable& stored, const Colors& colors) {
     std::map<int64_t, size_t> rows;
     for (const AttributeColumn& column : stored) {
         if (columnNamed(table, column.name)) continue;
         if (rows.empty())
             for (const int64_t value : valuesOf(stored)) rows.emplace(value, rows.size());
+        const auto channel =
+            std::ranges::find_if(colorChannels, [&](const auto& one) { return equalNoCase(one.first, column.name); });
+        const auto colorOf = [&](int64_t value) {
+            const bool isInFile = value >= 0 && value < static_cast<int64_t>(colors.size());
+            return (isInFile ? colors[static_cast<size_t>(value)] : ColorEntry()).*channel->second;
+        };
         AttributeColumn newColumn{column.name, {}};
         std::visit(
             [&](const auto& cells) {
                 std::decay_t<decltype(cells)> newCells;
                 for (const int64_t value : valuesOf(table)) {
                     const auto row = rows.find(value);
-                    newCells.push_back(row == rows.end() ? typename std::decay_t<decltype(cells)>::value_type()
-                                                         : cells[row->second]);
+                    auto& cell = newCells.emplace_back();
+                    if (row != rows.end()) cell = cells[row->second];
+                    else if constexpr (std::is_same_v<decltype(newCells), std::vector<int64_t>>)
+                        if (channel != std::end(colorChannels)) cell = colorOf(value);
                 }
                 newColumn.cells = std::move(newCells);
             },
@@ -402,7 +416,7 @@ std::optional<Table> storedTable(const std::shared_ptr<RasterSource>& file, int3
         const Table table = openDbf(
             besideOf(*file),
             [file, band, companion](const Table* changed) {
-                storeInFile(*file, band, changed ? columnsOf(*changed) : AttributeTable());
+                storeInFile(*file, band, changed ? coloredColumnsOf(*changed, file->colors(band)) : AttributeTable());
             },
             {}, complete);
         if (table.schema().find("Value") >= 0) return table;  // a table without values can't belong to the pixels
@@ -551,9 +565,9 @@ Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, con
                  }));
             AttributeTable own, now;
             if (base.has(name)) {
-                now = own = columnsOf(base.table(name));
-                fillEmptyColors(now, base.table(name), file->colors(band));
-                addFields(now, lastSeen->storedColumns);
+                own = columnsOf(base.table(name));
+                now = coloredColumnsOf(base.table(name), file->colors(band));
+                addFields(now, lastSeen->storedColumns, file->colors(band));
             }
             file->setTable(band, now);
             lastSeen->info = file->info();
@@ -573,8 +587,7 @@ Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, con
 }
 
 void writeValueTable(RasterSource& file, int32_t band, const Table& table) {
-    AttributeTable columns = columnsOf(table);
-    fillEmptyColors(columns, table, file.colors(band));
+    const AttributeTable columns = coloredColumnsOf(table, file.colors(band));
     if (!hasPlaceBeside(file, band)) return file.setTable(band, columns);
     checkMayRead(besideOf(file));
     writeDbf(besideOf(file), table);
@@ -587,7 +600,7 @@ void writeCounts(const std::shared_ptr<RasterSource>& file, int32_t band, Attrib
         AttributeTable before = columnsOf(*storedTable);
         std::erase_if(before, [](const AttributeColumn& column) { return isCountColumn(column.name); });
         addGoneValues(countedValues, before);
-        addFields(countedValues, before);
+        addFields(countedValues, before, file->colors(band));
     }
     writeValueTable(*file, band, tableOf("Values", countedValues, storedTable ? storedTable->schema() : TableSchema()));
 }

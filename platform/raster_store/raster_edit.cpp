@@ -269,22 +269,15 @@ uint8_t ColorEntry::*channelOf(const AttributeColumn& column) {  // null: it isn
                                                  : nullptr;
 }
 
-// The colours of the first `count` values: those in the rows of a table, and for other values those of the file. New
-// values have no colour yet, which reads as 0. They aren't invisible: they keep the colour that they have in the file, or
-// are opaque. But a black class can be hidden.
+// The colours of the first `count` values: those in the rows of a table, and for other values those of the file.
 Colors colorsWithRows(Colors colors, size_t count, const AttributeTable& table, const std::vector<int64_t>& values) {
-    const size_t fileCount = colors.size();
     colors.resize(count, {0, 0, 0, 0});
     for (size_t i = 0; i < values.size(); ++i) {
-        const auto value = static_cast<size_t>(values[i]);
-        const ColorEntry fileColor = value < fileCount ? colors[value] : ColorEntry{};
         ColorEntry color;
         for (const AttributeColumn& column : table)
             if (const auto* cells = std::get_if<std::vector<int64_t>>(&column.cells); cells && channelOf(column))
                 color.*channelOf(column) = static_cast<uint8_t>((*cells)[i]);
-        const bool isHidden = value < fileCount && fileColor == ColorEntry();
-        if (fileCount > 0 && color == ColorEntry{0, 0, 0, 0} && !isHidden) color = fileColor;
-        colors[value] = color;
+        colors[static_cast<size_t>(values[i])] = color;
     }
     return colors;
 }
