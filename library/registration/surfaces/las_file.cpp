@@ -89,7 +89,7 @@ LasFile::LasFile(const std::string& path) : path_(path) {
     const std::string head = files::read(path, 0, 375);
     if (!head.starts_with("LASF") || numberAt<uint8_t>(head, 24) != 1) fail(E_FAIL, path + " holds no laser points.");
     const auto kind = numberAt<uint8_t>(head, 104);
-    if (kind & 0xC0) fail(E_NOTIMPL, path + " is packed: points are read from plain LAS files.");
+    if (kind & 0xC0) fail(E_NOTIMPL, path + " is packed. " + unpackFirst);
     format_ = kind;
     start_ = numberAt<uint32_t>(head, 96);
     length_ = numberAt<uint16_t>(head, 105);

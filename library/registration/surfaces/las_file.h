@@ -23,6 +23,9 @@ struct LasPoint {
 
 class LasFile {
 public:
+    static constexpr const char* unpackFirst =
+        "Points are read from plain LAS files: `pdal translate PACKED.laz PLAIN.las` makes one.";
+
     // Raises E_FAIL for a file that isn't LAS, or ends too early.
     explicit LasFile(const std::string& path);
 

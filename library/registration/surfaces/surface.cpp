@@ -138,20 +138,31 @@ Cloud adjustedPoints(const SurfaceToMake& surfaceToMake) {
     return cloud;
 }
 
+struct LaserPaths {
+    std::vector<std::string> plain, packed;
+};
+
 // `name` stands for a file, for all files of a folder, or for those that fit a pattern.
-std::vector<std::string> filesAt(const std::string& name) {
+LaserPaths filesAt(const std::string& name) {
     const std::string path = absolutePath(name);
     const auto facts = files::facts(path);
-    if (facts && !facts->isFolder) return {path};
+    if (facts && !facts->isFolder) return {{path}};
     const PathParts parts = splitPath(path);
     const std::string folder = facts ? path : parts.folder, pattern = facts ? "*.las" : parts.name;
-    std::vector<std::string> lasFiles;
-    for (const files::Entry& entry : files::list(folder))
-        if (!entry.facts.isFolder && matchesFilter(splitPath(entry.name).name, pattern))
-            lasFiles.push_back(folder + "/" + entry.name);
-    if (lasFiles.empty()) fail(STG_E_FILENOTFOUND, "There are no LAS files at " + name + ".");
-    std::ranges::sort(lasFiles);
-    return lasFiles;
+    LaserPaths paths;
+    for (const files::Entry& entry : files::list(folder)) {
+        const std::string fileName = splitPath(entry.name).name;
+        if (entry.facts.isFolder) continue;
+        if (matchesFilter(fileName, pattern)) paths.plain.push_back(folder + "/" + entry.name);
+        else if (facts && hasExtension(fileName, ".laz")) paths.packed.push_back(folder + "/" + entry.name);
+    }
+    if (paths.plain.empty()) paths.plain.swap(paths.packed);  // reading them tells what to do
+    if (paths.plain.empty()) fail(STG_E_FILENOTFOUND, "There are no LAS files at " + name + ".");
+    std::ranges::sort(paths.plain);
+    std::erase_if(paths.packed, [&](const std::string& packed) {  // those that were unpacked here
+        return std::ranges::binary_search(paths.plain, withExtension(packed, "las"));
+    });
+    return paths;
 }
 
 int64_t freeSwap() {
@@ -180,7 +191,9 @@ public:
         }
         if (path.empty())
             fail(E_INVALIDARG, "The surface needs points: a feature class, or the path of a point cloud.");
-        for (const std::string& file : filesAt(path)) files_.emplace_back(file);
+        LaserPaths paths = filesAt(path);
+        for (const std::string& file : paths.plain) files_.emplace_back(file);
+        packedFiles_ = std::move(paths.packed);
         isMapGiven_ = map_.isKnown();
         for (const LasFile& file : files_)
             if (!map_.isKnown()) map_ = file.reference();
@@ -189,6 +202,7 @@ public:
     }
 
     const SpatialReference& map() const { return map_; }
+    const std::vector<std::string>& packedFiles() const { return packedFiles_; }  // which are left out
     int64_t count() const {
         int64_t all = 0;
         for (const LasFile& file : files_) all += static_cast<int64_t>(file.count());
@@ -247,6 +261,7 @@ private:
     Projection toMap(const LasFile& file) const { return {mapOf(file), map_}; }
 
     std::vector<LasFile> files_;
+    std::vector<std::string> packedFiles_;
     std::vector<Box2> areas_;  // of the files, on the map
     SpatialReference map_;
     bool isMapGiven_ = false;
@@ -270,6 +285,9 @@ bool isWanted(const LasPoint& point, bool isLaterEcho, bool isTerrain) {
 // `isDrawn` tells that triangles are drawn while the points are taken. Other surfaces need all points in memory.
 LaserCloud laserPoints(const SurfaceToMake& surfaceToMake, bool isDrawn, RasterStatusHelper& status) {
     const LaserFiles files(surfaceToMake.points);
+    if (const size_t count = files.packedFiles().size(); count > 0)
+        status.FireMessage("Packed files are left out (" + std::to_string(count) + "), such as " +
+                           files.packedFiles()[0] + ". " + LasFile::unpackFirst);
     LaserCloud cloud{.map = files.map(), .extent = files.extent()};
     if (surfaceToMake.extent) cloud.extent = boxIn(surfaceToMake.extent, newReference(cloud.map).get());
 
