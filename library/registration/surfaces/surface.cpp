@@ -213,6 +213,19 @@ public:
         for (const Box2& area : areas_) all.add(area);
         return all;
     }
+    // The outline of the area that the files cover together, with enclosed gaps and with those of at most this width. It
+    // lies a `margin` beyond the outermost points, so that cells on the edge are inside.
+    Shape outline(double gapWidth, double margin) const {
+        std::vector<Shape> fileAreas;
+        for (const Box2& area : areas_)
+            if (!area.isEmpty()) fileAreas.push_back(polygonOf(area.grown(gapWidth / 2, gapWidth / 2)));
+        const Shape common = bufferOf(unionOf(fileAreas), margin - gapWidth / 2);
+        const std::vector<std::vector<size_t>> around = ringsAround(common);
+        Shape outline{.kind = ShapeKind::polygon};
+        for (size_t i = 0; i < common.partCount(); ++i)
+            if (around[i].empty()) outline.addPart(common.part(i));
+        return outline;
+    }
     // Calls `take` with the points in an area, on the map, and tells whether there is an earlier echo of the same pulse.
     // After each file, it calls `finish` with the file's path.
     void readPoints(const Box2& area, RasterStatusHelper& status, auto&& take, auto&& finish) const {
@@ -270,6 +283,7 @@ private:
 struct LaserCloud {
     SpatialReference map;
     Box2 extent;
+    Shape outline;  // beyond it, triangles would join points that are far from each other
     std::unique_ptr<const MemoryShare> memory;
     std::unique_ptr<CellMeans> means;  // one point for each cell
 };
@@ -291,6 +305,7 @@ LaserCloud laserPoints(const SurfaceToMake& surfaceToMake, bool isDrawn, RasterS
     LaserCloud cloud{.map = files.map(), .extent = files.extent()};
     if (surfaceToMake.extent) cloud.extent = boxIn(surfaceToMake.extent, newReference(cloud.map).get());
 
+    cloud.outline = files.outline(200 * surfaceToMake.cellWidth, surfaceToMake.cellWidth);
     // Also reads points beyond the edge, because they shape the surface there. Ground points may be sparse, so the
     // margin is wider for them.
     const double beyond = (surfaceToMake.isTerrain ? 200 : 20) * surfaceToMake.cellWidth;
@@ -450,12 +465,12 @@ Pixels laserSurface(const SurfaceToMake& surfaceToMake, vexaSurfaceMethod method
     // The cells have heights of their own. Inverse distances would pull them to the mean of millions of others.
     const bool isDrawn = method != SurfaceNaturalNeighbor;
     const LaserCloud laser = laserPoints(surfaceToMake, isDrawn, status);
+    const GridGeometry grid = gridOf(surfaceToMake, laser.extent);
     if (!isDrawn) {
         Cloud cloud{.map = laser.map, .extent = laser.extent};
         laser.means->take([&](const WKSPointZ& point) { cloud.add(point); });
-        return surfaceOf(surfaceToMake, cloud, method);
+        return clippedSource(surfaceOf(surfaceToMake, cloud, method), grid, laser.outline);
     }
-    const GridGeometry grid = gridOf(surfaceToMake, laser.extent);
     const Shape mask = maskOf(surfaceToMake.mask, laser.map);
     const auto surface = std::make_shared<DrawnSurface>(grid, laser.map);
     TriangleStream triangles([&](const TriangleStream::Corners& corners) { surface->draw(corners); });
@@ -468,7 +483,8 @@ Pixels laserSurface(const SurfaceToMake& surfaceToMake, vexaSurfaceMethod method
     });
     if (drawnCount == 0) fail(E_INVALIDARG, "The surface has no points with heights.");
     triangles.finish();
-    return mask.isEmpty() ? surface : clippedSource(surface, grid, mask);
+    const Pixels outlinedSurface = clippedSource(surface, grid, laser.outline);
+    return mask.isEmpty() ? outlinedSurface : clippedSource(outlinedSurface, grid, mask);
 }
 
 Ref<IDataset> makeSurface(const Job& job, const SurfaceToMake& surfaceToMake) {

@@ -235,6 +235,28 @@ TEST_F(SurfaceTest, LaserPointsShowTheCrownsOfTrees) {
     }
 }
 
+// Tiles lie around a gap and beside a missing corner. Triangles would cover both. The lowest cells have their centres
+// exactly on the edge.
+TEST_F(SurfaceTest, LaserSurfacesEndAtTheOutlineOfTheirFiles) {
+    constexpr int side = 300, spacing = 10;
+    for (const auto& [column, row] : {std::pair(0, 0), {1, 0}, {2, 0}, {0, 1}, {2, 1}, {0, 2}, {1, 2}}) {
+        std::vector<WKSPointZ> points;
+        for (int x = spacing / 2; x < side; x += spacing)
+            for (int y = spacing / 2; y < side; y += spacing)
+                points.push_back({500000.0 + column * side + x, 5000000.0 + row * side + y, 100});
+        writeLas("tile" + std::to_string(column) + std::to_string(row) + ".las", points);
+    }
+    const auto files = newPropertySet();
+    setProperty(files.get(), "path", path("tile*.las"));
+    SurfaceToMake terms = wanted("tiles.tif", files.get());
+    terms.interpolation = "";
+    terms.cellHeight = 4;
+    const Read surface = read(interpolateSurface(job, terms));
+    const auto heightAt = [&](int x, int y) { return surface.at(x, surface.grid.rows - 1 - y / 4); };
+    for (const int place : {0, 100, 450, 590}) EXPECT_EQ(heightAt(place, place), 100) << place;
+    EXPECT_TRUE(std::isnan(heightAt(700, 700)));
+}
+
 // Files tell NAVD88 by the code of today or an earlier one, and its unit by itself. Unknown heights don't hide the map.
 TEST_F(SurfaceTest, LaserPointsHaveTheHeightsThatTheirKeysTell) {
     constexpr double foot = 0.3048, surveyFoot = 1200.0 / 3937;
