@@ -68,4 +68,12 @@ private:
     int32_t minimum_ = 0, maximum_ = 0;
 };
 
+// Also prints what the library has to say of the data.
+class TellingBar final : public Bar {
+    vexa::HRESULT Message(vexa::BSTR message) override {
+        Stop();
+        return std::fprintf(stderr, "%s\n", vexa::bstrToUtf8(message).c_str()), vexa::S_OK;
+    }
+};
+
 }  // namespace host

@@ -51,7 +51,7 @@ void projectShapes(const Arguments& arguments) {
     const int64_t oldCount = countOf(features.get(), "");
     {
         Interrupt interrupt;
-        const Bar bar;
+        const TellingBar bar;
         Value images(tables.mosaic());
         check(create<IImageOperation>(classes::ImageRegistration)
                   ->ProjectImageShapes(shapes.get(), nullptr, &images.v, elevation.get(), features.get()),

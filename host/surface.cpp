@@ -55,14 +55,6 @@ void warnOfUntoldUnit(const Ref<IRasterDataset>& heights, const std::string& nam
         name.c_str(), name.c_str(), map > 0 ? std::to_string(map).c_str() : "CODE");
 }
 
-// Also prints what the library has to say of the points.
-class TellingBar final : public Bar {
-    HRESULT Message(BSTR message) override {
-        Stop();
-        return std::fprintf(stderr, "%s\n", bstrToUtf8(message).c_str()), S_OK;
-    }
-};
-
 void makeSurface(const Arguments& arguments) {
     checkCount(arguments, 2, 2, "points and a new raster are needed");
     const std::string &source = arguments.words[0], &target = arguments.words[1];

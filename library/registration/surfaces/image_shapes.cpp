@@ -144,6 +144,7 @@ void projectImageShapes(IUnknown* shapes, IQueryFilter* filter, const Variant& i
     const auto valueAt = [](const Row& row, int field) {
         return field < 0 ? Value() : row.values[static_cast<size_t>(field)];
     };
+    std::vector<std::string> lostPhotos;  // one for each shape that has none
     const auto add = [&](const Row& row) {
         const Value bytes = valueAt(row, shape), image = valueAt(row, id);
         const Blob* const blob = std::get_if<Blob>(&bytes);
@@ -154,8 +155,10 @@ void projectImageShapes(IUnknown* shapes, IQueryFilter* filter, const Variant& i
         } catch (const Failure&) {
             return;  // an outline that can't be read
         }
-        const SensorView* const view = photos.find(isNumber(image) ? static_cast<int32_t>(numberOf(image)) : -1,
-                                                   textOf(valueAt(row, name)), textOf(valueAt(row, uri)));
+        const int32_t imageID = isNumber(image) ? static_cast<int32_t>(numberOf(image)) : -1;
+        const std::string photo = textOf(valueAt(row, name));
+        const SensorView* const view = photos.find(imageID, photo, textOf(valueAt(row, uri)));
+        if (!view) lostPhotos.push_back(imageID > 0 ? "ImageID " + std::to_string(imageID) : photo);
         if (!view || outline.isEmpty()) return;
         Row feature = projectedTable.newRow();
         feature.shape = onMap(*view, outline, ground.get());
@@ -178,6 +181,9 @@ void projectImageShapes(IUnknown* shapes, IQueryFilter* filter, const Variant& i
         throw;
     }
     change.commit();
+    if (!lostPhotos.empty())
+        status.FireMessage("Shapes on missing photos are left out (" + std::to_string(lostPhotos.size()) +
+                           "), such as on " + lostPhotos[0] + ".");
 }
 
 }  // namespace vexa
