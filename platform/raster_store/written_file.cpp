@@ -128,7 +128,13 @@ void checkHoldsPixels(const std::string& path) {
 rstPixelType storedType(const RasterFormat& format, rstPixelType type) {
     if (!format.isWritable()) fail(E_NOTIMPL, "Rasters can't be written in the format \"" + format.name + "\".");
     if (const auto stored = storableType(format, type)) return *stored;
-    fail(E_INVALID_PIXEL_TYPE, "The format \"" + format.name + "\" has no pixels that hold " + numbersOf(type) + ".");
+    std::string others;
+    for (const auto& [widest, name] :
+         {std::pair(PT_S32, "s32"), {PT_U32, "u32"}, {PT_S16, "s16"}, {PT_U16, "u16"}, {PT_U8, "u8"}})
+        if (others.empty() && storableType(format, widest) == widest)
+            others = ": the widest are " + numbersOf(widest) + " (" + name + ")";
+    fail(E_INVALID_PIXEL_TYPE,
+         "The format \"" + format.name + "\" has no pixels that hold " + numbersOf(type) + others + ".");
 }
 
 bool holdsAll(rstPixelType type, rstPixelType values) { return typeHolding(type, values) == type; }
