@@ -4,6 +4,7 @@
 #include "host/command.h"
 #include "host/image_gaps.h"
 #include "host/interrupt.h"
+#include "host/values.h"
 
 #include <vexa/formats.h>
 #include <vexa/mosaic.h>
@@ -170,10 +171,42 @@ double periodOfLongitude(const Ref<ISpatialReference>& reference) {
     return right - left;
 }
 
+// Values of the first band at a few places on the diagonal, or not-a-number where there is none. Each may take a while,
+// as JPEG 2000 files unpack a large block for it.
+std::vector<double> sampleOf(const Ref<IRaster>& raster) {
+    constexpr int64_t count = 4;
+    int32_t columns = 0, rows = 0;
+    check(raster.query<IRasterProps>()->get_Width(&columns), "reading the size");
+    check(raster.query<IRasterProps>()->get_Height(&rows), "reading the size");
+    std::vector<double> values;
+    for (int64_t i = 0; i < count; ++i) {
+        const auto middle = [&](int32_t size) { return static_cast<int32_t>(size * (2 * i + 1) / (2 * count)); };
+        Value value;
+        const bool isNumber =
+            raster.query<IRaster2>()->GetPixelValue(0, middle(columns), middle(rows), value.out()) == S_OK &&
+            value.v.vt != VT_EMPTY && VariantChangeType(&value.v, &value.v, VT_R8) == S_OK;
+        values.push_back(isNumber ? value.v.r8 : std::nan(""));
+    }
+    return values;
+}
+
+void setPixelType(const Ref<IRaster>& raster, const Arguments& arguments) {
+    const rstPixelType type = choiceIn(arguments, "pixeltype", pixelTypes);
+    const std::vector<double> oldValues = sampleOf(raster);
+    check(raster.query<IRasterProps>()->put_PixelType(type), "setting the pixel type");
+    const std::vector<double> newValues = sampleOf(raster);
+    // Fractions may be rounded, but heights beyond the range would all become the same.
+    for (size_t i = 0; i < oldValues.size(); ++i)
+        if (std::abs(oldValues[i] - newValues[i]) >= 1) {
+            std::fprintf(stderr, "pixeltype=%s has no room for some of the values: %s becomes %s.\n",
+                         arguments.text("pixeltype").c_str(), numberText(oldValues[i], 1).c_str(),
+                         numberText(newValues[i]).c_str());
+            return;
+        }
+}
+
 void setPixels(const Ref<IRaster>& raster, const Arguments& arguments) {
-    if (arguments.has("pixeltype"))
-        check(raster.query<IRasterProps>()->put_PixelType(choiceIn(arguments, "pixeltype", pixelTypes)),
-              "setting the pixel type");
+    if (arguments.has("pixeltype")) setPixelType(raster, arguments);
     if (!arguments.has("resampling")) return;
     const rstResamplingTypes method = choiceIn(arguments, "resampling", methods);
     if (hasPalette(raster) && method != ResampleNearest && method != ResampleMajority)
