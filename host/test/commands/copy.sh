@@ -2,6 +2,8 @@
 expect "copy" 0 '' "$vexa" copy ramp.tif half.img "format=IMAGINE Image" cellsize=20 pixeltype=s16 extent=500000,5499700,500200,5500000
 expect "what was copied" 0 'Size is 10, 15' gdalinfo half.img
 expect "a copied value" 0 '^ *919 *$' gdallocationinfo -valonly half.img 9 4
+expect "fractions in a format without them" 1 'unsigned 16-bit integers .u16.' "$vexa" copy ramp.tif x.png
+expect "values that are too high" 0 'becomes 255' "$vexa" copy ramp.tif white.png pixeltype=u8
 expect "copy over the source" 1 'exists' "$vexa" copy ramp.tif ramp.tif
 expect "copy onto a folder" 1 'is a folder' "$vexa" copy ramp.tif .
 expect "copy with a wrong key" 2 'no option "size=3"' "$vexa" copy ramp.tif x.tif size=3

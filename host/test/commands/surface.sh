@@ -12,9 +12,12 @@ os.mkdir('tiles')
 open('tiles/ground.las', 'wb').write(bytes(head) + b''.join(struct.pack('<3i3xB4x', *p, 2) for p in points))
 END
 cp points.las tiles/unclassified.las
+mkdir packed; head -c 104 points.las >packed/points.laz; printf '\x80%0300d' 0 >>packed/points.laz; cp packed/points.laz tiles
 expect "a surface of points" 0 'surface.tif' "$vexa" surface points.las surface.tif cellsize=2
 expect "its height" 0 '^ *110\.(2|1999)' gdallocationinfo -valonly surface.tif 25 9
 expect "a tile without ground" 0 'ground in 1 of the files, such as .*/tiles/unclassified.las:' "$vexa" surface tiles bare.tif cellsize=2 ground=yes
+expect "packed points" 1 'points.laz is packed' "$vexa" surface packed x.tif cellsize=2
+expect "packed points beside others" 0 'left out .1., such as .*/tiles/points.laz' "$vexa" surface tiles rest.tif cellsize=2
 gdal_translate -q -a_srs EPSG:2263 surface.tif feet.tif
 expect "a fill that tells no unit" 0 'the unit of its heights' "$vexa" surface points.las infeet.tif cellsize=2 fill=feet.tif
 expect "a surface without cells" 2 'cellsize=SIZE is missing' "$vexa" surface points.las x.tif
