@@ -47,7 +47,8 @@ programs see the new place only in a copy (`vexa copy`).
      &host::balanceMosaic,
      {{"--method", "NAME",
        "dodging (default): neighbours get the same brightness where they overlap\n"
-       "histogram: all images get the histogram of the whole mosaic\n"
+       "histogram: all images get the histogram of the whole mosaic. Where they show different land, such as town and "
+       "forest, colours become wrong: grey roads turn violet. `vexa match` avoids that\n"
        "deviation: each image is stretched to the whole range of values, from two standard deviations below its mean "
        "to two above"},
       {"--like", "IMAGE", "a picture whose colours the images take on; for dodging and histogram"},
@@ -58,6 +59,7 @@ programs see the new place only in a copy (`vexa copy`).
        "given"},
       {"--undo", "", "show the original colours again; also reverts `vexa match`"}},
      R"(Use it for images that only touch each other. Where they overlap, `vexa match` is more exact.
+The ground beside clouds becomes too dark, or even black: `vexa match` avoids that while clouds are few.
 Where one image is darker than its neighbours, a blurred dark area may remain: `vexa match` removes it.
 )"},
     {"batch",
