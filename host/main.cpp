@@ -233,7 +233,7 @@ that year's folder first. Programs can change the order by IMosaicDefinition::pu
      {{"cellsize=", "SIZE", "the distance between points, in the units of the mosaic dataset", true},
       {"method=", "METHOD", "how images are matched: ETM (default), SGM or MVM"},
       {"options=", "\"NAME=VALUE;...\"", "further arguments of the program"}},
-     R"(These steps run one after the other, and each calls the program in parentheses:
+     R"(Run `vexa stereopairs` first. Then these steps follow each other, and each calls the program in parentheses:
   match                         compute points from images (GenerateDSM)
   fuse                          merge the points of all pairs into tiles (FuseDSM)
   ground                        separate the ground from everything on it (FilterDSM)
@@ -248,13 +248,14 @@ The programs are found beside the library, or on PATH.
      "project shapes that were drawn on photos of a mosaic dataset onto the map",
      &host::projectShapes,
      {{"", "DRAWN",
-       "a table with a shape as JSON in the field IShape of each row. Its coordinates are pixels of the photo that the "
-       "field Name or ImageID tells"},
+       "a table with a polygon in the field IShape of each row: {\"rings\": [[[10, 10], [40, 10], [40, 40], [10, "
+       "10]]]}. "
+       "Its coordinates count pixels from the upper left corner of the photo that the field Name or ImageID tells"},
       {"", "FEATURES", "an existing table of polygons, to which the shapes are added"},
       {"elevation=", "RASTER", "an elevation model of the ground"}}},
     {"stats", "NAME", "compute a raster's statistics and histograms, and store them with its file",
      &host::computeStatistics},
-    {"stereopairs", "CATALOG.qmd", "find the stereo pairs among the images of a mosaic dataset",
+    {"stereopairs", "CATALOG.qmd", "find the stereo pairs among the images of a mosaic dataset, for `vexa scene`",
      &host::findStereoPairs},
     {"surface",
      "POINTS TARGET",
