@@ -435,11 +435,6 @@ void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t firstBand,
 
 namespace {
 
-// True for formats that GDAL writes through its cache, in blocks that several areas may share.
-bool sharesBlocks(GDALDataset& dataset) {
-    return isTiff(dataset) || EQUAL(dataset.GetDriverName(), "HFA") || EQUAL(dataset.GetDriverName(), "PCIDSK");
-}
-
 // Makes GDAL finish writing pixels, because libtiff can't add a mask to a file before. That happens when GDAL writes
 // the header again. It does so by itself if blocks are compressed; for others the NoData value is changed for a moment.
 void endWriting(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& errors) {
@@ -467,18 +462,15 @@ void makeMask(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& erro
     writeWaitingBlocks(*band.GetMaskBand(), errors);
 }
 
-void putMask(GDALDataset& dataset, GDALRasterBand& maskBand, const CellWindow& part, const BitMask& valid,
-             const GdalErrors& errors) {
+void putMask(GDALRasterBand& maskBand, const CellWindow& part, const BitMask& valid, const GdalErrors& errors) {
     const auto width = static_cast<int>(part.columns), height = static_cast<int>(part.rows);
     std::vector<uint8_t> mask(static_cast<size_t>(part.columns * part.rows));
     maskToBytes(valid, 0, mask.size(), mask.data());
     GDALRasterBand* const maskBands[] = {&maskBand};
-    std::optional<HeldBlocks> held;
-    if (sharesBlocks(dataset)) held.emplace(maskBands, part, errors);
+    const HeldBlocks held(maskBands, part, errors);
     if (maskBand.RasterIO(GF_Write, static_cast<int>(part.column), static_cast<int>(part.row), width, height,
                           mask.data(), width, height, GDT_Byte, 0, 0, nullptr) != CE_None)
         errors.raise("can't be written", STG_E_WRITEFAULT);
-    held.reset();
     if (!writeFinishedBlocks(maskBands, part)) errors.raise("can't be written", STG_E_WRITEFAULT);
 }
 
@@ -503,10 +495,9 @@ void writeMask(GDALDataset& dataset, int32_t column, int32_t row, std::span<cons
     GDALRasterBand& first = *dataset.GetRasterBand(1);
     // After a NoData value was removed, GDAL still uses it until there is a mask.
     if (first.GetMaskFlags() & (GMF_ALL_VALID | GMF_NODATA)) makeMask(dataset, first, errors);
-    if (first.GetMaskFlags() & GMF_PER_DATASET)
-        return putMask(dataset, *first.GetMaskBand(), part, validInAny(planes), errors);
+    if (first.GetMaskFlags() & GMF_PER_DATASET) return putMask(*first.GetMaskBand(), part, validInAny(planes), errors);
     for (size_t i = 0; i < planes.size(); ++i)
-        putMask(dataset, *dataset.GetRasterBand(static_cast<int>(i + 1))->GetMaskBand(), part, planes[i].mask, errors);
+        putMask(*dataset.GetRasterBand(static_cast<int>(i + 1))->GetMaskBand(), part, planes[i].mask, errors);
 }
 
 bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes,
@@ -526,9 +517,8 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
     std::vector<GDALRasterBand*> bands;
     for (size_t i = 0; i < planes.size(); ++i)
         bands.push_back(dataset.GetRasterBand(firstBand + static_cast<int32_t>(i)));
-    std::optional<HeldBlocks> heldBlocks;
     const CellWindow part{column, row, planes[0].width, planes[0].height};
-    if (sharesBlocks(dataset)) heldBlocks.emplace(bands, part, errors);
+    std::optional<HeldBlocks> heldBlocks(std::in_place, bands, part, errors);
     std::optional<WholeTiles> tiles(std::in_place, dataset, part, errors);
     GDALRasterBand* sharedMask = nullptr;  // the mask for all bands
     bool madeMask = false;
@@ -557,11 +547,9 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
         const int oldFlags = band.GetMaskFlags();
         const bool marksNone = oldFlags & GMF_ALL_VALID || (oldFlags & GMF_NODATA && !noData);
         if (!allValid && !isAlpha && !laterNoData && marksNone) {
-            heldBlocks.reset();
             endWriting(dataset, band, errors);
             makeMask(dataset, band, errors);
             madeMask = true;
-            if (sharesBlocks(dataset)) heldBlocks.emplace(bands, part, errors);
         }
         put(band, pixels, pixels.pixels, gdalTypeOf(type));
 
@@ -570,13 +558,13 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
         if (flags & (GMF_ALL_VALID | GMF_NODATA | GMF_ALPHA)) continue;
         if (validByWriting && allValid) continue;
         if (flags & GMF_PER_DATASET) sharedMask = band.GetMaskBand();
-        else putMask(dataset, *band.GetMaskBand(), part, pixels.mask, errors);
+        else putMask(*band.GetMaskBand(), part, pixels.mask, errors);
     }
     heldBlocks.reset();
     tiles.reset();
     // The mask is written before the cache is emptied below, because HeldBlocks waits for other threads only if the
     // cache is rather full.
-    if (sharedMask) putMask(dataset, *sharedMask, part, anyValid, errors);
+    if (sharedMask) putMask(*sharedMask, part, anyValid, errors);
     writeCompleteBlocks(dataset, std::move(bands), part, errors);
     return madeMask;
 }

@@ -1,27 +1,29 @@
-// Keeps decompressed blocks in GDAL's cache while a part of each is written. If the cache is full, another thread may
-// just be writing one of these blocks to the file. GDAL would then load the block's old state from the file, and the
-// cells from that thread would be lost.
+// Keeps changed blocks in GDAL's cache while a part of a raster is written. If the cache is full, another thread may take
+// one out and still be writing it to the file. GDAL would then load the block's old state from the file, and the cells
+// from that thread would be lost.
 #pragma once
 
 #include "platform/raster_core/grid_geometry.h"
 #include "platform/raster_store/gdal.h"
 
 #include <span>
-#include <vector>
 
 namespace vexa {
 
+// No thread makes room in the cache by writing changed blocks, of whatever file, while such an object lives. It doesn't
+// matter how a format uses the cache, so this holds for all of them.
 class HeldBlocks {
 public:
-    // `bands` are all bands that are written together, since they may share blocks, or a mask. They must not be flushed
-    // while this object lives.
+    // Waits for threads that are writing blocks of this file. `bands` are those that get new cells, or a mask.
     HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part, const GdalErrors& errors);
-    ~HeldBlocks();
-    HeldBlocks(const HeldBlocks&) = delete;
 
 private:
-    void drop();
-    std::vector<GDALRasterBlock*> blocks_;
+    struct Hold {
+        Hold() { GDALRasterBlock::EnterDisableDirtyBlockFlush(); }
+        ~Hold() { GDALRasterBlock::LeaveDisableDirtyBlockFlush(); }
+        Hold(const Hold&) = delete;
+    };
+    const Hold hold_;
 };
 
 // Writes all changed blocks of a band that are in the cache. Raises any error, including earlier ones of other threads,

@@ -1,4 +1,6 @@
+#include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
+#include "platform/raster_store/window_read.h"
 
 #include <gtest/gtest.h>
 
@@ -29,6 +31,40 @@ TEST(HeldBlocks, TellWhatCouldNotBeWritten) {
     uint8_t row[8] = {};
     ASSERT_EQ(band->RasterIO(GF_Write, 0, 0, 8, 1, row, 8, 1, GDT_Byte, 0, 0, nullptr), CE_None);
     EXPECT_THROW(writeWaitingBlocks(*band, errors), Failure);
+}
+
+// Rows that are blocks. While one is read, the cache is full, and another thread would write a changed one.
+class BusyFile final : public GDALDataset {
+public:
+    BusyFile() {
+        nRasterXSize = nRasterYSize = 8;
+        eAccess = GA_Update;
+        SetBand(1, new Band(*this));
+    }
+    bool hasMadeRoom = false;
+
+private:
+    struct Band final : GDALRasterBand {
+        explicit Band(BusyFile& file) : file(file) {
+            nBlockXSize = 8, nBlockYSize = 1, eDataType = GDT_Byte, eAccess = GA_Update;
+        }
+        CPLErr IReadBlock(int, int, void*) override {
+            if (GDALRasterBlock::FlushCacheBlock(TRUE)) file.hasMadeRoom = true;
+            return CE_None;
+        }
+        CPLErr IWriteBlock(int, int, void*) override { return CE_None; }
+        BusyFile& file;
+    };
+};
+
+TEST(HeldBlocks, StayWhileAPartIsWritten) {
+    setUpGdal();
+    BusyFile file;
+    const GdalErrors errors("a.dat");
+    const OwnedPlane plane(4, 8, PT_U8);
+    plane.plane().mask.setAll();
+    writePlanes(file, 1, 0, 0, {&plane.plane(), 1}, errors);
+    EXPECT_FALSE(file.hasMadeRoom);
 }
 
 // Other blocks aren't written: otherwise each brush stroke would write all earlier ones again.
