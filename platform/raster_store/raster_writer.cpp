@@ -90,6 +90,8 @@ struct RasterWriter::State {
         if (format.driver == "netCDF") this->shape.descriptions = inOneVariable(shape.descriptions, save.target());
         // PNG has no palettes for 16-bit codes.
         if (format.driver == "PNG" && type > PT_U8) this->shape.colors.clear();
+        // GDAL writes the first of three bands over the others, so it has to copy a finished raster, band by band.
+        if (format.driver == "RST" && shape.bands > 1) this->format.canCreate = false;
         if (format.driver != "GPKG" || !isInteger(type) || (shape.bands == 4 && shape.colors.empty())) return;
         // A GeoPackage stores colours instead of codes, and finds the codes again by their colours, so these must
         // differ. That only works for a finished raster. Written block by block, it would have no codes, and always
