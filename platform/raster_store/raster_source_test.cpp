@@ -823,9 +823,11 @@ TEST_F(RasterSourceTest, RefusesChangesThatWouldEndTheProcess) {
         DatasetHandle(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
             path(name).c_str(), columns, rowCount, 1, GDT_Byte, const_cast<char**>(inOneStrip)));
     }
+    makeFile(path("a.rst"), "RST", GDT_Byte, 3);
     std::ofstream(path("a.grd")) << "DSAA\n8 2\n0 7\n0 1\n0 9\n1 2 3 4 5 6 7 8\n1 2 3 4 5 6 7 8\n";
     for (const auto& [name, why] : {std::pair("a.bmp", "share a byte"),
                                     {"a.map", "are bytes"},
+                                    {"a.rst", "several bands"},
                                     {"a.tif", "packed together"},
                                     {"a.grd", "written as a whole"}}) {
         const auto source = RasterSource::open(path(name));
