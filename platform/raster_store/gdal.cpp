@@ -221,10 +221,14 @@ PackingThreads::PackingThreads(bool usesThreads)
 
 void makeRoomFor(GDALDataset& dataset) {
     if (dataset.GetRasterCount() == 0) return;
+    int width = 0, height = 0;
+    dataset.GetRasterBand(1)->GetBlockSize(&width, &height);
+    makeRoomFor(dataset, width, height);
+}
+
+void makeRoomFor(GDALDataset& dataset, int32_t width, int32_t height) {
     constexpr int64_t tile = 2048;  // the largest tiles in which rasters are read and written
     GDALRasterBand& band = *dataset.GetRasterBand(1);
-    int width = 0, height = 0;
-    band.GetBlockSize(&width, &height);
     const int64_t rows = std::min<int64_t>(height + (width > tile ? tile : 0), dataset.GetRasterYSize()),
                   cellBytes = int64_t{GDALGetDataTypeSizeBytes(band.GetRasterDataType())} * dataset.GetRasterCount(),
                   wanted = rows * dataset.GetRasterXSize() * cellBytes * cores();

@@ -25,6 +25,7 @@ bool hasBroughtManyBlocks(int64_t cacheUsedBefore);
 // Enlarges the block cache so that neighbouring tiles of the raster, read on all cores, find the blocks that they
 // share. Otherwise each tile would unpack them again.
 void makeRoomFor(GDALDataset& dataset);
+void makeRoomFor(GDALDataset& dataset, int32_t blockWidth, int32_t blockHeight);
 int64_t roomForBlocks();  // bytes, for the blocks of all open rasters
 
 // True if blocks contain all bands, pixel by pixel (pixel interleaving).

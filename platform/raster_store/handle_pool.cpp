@@ -5,6 +5,7 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/gdal_classes.h"
+#include "platform/raster_store/gdal_gaps/shown_files.h"
 #include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/slices/variable_path.h"
@@ -101,16 +102,6 @@ std::string placeFileOf(const std::string& path) {
     const std::vector<std::string> files = placeFilesOf(path);
     const auto found = std::ranges::find_if(files, fileExists);
     return found == files.end() ? files[0] : *found;
-}
-
-// True for formats that show other files, which GDAL may read by several threads from version 3.10 on: virtual rasters,
-// and scenes or lists of images, which it can't write.
-bool mayShowFiles(GDALDataset& dataset) {
-    GDALDriver* const driver = dataset.GetDriver();
-    if (GDAL_VERSION_NUM < GDAL_COMPUTE_VERSION(3, 10, 0) || !driver || dynamic_cast<OwnDataset*>(&dataset))
-        return false;
-    return EQUAL(driver->GetDescription(), "VRT") ||
-           !(driver->GetMetadataItem(GDAL_DCAP_CREATE) || driver->GetMetadataItem(GDAL_DCAP_CREATECOPY));
 }
 
 }  // namespace
@@ -221,7 +212,9 @@ HandlePool::Use HandlePool::acquire(const std::atomic<bool>& isClosed, bool isSt
         const PretendedThread thread(threadNumber);
         DatasetHandle dataset = openRasterFile(path_, isStraight ? FileUse::readOnce : FileUse::read);
         if (!isAny && isRewritten(std::chrono::seconds(2))) return {};
-        const bool showsFiles = mayShowFiles(*dataset);
+        // GDAL may read such files by several threads from version 3.10 on.
+        const bool showsFiles = GDAL_VERSION_NUM >= GDAL_COMPUTE_VERSION(3, 10, 0) &&
+                                !dynamic_cast<OwnDataset*>(dataset.get()) && mayShowFiles(*dataset);
         return {std::move(dataset), isStraight, threadNumber, showsFiles};
     };
     try {

@@ -155,16 +155,22 @@ bool hasLevelsBeside(GDALRasterBand& band) {
            level->GetDataset()->GetDescription() == std::string(band.GetDataset()->GetDescription()) + ".ovr";
 }
 
+std::string compressionOf(GDALDataset& dataset) {
+    const char *const item = "COMPRESSION", *const domain = "IMAGE_STRUCTURE";
+    const std::string ofAll = textOf(dataset.GetMetadataItem(item, domain));
+    // IMAGINE files have the compression with their bands.
+    return ofAll.empty() && dataset.GetRasterCount() > 0
+               ? textOf(dataset.GetRasterBand(1)->GetMetadataItem(item, domain))
+               : ofAll;
+}
+
 RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
     const GdalErrors errors(path);
     RasterInfo info;
     info.path = path;
     info.driver = dataset.GetDriverName();
     info.format = formatNameOf(info.driver);
-    info.compression = textOf(dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"));
-    // IMAGINE files have the compression with their bands.
-    if (info.compression.empty() && dataset.GetRasterCount() > 0)
-        info.compression = textOf(dataset.GetRasterBand(1)->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"));
+    info.compression = compressionOf(dataset);
     info.columns = dataset.GetRasterXSize();
     info.rows = dataset.GetRasterYSize();
     for (int i = 1; i <= dataset.GetRasterCount(); ++i)

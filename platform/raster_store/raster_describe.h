@@ -7,6 +7,7 @@
 namespace vexa {
 
 RasterInfo describeRaster(const std::string& path, GDALDataset& dataset);
+std::string compressionOf(GDALDataset& dataset);  // empty: none
 
 std::optional<double> noDataOf(GDALRasterBand& band);
 std::optional<BandHistogram> histogramOf(GDALRasterBand& band);  // as stored; never computed

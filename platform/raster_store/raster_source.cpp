@@ -17,6 +17,7 @@
 #include "platform/raster_store/holes/kept_holes.h"
 #include "platform/raster_store/gdal_gaps/lost_blocks.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
+#include "platform/raster_store/gdal_gaps/shown_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/save_folder.h"
@@ -106,6 +107,7 @@ struct RasterSource::State {
     mutable std::mutex infoMutex;
     std::shared_ptr<const RasterInfo> info;
     std::shared_ptr<const SourceShape> shape;
+    std::optional<StoredBlocks> blocks;                 // once pixels were read
     std::shared_ptr<const PixelSource> computedSource;  // source of the pixels of a computed raster
     std::optional<CutFile> cutFile;
     std::vector<FileStamp> companions;  // at the last description; guarded by `writerMutex`
@@ -178,7 +180,19 @@ struct RasterSource::State {
         const bool hasMoved = shape && !(shape->grid == newShape->grid && shape->reference == newShape->reference);
         info = std::move(newInfo);
         shape = std::move(newShape);
+        blocks.reset();
         if (hasMoved) ++movesOfAll;
+    }
+
+    StoredBlocks blocksOf(GDALDataset& dataset) {
+        {
+            const std::lock_guard lock(infoMutex);
+            if (blocks) return *blocks;
+        }
+        const StoredBlocks found = storedBlocks(dataset);
+        makeRoomFor(dataset, found.width, found.height);
+        const std::lock_guard lock(infoMutex);
+        return *(blocks = found);
     }
 
     std::shared_ptr<const PixelSource> computedPixels() const {
@@ -440,7 +454,8 @@ namespace {
 // True if a read covers most of each block that it touches, cell for cell, and is large. Such readers continue with
 // other areas, so GDAL's cache would keep the blocks in vain, and allocating memory for them would take longer than the
 // rest.
-bool isReadOnce(const RasterInfo& info, const CellArea& area, std::span<const Plane> planes) {
+bool isReadOnce(const RasterInfo& info, const StoredBlocks& blocks, const CellArea& area,
+                std::span<const Plane> planes) {
     const Plane& plane = planes[0];
     const auto takesMost = [](double start, double count, int32_t block, int32_t all) {
         if (block < 1) return false;
@@ -448,13 +463,12 @@ bool isReadOnce(const RasterInfo& info, const CellArea& area, std::span<const Pl
         return 2 * count > std::min<double>(end, all) - first;
     };
     // To go back by one row, some row-based formats have to start again from the first one, so they need GDAL's cache.
-    const bool anyOrder = info.driver == "GTiff" || info.bands[0].blockWidth < info.columns;
+    const bool anyOrder = info.driver == "GTiff" || blocks.width < info.columns;
     // GDAL can read unpacked rows past its cache. That is faster for many small bands, too.
-    const bool isInRows =
-        info.driver == "GTiff" && info.compression.empty() && info.bands[0].blockWidth >= info.columns;
+    const bool isInRows = info.driver == "GTiff" && info.compression.empty() && blocks.width >= info.columns;
     return anyOrder && plane.size() * (isInRows ? planes.size() : 1) >= 512 * 512 && area.columns == plane.width &&
-           area.rows == plane.height && takesMost(area.column, area.columns, info.bands[0].blockWidth, info.columns) &&
-           takesMost(area.row, area.rows, info.bands[0].blockHeight, info.rows);
+           area.rows == plane.height && takesMost(area.column, area.columns, blocks.width, info.columns) &&
+           takesMost(area.row, area.rows, blocks.height, info.rows);
 }
 
 // True for formats that can only be decompressed from the first row on, if all of the raster fits into GDAL's cache.
@@ -468,15 +482,14 @@ bool isDecompressedOnce(const RasterInfo& info) {
 
 // The size of tiles that threads share after one of them has decompressed the blocks: whole blocks, and not too few
 // pixels. Empty if the file isn't compressed, or if its blocks are too large.
-std::optional<std::pair<int32_t, int32_t>> sharedTile(const RasterInfo& info, const CellArea& area,
+std::optional<std::pair<int32_t, int32_t>> sharedTile(const StoredBlocks& stored, const CellArea& area,
                                                       const Plane& plane) {
     constexpr int32_t side = 256;
-    const int64_t blockWidth = info.bands[0].blockWidth, blockHeight = info.bands[0].blockHeight;
     const bool cellForCell = area.columns == plane.width && area.rows == plane.height &&
                              area.column == std::floor(area.column) && area.row == std::floor(area.row);
-    if (info.compression.empty() || !cellForCell || blockWidth < 1 || blockHeight < 1) return std::nullopt;
+    if (!stored.arePacked || !cellForCell || stored.width < 1 || stored.height < 1) return std::nullopt;
     const auto blocks = [](int64_t block, int64_t least) { return (least + block - 1) / block * block; };
-    const int64_t width = blocks(blockWidth, side), height = blocks(blockHeight, (side * side + width - 1) / width);
+    const int64_t width = blocks(stored.width, side), height = blocks(stored.height, (side * side + width - 1) / width);
     if (width * height > 1 << 22) return std::nullopt;
     return std::pair(static_cast<int32_t>(width), static_cast<int32_t>(height));
 }
@@ -507,8 +520,11 @@ void RasterSource::readInside(int32_t firstBand, const CellArea& area, std::span
     state_->follow();
     std::shared_ptr<const RasterInfo> info = this->info();
     state_->checkIsThere(firstBand, planes.size(), area);
-    const bool isOnce = !planes.empty() && isReadOnce(*info, area, planes);
-    const bool isLocal = !isWholeName(path()), isStraight = isOnce && info->driver == "GTiff" && isLocal;
+    const bool isLocal = !isWholeName(path());
+    const BandInfo& first = info->bands[0];
+    const StoredBlocks ownBlocks{first.blockWidth, first.blockHeight, !info->compression.empty()};
+    const bool isStraight =
+        !planes.empty() && info->driver == "GTiff" && isLocal && isReadOnce(*info, ownBlocks, area, planes);
     std::unique_lock turn(state_->unpacking, std::defer_lock);
     // The wait is limited, because the holder may be waiting for this thread.
     if (isDecompressedOnce(*info)) (void)turn.try_lock_for(std::chrono::seconds(5));
@@ -523,9 +539,11 @@ void RasterSource::readInside(int32_t firstBand, const CellArea& area, std::span
             errors.check("can't be read");  // some drivers report an error, but return success and grey or zero pixels
         };
         const bool lasts = !planes.empty() && dataset.GetAccess() == GA_ReadOnly;
-        if (lasts && isOnce) return readBands(area, planes), forgetBlocks(dataset, firstBand, planes.size());
+        const StoredBlocks blocks = state_->blocksOf(dataset);
+        if (lasts && isReadOnce(*info, blocks, area, planes))
+            return readBands(area, planes), forgetBlocks(dataset, firstBand, planes.size());
         const auto tile =
-            mayShare && lasts && state_->handles.areShared() ? sharedTile(*info, area, planes[0]) : std::nullopt;
+            mayShare && lasts && state_->handles.areShared() ? sharedTile(blocks, area, planes[0]) : std::nullopt;
         shares = tile.has_value();
         if (!tile) {
             const int64_t before = GDALGetCacheUsed64();
