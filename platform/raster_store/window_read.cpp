@@ -316,10 +316,12 @@ bool comesByBlocks(const RasterInfo& info) {
 }
 
 // True if a window takes most of the rows of an uncompressed TIFF, each of which has all bands. For a single band, GDAL
-// reads the whole rows as well.
+// reads the whole rows as well. In other formats it does so for each band, unless its cache holds these rows.
 bool comesByRows(GDALDataset& dataset, const RasterInfo& info, const CellArea& area) {
-    return isTiff(dataset) && info.compression.empty() && info.bands[0].blockWidth >= info.columns &&
-           2 * area.columns > info.columns;
+    if (!info.compression.empty() || info.bands[0].blockWidth < info.columns) return false;
+    const double cellBytes = static_cast<double>(info.bands.size()) * bytesPerPixel(info.bands[0].type);
+    return isTiff(dataset) ? 2 * area.columns > info.columns
+                           : area.rows * info.columns * cellBytes > static_cast<double>(roomForBlocks()) / 2;
 }
 
 // The parts in which a window is read: as many whole blocks of compressed and tiled files as keep GDAL's threads busy.
@@ -378,7 +380,7 @@ void readTogether(GDALDataset& dataset, const RasterInfo& info, int32_t first, c
                   std::span<const Plane> targets, bool usesCache, const GdalErrors& errors) {
     std::vector<int> bands(targets.size());
     std::iota(bands.begin(), bands.end(), first);
-    if (isWrittenTiff(dataset) || (usesCache && isTiff(dataset))) {
+    if (isWrittenTiff(dataset) || (isTiff(dataset) ? usesCache : !comesByBlocks(info))) {
         std::vector<BandPixels> all;
         for (size_t i = 0; i < targets.size(); ++i) all.push_back({dataset.GetRasterBand(bands[i]), targets[i].pixels});
         transferByBlocks(all, window, gdalTypeOf(targets[0].type), errors);
