@@ -664,3 +664,33 @@ TEST_F(FaithfulCopyTest, RefusesRowsThatWereCutOff) {
         removeRasterFiles(name);
     }
 }
+
+// GDAL's cache is too small for all bands of a row of tiles here, as it is for real images with hundreds of bands.
+TEST_F(FaithfulCopyTest, ReadsManyBandsOnce) {
+    constexpr int side = 300, bands = 200;
+    setUpGdal();
+    const char* const options[] = {"INTERLEAVE=BIP", nullptr};
+    DatasetHandle(GetGDALDriverManager()->GetDriverByName("ENVI")->Create(path("a.dat").c_str(), side, side, bands,
+                                                                          GDT_Byte, const_cast<char**>(options)))
+        ->GetRasterBand(bands)
+        ->Fill(7);
+    const auto source = RasterSource::open(path("a.dat"));
+    const auto bytesRead = [] {
+        std::string word;
+        int64_t bytes = 0;
+        std::ifstream("/proc/self/io") >> word >> bytes;
+        return bytes;
+    };
+    const GIntBig room = GDALGetCacheMax64();
+    GDALSetCacheMax64(4 << 20);
+    using Type = std::optional<rstPixelType>;
+    for (const Type& type : {Type(), Type(PT_U16)}) {  // as it is, and through a view
+        const int64_t before = bytesRead();
+        const auto copy = saveRaster(*source, path(type ? "c.tif" : "b.tif"), formatNamed("TIFF"), {.type = type});
+        EXPECT_LT(bytesRead() - before, 1.1 * side * side * bands);
+        const OwnedPlane cell(1, 1, copy->info()->type());
+        copy->read(bands, {side - 1, side - 1, 1, 1}, cell.plane());
+        EXPECT_EQ(*static_cast<uint8_t*>(cell.plane().pixels), 7);
+    }
+    GDALSetCacheMax64(room);
+}

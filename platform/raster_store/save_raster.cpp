@@ -2,6 +2,7 @@
 
 #include "platform/core/file.h"
 #include "platform/core/trace.h"
+#include "platform/core/usable_memory.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
@@ -132,6 +133,9 @@ int report(double fraction, const char*, void* progress) { return (*static_cast<
 // Reads the last pixel of each band, which raises an error if the file is truncated or a band's file is missing. GDAL's
 // own copying would accept whatever such formats return for missing pixels.
 void checkEnd(const RasterSource& source, const RasterInfo& info, const CellWindow& part) {
+    // GDAL raises errors for TIFF files itself. If all rows are packed together, finding the last one takes as long as the
+    // copy.
+    if (info.driver == "GTiff" && !info.compression.empty() && info.bands[0].blockHeight == 1) return;
     const CellArea end{static_cast<double>(part.column + part.columns - 1),
                        static_cast<double>(part.row + part.rows - 1), 1, 1};
     for (size_t band = 0; band < info.bands.size(); ++band)
@@ -219,6 +223,9 @@ DatasetHandle viewWithMetadata(GDALDataset& dataset, const CellWindow& part, rst
         GDALTranslateOptionsNew(arguments.List(), nullptr), GDALTranslateOptionsFree);
     DatasetHandle view(GDALDataset::FromHandle(GDALTranslate("", GDALDataset::ToHandle(&dataset), how.get(), nullptr)));
     if (!view) errors.raise("can't be written");
+    // GDAL reads the bands of a raster without a name one by one, and small block by small block, if it shows it in
+    // another virtual raster. It never writes files of this name.
+    view->SetDescription("<VRTDataset>");
     place.writeTo(*view);
     if (!place.reference.isKnown()) view->SetSpatialRef(nullptr);
     writeDescriptionsTo(descriptions, *view);  // GDAL drops some when it cuts out parts or converts types
@@ -301,12 +308,25 @@ void addHeaderRecords(CPLStringList& creation, GDALDataset& dataset, const Trans
     for (int i = 0; i < records.size() && size <= maxSize; ++i) creation.AddString(records[i]);
 }
 
+// GDAL copies rows with all of their bands, as many as a quarter of its cache holds. If the target has its bands one after
+// the other, and these rows end within its tiles, GDAL has to write all tiles of all bands, and read them again. So it
+// gets the size of a whole row of tiles here. Empty if that doesn't matter, or would take too much memory.
+std::string rowsAtOnce(const Translation& job, GDALDataset& dataset) {
+    if (!EQUAL(job.creation.FetchNameValueDef("INTERLEAVE", ""), "BAND") || !holdsBandsTogether(dataset)) return "";
+    const int64_t height = atoi(job.creation.FetchNameValueDef("BLOCKYSIZE", "256")),
+                  bytes = job.part.columns * height * static_cast<int64_t>(job.info->bands.size()) *
+                          GDALGetDataTypeSizeBytes(gdalTypeOf(job.type));
+    return bytes <= usableMemory() / 8 ? std::to_string(bytes) : "";
+}
+
 // `draft` becomes the file at `path` when it is complete.
 void writeByGdal(const Translation& job, GDALDataset& dataset, const std::string& draft, const std::string& path,
                  bool dropsMask) {
     const GdalErrors errors(path);
     const InternalMasks masks;
     const CopySettings settings;
+    const std::string atOnce = rowsAtOnce(job, dataset);
+    const ThreadOption rows("GDAL_SWATH_SIZE", atOnce.empty() ? nullptr : atOnce.c_str());
     CPLStringList creation = job.creation;
     addHeaderRecords(creation, dataset, job);
     const std::unique_ptr<GDALTranslateOptions, void (*)(GDALTranslateOptions*)> how(
