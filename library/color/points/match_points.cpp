@@ -4,6 +4,7 @@
 #include "color/balance/mosaic_target.h"
 #include "color/points/odd_places.h"
 #include "color/points/side_light.h"
+#include "color/points/steady_drift.h"
 #include "color/record_in.h"
 #include "platform/core/in_order.h"
 #include "platform/core/messages.h"
@@ -14,6 +15,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 namespace vexa {
@@ -70,11 +72,22 @@ public:
             model.residuals.resize(bands * static_cast<size_t>(nodes(cells.columns) * nodes(cells.rows)));
         }
         const std::vector<bool> isOdd = oddPlaces(ask);
+        std::vector<SharedPlace> sums = sumsOfColors(isOdd);
         const std::vector<Eigen::Vector2d> light =
             surface_ == ConstantSurface ? std::vector<Eigen::Vector2d>(images_.size(), Eigen::Vector2d::Zero())
-                                        : findLight(sumsOfColors(isOdd), isHeld_, captures(), ask);
+                                        : findLight(sums, isHeld_, captures(), ask);
+        removeLight(sums, light);
+        const std::vector<double> gains = contrastGains(std::move(sums), ask);
+        std::vector<AdjustedBand> adjusted(bands);
         for (size_t band = 0; band < bands; ++band)
-            if (!mosaic_.tellsOpacity[band]) solve(band, isOdd, light, models, ask);
+            if (!mosaic_.tellsOpacity[band]) {
+                std::vector<SharedPlace> points = unlitPointsIn(band, isOdd, light);
+                adjusted[band].means = meansOf(points);
+                adjusted[band].colors = adjust(std::move(points), gains, ask);
+            }
+        removeTintDrift(adjusted);
+        for (size_t band = 0; band < bands; ++band)
+            if (!mosaic_.tellsOpacity[band]) store(band, isOdd, light, std::move(adjusted[band]), models);
         std::vector<CorrectionRow> rows;
         for (size_t image = 0; image < images_.size(); ++image) {
             if (terms_.isSettled(images_[image].id)) continue;
@@ -101,6 +114,11 @@ public:
     }
 
 private:
+    struct AdjustedBand {
+        std::vector<double> means;  // by image, of the values without light from one side
+        std::vector<PointColors> colors;
+    };
+
     // The unit in which positions in an image are measured. Photos of a flight share one unit on the ground, as light
     // from one side changes by the same amount over the same ground. In units of its own extent, a rotated photo would
     // seem to have other light, and the difference would be taken for rising exposures.
@@ -111,34 +129,87 @@ private:
 
     int32_t nodes(int32_t cells) const { return cells / places_.step() + 1; }
 
-    ColorSight sightOf(const PlaceSample& sample, size_t band, double highest) const {
-        const GridGeometry& cells = places_.cellsOf(static_cast<size_t>(sample.image));
-        const Eigen::Vector2d& unit = units_[static_cast<size_t>(sample.image)];
-        return {sample.image, (sample.column - cells.columns / 2) / unit.x(), (sample.row - cells.rows / 2) / unit.y(),
-                sample.values[band] / highest};
-    }
-
     double highestIn(size_t band) const { return std::max(mosaic_.averages[band].maximum, 1.0); }
 
     // A point for each place, in the order of the places. Outliers (`isOdd`) get a point without sights.
-    std::vector<SharedPlace> pointsIn(size_t band, const std::vector<bool>& isOdd) const {
+    template<class ValueOf> std::vector<SharedPlace> pointsOf(const std::vector<bool>& isOdd, ValueOf&& valueOf) const {
         std::vector<SharedPlace> points;
         for (const auto& [place, samples] : places_.samplesByPlace()) {
             SharedPlace& point = points.emplace_back();
             if (isOdd[points.size() - 1]) continue;
-            for (const PlaceSample& sample : samples) point.push_back(sightOf(sample, band, highestIn(band)));
+            point.reserve(samples.size());
+            for (const PlaceSample& sample : samples) {
+                const GridGeometry& cells = places_.cellsOf(static_cast<size_t>(sample.image));
+                const Eigen::Vector2d& unit = units_[static_cast<size_t>(sample.image)];
+                point.push_back({sample.image, (sample.column - cells.columns / 2) / unit.x(),
+                                 (sample.row - cells.rows / 2) / unit.y(), valueOf(sample)});
+            }
         }
         return points;
     }
+    std::vector<SharedPlace> pointsIn(size_t band, const std::vector<bool>& isOdd) const {
+        return pointsOf(
+            isOdd, [&, highest = highestIn(band)](const PlaceSample& sample) { return sample.values[band] / highest; });
+    }
+    std::vector<SharedPlace> sumsOfColors(const std::vector<bool>& isOdd) const {
+        std::vector<double> weights;
+        for (size_t band = 0; band < mosaic_.tellsOpacity.size(); ++band)
+            weights.push_back(mosaic_.tellsOpacity[band] ? 0 : 1 / highestIn(band));
+        return pointsOf(isOdd, [&](const PlaceSample& sample) {
+            return std::inner_product(weights.begin(), weights.end(), sample.values.begin(), 0.0);
+        });
+    }
 
-    std::vector<PointColors> adjust(std::vector<SharedPlace> points, const std::function<void()>& ask) const {
+    std::vector<SharedPlace> unlitPointsIn(size_t band, const std::vector<bool>& isOdd,
+                                           const std::vector<Eigen::Vector2d>& light) const {
+        std::vector<SharedPlace> points = pointsIn(band, isOdd);
+        removeLight(points, light);
+        return points;
+    }
+
+    std::vector<double> contrastGains(std::vector<SharedPlace> sums, const std::function<void()>& ask) const {
+        return surface_ == GridSurface ? adjustContrast(std::move(sums), middles_, isHeld_, groups_, ask)
+                                       : std::vector<double>();
+    }
+
+    std::vector<PointColors> adjust(std::vector<SharedPlace> points, const std::vector<double>& gains,
+                                    const std::function<void()>& ask) const {
         constexpr std::array<Eigen::Index, 5> termsOfSurfaces{1, 4, 3, 5, 8};
-        std::vector<PointColors> colors =
-            surface_ == GridSurface
-                ? adjustWithContrast(std::move(points), isHeld_, groups_, ask)
-                : adjustColors(points, isHeld_, termsOfSurfaces.at(static_cast<size_t>(surface_)), groups_, ask);
-        if (!followers_.empty()) matchToModel(colors);
-        return colors;
+        return surface_ == GridSurface
+                   ? adjustWithContrast(std::move(points), gains, isHeld_, groups_, ask)
+                   : adjustColors(points, isHeld_, termsOfSurfaces.at(static_cast<size_t>(surface_)), groups_, ask);
+    }
+
+    std::vector<double> meansOf(const std::vector<SharedPlace>& points) const {
+        std::vector<Moments> values(images_.size());
+        for (const SharedPlace& point : points)
+            for (const ColorSight& sight : point) values[static_cast<size_t>(sight.image)].add(sight.value, 1);
+        std::vector<double> means;
+        for (const Moments& one : values) means.push_back(one.mean);
+        return means;
+    }
+
+    // A tint is how much brighter an image is in one band than in all, as a fraction of its brightness.
+    void removeTintDrift(std::vector<AdjustedBand>& bands) const {
+        const auto excessOf = [&](const AdjustedBand& band, size_t image) {
+            const PointColors& own = band.colors[image];
+            const double mean = band.means[image];
+            return mean > 0 ? own.dot(termsOf({0, 0, 0, mean}, own.size())) / mean : 0;
+        };
+        std::vector<double> meanExcess(images_.size());
+        const auto count = static_cast<double>(std::ranges::count(mosaic_.tellsOpacity, false));
+        for (const AdjustedBand& band : bands)
+            for (size_t image = 0; image < band.colors.size(); ++image)
+                meanExcess[image] += excessOf(band, image) / count;
+        for (AdjustedBand& band : bands) {
+            std::vector<double> tints;
+            for (size_t image = 0; image < band.colors.size(); ++image)
+                tints.push_back(excessOf(band, image) - meanExcess[image]);
+            std::vector<double> realTints = tints;
+            removeDrift(realTints, middles_, groups_, isHeld_);
+            for (size_t image = 0; image < tints.size(); ++image)
+                band.colors[image][0] += (realTints[image] - tints[image]) * band.means[image];
+        }
     }
 
     // Exposures are relative to the mean of the images of the same group and camera; 0 where some of these have none.
@@ -187,48 +258,32 @@ private:
         std::vector<bool> isOdd = nowhere;
         for (int round = 0; round < rounds; ++round) {
             std::vector<bool> found = nowhere;
+            const std::vector<double> gains = contrastGains(sumsOfColors(isOdd), ask);
             for (size_t band = 0; band < mosaic_.tellsOpacity.size(); ++band)
                 if (!mosaic_.tellsOpacity[band])
-                    addOddPlaces(pointsIn(band, nowhere), adjust(pointsIn(band, isOdd), ask), found);
+                    addOddPlaces(pointsIn(band, nowhere), adjust(pointsIn(band, isOdd), gains, ask), found);
             if (std::exchange(isOdd, found) == found) break;
         }
         return isOdd;
     }
 
-    // The sum of all colour bands at each place.
-    std::vector<SharedPlace> sumsOfColors(const std::vector<bool>& isOdd) const {
-        std::vector<SharedPlace> sums(places_.samplesByPlace().size());
-        for (size_t band = 0; band < mosaic_.tellsOpacity.size(); ++band) {
-            if (mosaic_.tellsOpacity[band]) continue;
-            std::vector<SharedPlace> points = pointsIn(band, isOdd);
-            for (size_t place = 0; place < points.size(); ++place)
-                for (size_t i = 0; i < sums[place].size(); ++i) points[place][i].value += sums[place][i].value;
-            sums = std::move(points);
-        }
-        return sums;
-    }
-
     // Adds the light that was removed before the adjustment. A stored model can't multiply by it, so it subtracts what the
     // light adds to the image's mean; the residuals contain the rest.
     std::vector<PointColors> withLight(std::vector<PointColors> colors, const std::vector<Eigen::Vector2d>& light,
-                                       const std::vector<SharedPlace>& unlitPoints) const {
-        std::vector<Moments> unlitValues(colors.size());
-        for (const SharedPlace& point : unlitPoints)
-            for (const ColorSight& sight : point) unlitValues[static_cast<size_t>(sight.image)].add(sight.value, 1);
+                                       const std::vector<double>& unlitMeans) const {
         for (size_t image = 0; image < colors.size(); ++image)
             if (!isFixed_[image] && surface_ != ConstantSurface)
-                colors[image].segment(1, 2) += light[image] * unlitValues[image].mean;
+                colors[image].segment(1, 2) += light[image] * unlitMeans[image];
         return colors;
     }
 
-    void solve(size_t band, const std::vector<bool>& isOdd, const std::vector<Eigen::Vector2d>& light,
-               std::vector<ColorModel>& models, const std::function<void()>& ask) const {
+    void store(size_t band, const std::vector<bool>& isOdd, const std::vector<Eigen::Vector2d>& light,
+               AdjustedBand adjusted, std::vector<ColorModel>& models) const {
         const double highestValue = highestIn(band);
-        const std::vector<SharedPlace> points = pointsIn(band, isOdd);
-        std::vector<SharedPlace> unlitPoints = points;
-        removeLight(unlitPoints, light);
-        const std::vector<PointColors> unlitColors = adjust(unlitPoints, ask),
-                                       colors = withLight(unlitColors, light, unlitPoints);
+        const std::vector<SharedPlace> points = pointsIn(band, isOdd), unlitPoints = unlitPointsIn(band, isOdd, light);
+        std::vector<PointColors>& unlitColors = adjusted.colors;
+        if (!followers_.empty()) matchToModel(unlitColors);
+        const std::vector<PointColors> colors = withLight(unlitColors, light, adjusted.means);
         std::vector<double> targets;
         for (size_t place = 0; place < points.size(); ++place)
             targets.push_back(

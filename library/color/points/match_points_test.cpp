@@ -5,7 +5,7 @@
 #include "command/run_commands.h"
 #include "platform/com/attach.h"
 #include "platform/mosaic/mosaic_store.h"
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/test_folder.h"
@@ -16,6 +16,7 @@
 
 #include <vexa/color_correction.h>
 
+#include <array>
 #include <bit>
 
 namespace vexa {
@@ -138,18 +139,26 @@ TEST_F(MatchPointsTest, HillsAreComparedWithThemselves) {
 // Images of flat ground in a row, and what a match makes of the value 100 in the middle of each.
 class FlatImages : public TestFolder {
 protected:
-    template<class ValueAt> std::vector<float> match(const std::vector<GridGeometry>& grids, ValueAt&& valueAt) {
+    // `valueAt` returns the value of a band. The result has all bands of the first image, then those of the next.
+    template<class ValueAt>
+    std::vector<float> match(const std::vector<GridGeometry>& grids, int32_t bands, ValueAt&& valueAt) {
         std::vector<std::string> files;
         for (const GridGeometry& grid : grids) {
-            const OwnedPlane pixels(grid.columns, grid.rows, PT_U8);
-            pixels.plane().mask.setAll();
-            for (int i = 0; i < grid.columns * grid.rows; ++i)
-                pixels.plane().as<uint8_t>().pixels[i] =
-                    static_cast<uint8_t>(valueAt(grid, i % grid.columns, i / grid.columns));
+            const OwnedPlanes pixels(grid.columns, grid.rows, static_cast<size_t>(bands), PT_U8);
+            for (int32_t band = 0; band < bands; ++band) {
+                const Plane& plane = pixels[static_cast<size_t>(band)];
+                plane.mask.setAll();
+                for (int i = 0; i < grid.columns * grid.rows; ++i)
+                    plane.as<uint8_t>().pixels[i] =
+                        static_cast<uint8_t>(valueAt(grid, i % grid.columns, i / grid.columns, band));
+            }
             files.push_back(path(std::to_string(files.size()) + ".tif"));
-            Ref<IRasterBand> band;
-            check(writeTestMap(files.back(), grid, pixels.plane()).query<IRasterBandCollection>()->Item(0, band.out()));
-            check(band->ComputeStatsAndHist());
+            const auto image = writeTestMap(files.back(), grid, pixels).query<IRasterBandCollection>();
+            for (int32_t band = 0; band < bands; ++band) {
+                Ref<IRasterBand> one;
+                check(image->Item(band, one.out()));
+                check(one->ComputeStatsAndHist());
+            }
         }
         const Ref<IMosaicDataset> mosaic = catalogOfPhotos(path("City.qmd"), files, testMap());
         const auto run = create<IRasterColorCorrection>(classes::RasterColorCorrection);
@@ -158,15 +167,20 @@ protected:
         StoredCorrections corrections(path("City.qmd"), MosaicStore::open(path("City.qmd")).colorCorrection()->name());
         std::vector<float> shown;
         for (size_t i = 0; i < grids.size(); ++i) {
-            const OwnedPlane one(1, 1, PT_F32);
-            one.plane().as<float>().pixels[0] = 100, one.plane().mask.setAll();
+            const OwnedPlanes one(1, 1, static_cast<size_t>(bands), PT_F32);
+            for (const Plane& plane : one) plane.as<float>().pixels[0] = 100, plane.mask.setAll();
             const Box2 extent = grids[i].extent();
             corrections.of(static_cast<int64_t>(i) + 1)
                 ->apply(1, {(extent.xMin + extent.xMax) / 2, (extent.yMin + extent.yMax) / 2, 1, 1, 1, 1}, testMap(),
-                        {&one.plane(), 1});
-            shown.push_back(one.plane().as<float>().pixels[0]);
+                        one);
+            for (const Plane& plane : one) shown.push_back(plane.as<float>().pixels[0]);
         }
         return shown;
+    }
+    template<class ValueAt> std::vector<float> match(const std::vector<GridGeometry>& grids, ValueAt&& valueAt) {
+        return match(grids, 1, [&](const GridGeometry& grid, int column, int row, int32_t) {
+            return valueAt(grid, column, row);
+        });
     }
     static double groundAt(const GridGeometry& grid, int column, int row) {
         return 100 + 20 * std::sin((grid.left - 400000 + column) / 5) * std::cos(row / 7.0);
@@ -218,6 +232,21 @@ TEST_F(FlatImages, AreComparedAtNight) {
         return isLight ? (grid.left > 400200 ? 100 : 200) : 0;
     });
     EXPECT_GT(shown.back(), 1.3F * shown.front());
+}
+
+// Towards the sun, photos show less contrast. That must not add up from one end of a flight to the other, where grey roads
+// would turn yellow or violet.
+TEST_F(FlatImages, StayGreyTowardsTheSun) {
+    std::vector<GridGeometry> grids;
+    for (int image = 0; image < 10; ++image) grids.push_back({400000.0 + 35 * image, 5500000, 1, 1, 100, 60});
+    const std::vector<float> shown = match(grids, 3, [](const GridGeometry& grid, int column, int row, int32_t band) {
+        const double grass = groundAt(grid, column, row) * std::array{0.9, 1.1, 0.6}[static_cast<size_t>(band)];
+        const double ground = row / 10 == 3 ? 150 : grass, toSun = (column - 50) / 50.0;
+        return 130 + (ground - 130) * (1 - 0.3 * toSun);
+    });
+    for (size_t image = 0; image < grids.size(); ++image)
+        for (const size_t band : {0, 2})
+            EXPECT_NEAR(shown[3 * image + band] / shown[3 * image + 1], shown[band] / shown[1], 0.07) << image;
 }
 
 // A worker gets the places by map position only, and has to find those that are displaced because of their height.

@@ -1,6 +1,7 @@
 #include "color/points/point_adjustment.h"
 
 #include "color/points/point_equations.h"
+#include "color/points/steady_drift.h"
 #include "statistics/band_statistics.h"
 
 #include <algorithm>
@@ -56,38 +57,54 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, co
     return equations.solve(ask);
 }
 
-std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
-                                   const std::vector<int32_t>& groups) {
+namespace {
+
+// The factor that gives each image the brightness of the others. Temperatures and decibels don't grow in proportion to
+// light, so they have none.
+std::vector<double> adjustBrightness(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
+                                     const std::vector<int32_t>& groups, const std::function<void()>& ask) {
+    const std::vector<PointColors> colors = adjustColors(points, isFixed, 3, groups, ask);
+    std::vector<double> shown(isFixed.size()), corrected(isFixed.size()), gains(isFixed.size(), 1);
+    for (const SharedPlace& point : points)
+        for (const ColorSight& sight : point) {
+            if (sight.value < 0) return gains;
+            shown[static_cast<size_t>(sight.image)] += sight.value;
+            corrected[static_cast<size_t>(sight.image)] += correctedValue(sight, colors);
+        }
+    for (size_t image = 0; image < gains.size(); ++image)
+        if (shown[image] > 0 && corrected[image] > 0) gains[image] = corrected[image] / shown[image];
+    return gains;
+}
+
+}  // namespace
+
+std::vector<double> adjustContrast(std::vector<SharedPlace> points, const std::vector<Eigen::Vector2d>& middles,
+                                   const std::vector<bool>& isFixed, const std::vector<int32_t>& groups,
+                                   const std::function<void()>& ask) {
     static constexpr double leastPlaces = 15, mostGain = 3, leastAlike = 0.9;
-    struct Side {
-        Moments values;
-        double x = 0, y = 0;
-        void add(const ColorSight& sight) { values.add(sight.value, 1), x += sight.x, y += sight.y; }
-        bool isReliable() const { return values.weight >= leastPlaces && values.squares > 0; }
-        ColorSight spread(int32_t image) const {
-            return {image, x / values.weight, y / values.weight, std::log(values.squares) / 2};
-        }
-    };
     struct Pair {
-        Side firstSide, secondSide;
+        Moments firstValues, secondValues;
         Covariance common;
-        void add(const ColorSight& a, const ColorSight& b) {
-            firstSide.add(a), secondSide.add(b), common.add(a.value, b.value);
-        }
+        void add(double a, double b) { firstValues.add(a, 1), secondValues.add(b, 1), common.add(a, b); }
         // Whether both images show the same pattern. On water, snow or a single crop they vary by noise and light only,
         // independently of each other.
         bool isReliable() const {
             const double alike = common.value * common.pairs;
-            return firstSide.isReliable() && secondSide.isReliable() && alike > 0 &&
-                   alike * alike > leastAlike * firstSide.values.squares * secondSide.values.squares;
+            return common.pairs >= leastPlaces && alike > 0 &&
+                   alike * alike > leastAlike * firstValues.squares * secondValues.squares;
         }
     };
+    // Images with a longer exposure have more contrast, too. What is adjusted here is the rest, as of haze.
+    std::vector<double> gains = adjustBrightness(points, isFixed, groups, ask);
     std::map<std::pair<int32_t, int32_t>, Pair> pairs;
     std::vector<int32_t> seeing, visibleImages;
     std::vector<Pair*> touchedPairs;
-    for (const SharedPlace& point : points) {
+    for (SharedPlace& point : points) {
         visibleImages.clear();
-        for (const ColorSight& sight : point) visibleImages.push_back(sight.image);
+        for (ColorSight& sight : point) {
+            visibleImages.push_back(sight.image);
+            sight.value *= gains[static_cast<size_t>(sight.image)];
+        }
         if (visibleImages != seeing) {
             seeing = visibleImages;
             touchedPairs.clear();
@@ -96,23 +113,25 @@ std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const
         }
         size_t next = 0;
         for (size_t i = 0; i < point.size(); ++i)
-            for (size_t k = 0; k < i; ++k) touchedPairs[next++]->add(point[i], point[k]);
+            for (size_t k = 0; k < i; ++k) touchedPairs[next++]->add(point[i].value, point[k].value);
     }
-    // Adjusts the logarithms of the contrasts like colours, with a plane for each image: the brighter side of an image
-    // has more contrast, too.
+    // Adjusts the logarithms of the contrasts like colours.
     std::vector<SharedPlace> spreads;
     for (const auto& [images, pair] : pairs)
         if (pair.isReliable())
-            spreads.push_back({pair.firstSide.spread(images.first), pair.secondSide.spread(images.second)});
-    std::vector<double> gains;
-    for (const PointColors& excess : adjustColors(spreads, isFixed, 3, groups))
-        gains.push_back(std::clamp(std::exp(-excess[0]), 1 / mostGain, mostGain));
+            spreads.push_back({{images.first, 0, 0, std::log(pair.firstValues.squares) / 2},
+                               {images.second, 0, 0, std::log(pair.secondValues.squares) / 2}});
+    std::vector<double> contrasts;
+    for (const PointColors& excess : adjustColors(spreads, isFixed, 1, groups)) contrasts.push_back(excess[0]);
+    removeDrift(contrasts, middles, groups, isFixed);
+    for (size_t image = 0; image < gains.size(); ++image)
+        gains[image] = std::clamp(gains[image] * std::exp(-contrasts[image]), 1 / mostGain, mostGain);
     return gains;
 }
 
-std::vector<PointColors> adjustWithContrast(std::vector<SharedPlace> points, const std::vector<bool>& isFixed,
-                                            const std::vector<int32_t>& groups, const std::function<void()>& ask) {
-    const std::vector<double> gains = adjustContrast(points, isFixed, groups);
+std::vector<PointColors> adjustWithContrast(std::vector<SharedPlace> points, const std::vector<double>& gains,
+                                            const std::vector<bool>& isFixed, const std::vector<int32_t>& groups,
+                                            const std::function<void()>& ask) {
     std::vector<Moments> shownValues(gains.size());
     for (const SharedPlace& point : points)
         for (const ColorSight& sight : point) shownValues[static_cast<size_t>(sight.image)].add(sight.value, 1);

@@ -37,15 +37,17 @@ std::vector<PointColors> adjustColors(
     const std::vector<int32_t>& groups = {}, const std::function<void()>& ask = [] {});
 
 // The factor by which each image's contrast has to change so that all images show equal differences between places; 1:
-// unchanged. A factor for the value in adjustColors can't find it where images aren't registered exactly: it would
+// unchanged. `points` hold the sum of all bands, as a contrast for each band would tint grey ground. `middles` tells where
+// the images lie. A factor for the value in adjustColors can't find it where images aren't registered exactly: it would
 // prefer flat images, which differ least.
-std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
-                                   const std::vector<int32_t>& groups = {});
-// Adjusts each image's contrast about its own mean, and then a plane: four terms. About any other value, a contrast
-// would change the brightness too, and undo what was decided about light from one side.
+std::vector<double> adjustContrast(
+    std::vector<SharedPlace> points, const std::vector<Eigen::Vector2d>& middles, const std::vector<bool>& isFixed,
+    const std::vector<int32_t>& groups, const std::function<void()>& ask = [] {});
+// Changes each image's contrast by its factor about its own mean, and then adjusts a plane: four terms. About any other
+// value, a contrast would change the brightness too, and undo what was decided about light from one side.
 std::vector<PointColors> adjustWithContrast(
-    std::vector<SharedPlace> points, const std::vector<bool>& isFixed, const std::vector<int32_t>& groups = {},
-    const std::function<void()>& ask = [] {});
+    std::vector<SharedPlace> points, const std::vector<double>& gains, const std::vector<bool>& isFixed,
+    const std::vector<int32_t>& groups = {}, const std::function<void()>& ask = [] {});
 
 // Mean value of the fixed images that see the place; nothing if there is none.
 std::optional<double> settledAt(const SharedPlace& point, const std::vector<bool>& isFixed);

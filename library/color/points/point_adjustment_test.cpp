@@ -1,5 +1,6 @@
 #include "color/points/odd_places.h"
 #include "color/points/side_light.h"
+#include "color/points/steady_drift.h"
 
 #include <gtest/gtest.h>
 
@@ -14,7 +15,11 @@ public:
         const std::vector<bool> isFixed(images.size());
         const std::vector<int32_t> groups = connectedImages(points, images.size());
         removeLight(points, light_);
-        colors_ = hasContrast ? adjustWithContrast(points, isFixed, groups) : adjustColors(points, isFixed, 3, groups);
+        std::vector<Eigen::Vector2d> middles;
+        for (const ImageCapture& image : images) middles.push_back(image.middle);
+        colors_ = hasContrast
+                      ? adjustWithContrast(points, adjustContrast(points, middles, isFixed, groups), isFixed, groups)
+                      : adjustColors(points, isFixed, 3, groups);
     }
     double valueOf(const ColorSight& sight) const {
         std::vector<SharedPlace> point{{sight}};
@@ -175,7 +180,10 @@ TEST(PointAdjustment, ContrastMayDifferAboutAnyLevel) {
             for (int32_t image = i % 2; image < 3; ++image)
                 point.push_back({image, 0, 0, level + (shown - level) / gains[static_cast<size_t>(image)]});
         }
-        const auto colors = adjustWithContrast(points, {false, false, false});
+        const std::vector<bool> isFixed(3);
+        const std::vector<double> gains =
+            adjustContrast(points, std::vector(3, Eigen::Vector2d(0, 0)), isFixed, {0, 0, 0});
+        const auto colors = adjustWithContrast(points, gains, isFixed);
         for (const SharedPlace& point : points)
             for (const ColorSight& sight : point)
                 EXPECT_NEAR(correctedValue(sight, colors), correctedValue(point[0], colors), 0.002) << level;
@@ -259,8 +267,41 @@ TEST(PointAdjustment, EvenGroundTellsNoContrast) {
             points.push_back(
                 {{0, 0, 0, 0.5 + ground + noise}, {1, 0, 0, 0.5 + 0.8 * ground + 0.004 * std::cos(5 * i)}});
         }
-        const std::vector<double> gains = adjustContrast(points, {false, false});
+        const std::vector<double> gains =
+            adjustContrast(points, std::vector(2, Eigen::Vector2d(0, 0)), {false, false}, {0, 0});
         EXPECT_NEAR(gains[1] / gains[0], isEven ? 1 : 1.25, 0.05);
+    }
+}
+
+// Only what grows steadily over the map is common to all images: neither a step between two days nor chance, and nothing
+// beside images that are corrected already.
+TEST(SteadyDrift, IsNeitherStepNorChance) {
+    constexpr size_t images = 12;
+    const struct {
+        double growth, step, chance;
+        bool hasFixed;
+        double least, most;  // of the last value, as a multiple of what it was
+    } cases[]{{0.1, 0, 0, false, 0, 0.01},
+              {0.1, 0, 0.1, false, -0.2, 0.2},
+              {0, 0.1, 0, false, 0.8, 1},
+              {0, 0, 0.1, false, 1, 1},
+              {0.1, 0, 0, true, 1, 1}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(&one - cases);
+        std::vector<double> values;
+        std::vector<Eigen::Vector2d> middles;
+        for (size_t image = 0; image < images; ++image) {
+            const double place = static_cast<double>(image) - (images - 1) / 2.0;
+            middles.emplace_back(0.7 * place, -0.2 * place);
+            values.push_back(one.growth * place + (place > 0 ? one.step : -one.step) +
+                             one.chance * (static_cast<double>(image * 5 % 7) - 3) / 3);
+        }
+        std::vector<bool> isFixed(images);
+        isFixed[0] = one.hasFixed;
+        const double last = values.back();
+        removeDrift(values, middles, std::vector<int32_t>(images), isFixed);
+        EXPECT_GE(values.back() / last, one.least - 1e-9);
+        EXPECT_LE(values.back() / last, one.most + 1e-9);
     }
 }
 

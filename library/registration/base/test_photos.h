@@ -144,21 +144,26 @@ inline Ref<IMosaicDataset> writeTestCatalog(const std::string& folder, int count
 }
 
 // Writes a picture that lies in the map.
-inline Ref<IRasterDataset> writeTestMap(const std::string& path, const GridGeometry& grid, const Plane& plane,
+inline Ref<IRasterDataset> writeTestMap(const std::string& path, const GridGeometry& grid, std::span<const Plane> bands,
                                         const SpatialReference& map = testMap()) {
     RasterWriter writer(path, formatNamed("TIFF"),
                         {.columns = grid.columns,
                          .rows = grid.rows,
-                         .type = plane.type,
+                         .bands = static_cast<int32_t>(bands.size()),
+                         .type = bands[0].type,
                          .transform = transformOf(grid),
                          .reference = map,
                          .hasHoles = false},
                         true);
-    writer.write(0, 0, {&plane, 1});
+    writer.write(0, 0, bands);
     writer.finish();
     const auto dataset = create<IRasterDataset>(classes::RasterDataset);
     check(dataset->OpenFromFile(Bstr(path)));
     return dataset;
+}
+inline Ref<IRasterDataset> writeTestMap(const std::string& path, const GridGeometry& grid, const Plane& plane,
+                                        const SpatialReference& map = testMap()) {
+    return writeTestMap(path, grid, std::span(&plane, 1), map);
 }
 
 // Makes an empty table for registrations, by itself or in a workspace.

@@ -1,0 +1,35 @@
+#include "color/points/steady_drift.h"
+
+#include <Eigen/QR>
+
+#include <algorithm>
+
+namespace vexa {
+
+void removeDrift(std::vector<double>& values, const std::vector<Eigen::Vector2d>& middles,
+                 const std::vector<int32_t>& groups, const std::vector<bool>& isFixed) {
+    std::vector<std::vector<size_t>> members(groups.size());
+    for (size_t image = 0; image < values.size(); ++image) members[static_cast<size_t>(groups[image])].push_back(image);
+    for (const std::vector<size_t>& images : members) {
+        const auto count = static_cast<Eigen::Index>(images.size());
+        constexpr Eigen::Index leastImages = 6;  // any few values lie near a plane
+        if (count < leastImages || std::ranges::any_of(images, [&](size_t image) { return isFixed[image]; })) continue;
+        Eigen::MatrixXd places(count, 2);
+        Eigen::VectorXd own(count);
+        for (Eigen::Index row = 0; row < count; ++row) {
+            const size_t image = images[static_cast<size_t>(row)];
+            places.row(row) = middles[image].transpose();
+            own[row] = values[image];
+        }
+        places.rowwise() -= places.colwise().mean().eval();
+        own.array() -= own.mean();
+        const Eigen::VectorXd steady = places * places.completeOrthogonalDecomposition().solve(own);
+        // Where half of a map differs from the other half, as photos of two days do, a plane leaves a quarter of the variance.
+        // Where it leaves more than half of that, less and less is taken for steady growth.
+        const double rest = (own - steady).squaredNorm() / std::max(own.squaredNorm(), 1e-12);
+        const double share = std::clamp(2 - 8 * rest, 0.0, 1.0);
+        for (Eigen::Index row = 0; row < count; ++row) values[images[static_cast<size_t>(row)]] -= share * steady[row];
+    }
+}
+
+}  // namespace vexa
