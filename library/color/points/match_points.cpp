@@ -2,7 +2,7 @@
 
 #include "color/balance/balance_images.h"
 #include "color/balance/mosaic_target.h"
-#include "color/points/odd_places.h"
+#include "color/points/odd_sights.h"
 #include "color/points/side_light.h"
 #include "color/points/steady_drift.h"
 #include "color/record_in.h"
@@ -57,7 +57,8 @@ public:
             units_.emplace_back(unitOf(widths[i], width) / cells.cellWidth,
                                 unitOf(heights[i], height) / cells.cellHeight);
         }
-        groups_ = connectedImages(pointsIn(0, std::vector<bool>(places_.samplesByPlace().size())), images_.size());
+        for (const auto& [place, samples] : places_.samplesByPlace()) sightCount_ += samples.size();
+        groups_ = connectedImages(pointsIn(0, OddSights(sightCount_)), images_.size());
         const auto model = std::ranges::find(images_, terms.firstImage, &ImageColors::id);
         if (model != images_.end() && terms.settledImages.empty()) follow(static_cast<size_t>(model - images_.begin()));
     }
@@ -71,7 +72,7 @@ public:
             model.coefficients.resize(bands * ColorModel::numbers);
             model.residuals.resize(bands * static_cast<size_t>(nodes(cells.columns) * nodes(cells.rows)));
         }
-        const std::vector<bool> isOdd = oddPlaces(ask);
+        const OddSights isOdd = oddSights(ask);
         std::vector<SharedPlace> sums = sumsOfColors(isOdd);
         const std::vector<Eigen::Vector2d> light =
             surface_ == ConstantSurface ? std::vector<Eigen::Vector2d>(images_.size(), Eigen::Vector2d::Zero())
@@ -114,6 +115,8 @@ public:
     }
 
 private:
+    using OddSights = std::vector<bool>;  // for each sample, in the order of the places
+
     struct AdjustedBand {
         std::vector<double> means;  // by image, of the values without light from one side
         std::vector<PointColors> colors;
@@ -131,14 +134,15 @@ private:
 
     double highestIn(size_t band) const { return std::max(mosaic_.averages[band].maximum, 1.0); }
 
-    // A point for each place, in the order of the places. Outliers (`isOdd`) get a point without sights.
-    template<class ValueOf> std::vector<SharedPlace> pointsOf(const std::vector<bool>& isOdd, ValueOf&& valueOf) const {
+    // A point for each place, in the order of the places, without odd sights.
+    template<class ValueOf> std::vector<SharedPlace> pointsOf(const OddSights& isOdd, ValueOf&& valueOf) const {
         std::vector<SharedPlace> points;
+        size_t next = 0;
         for (const auto& [place, samples] : places_.samplesByPlace()) {
             SharedPlace& point = points.emplace_back();
-            if (isOdd[points.size() - 1]) continue;
             point.reserve(samples.size());
             for (const PlaceSample& sample : samples) {
+                if (isOdd[next++]) continue;
                 const GridGeometry& cells = places_.cellsOf(static_cast<size_t>(sample.image));
                 const Eigen::Vector2d& unit = units_[static_cast<size_t>(sample.image)];
                 point.push_back({sample.image, (sample.column - cells.columns / 2) / unit.x(),
@@ -147,11 +151,11 @@ private:
         }
         return points;
     }
-    std::vector<SharedPlace> pointsIn(size_t band, const std::vector<bool>& isOdd) const {
+    std::vector<SharedPlace> pointsIn(size_t band, const OddSights& isOdd) const {
         return pointsOf(
             isOdd, [&, highest = highestIn(band)](const PlaceSample& sample) { return sample.values[band] / highest; });
     }
-    std::vector<SharedPlace> sumsOfColors(const std::vector<bool>& isOdd) const {
+    std::vector<SharedPlace> sumsOfColors(const OddSights& isOdd) const {
         std::vector<double> weights;
         for (size_t band = 0; band < mosaic_.tellsOpacity.size(); ++band)
             weights.push_back(mosaic_.tellsOpacity[band] ? 0 : 1 / highestIn(band));
@@ -160,7 +164,7 @@ private:
         });
     }
 
-    std::vector<SharedPlace> unlitPointsIn(size_t band, const std::vector<bool>& isOdd,
+    std::vector<SharedPlace> unlitPointsIn(size_t band, const OddSights& isOdd,
                                            const std::vector<Eigen::Vector2d>& light) const {
         std::vector<SharedPlace> points = pointsIn(band, isOdd);
         removeLight(points, light);
@@ -250,18 +254,18 @@ private:
         colors[followers_[0]].setZero();
     }
 
-    // Finds odd places, such as clouds, iteratively. A first adjustment that includes them is good enough to find most;
+    // Finds odd sights, such as clouds, iteratively. A first adjustment that includes them is good enough to find most;
     // an adjustment without these finds the others.
-    std::vector<bool> oddPlaces(const std::function<void()>& ask) const {
+    OddSights oddSights(const std::function<void()>& ask) const {
         constexpr int rounds = 3;
-        const std::vector<bool> nowhere(places_.samplesByPlace().size());
-        std::vector<bool> isOdd = nowhere;
+        const OddSights nowhere(sightCount_);
+        OddSights isOdd = nowhere;
         for (int round = 0; round < rounds; ++round) {
-            std::vector<bool> found = nowhere;
+            OddSights found = nowhere;
             const std::vector<double> gains = contrastGains(sumsOfColors(isOdd), ask);
             for (size_t band = 0; band < mosaic_.tellsOpacity.size(); ++band)
                 if (!mosaic_.tellsOpacity[band])
-                    addOddPlaces(pointsIn(band, nowhere), adjust(pointsIn(band, isOdd), gains, ask), found);
+                    addOddSights(pointsIn(band, nowhere), adjust(pointsIn(band, isOdd), gains, ask), found);
             if (std::exchange(isOdd, found) == found) break;
         }
         return isOdd;
@@ -277,8 +281,8 @@ private:
         return colors;
     }
 
-    void store(size_t band, const std::vector<bool>& isOdd, const std::vector<Eigen::Vector2d>& light,
-               AdjustedBand adjusted, std::vector<ColorModel>& models) const {
+    void store(size_t band, const OddSights& isOdd, const std::vector<Eigen::Vector2d>& light, AdjustedBand adjusted,
+               std::vector<ColorModel>& models) const {
         const double highestValue = highestIn(band);
         const std::vector<SharedPlace> points = pointsIn(band, isOdd), unlitPoints = unlitPointsIn(band, isOdd, light);
         std::vector<PointColors>& unlitColors = adjusted.colors;
@@ -309,12 +313,12 @@ private:
             if (!isFixed_[image]) stored[0] -= 0.5;  // because corrected levels are truncated, not rounded
             std::ranges::copy(stored, c + ColorModel::firstTerm);
         }
-        keepRest(band, highestValue, points, colors, targets, models);
+        keepRest(band, highestValue, points, isOdd, colors, targets, models);
     }
 
     // Stores the residuals in the image's grid: each node gets the mean of the residuals around it, weighted by inverse
     // distance.
-    void keepRest(size_t band, double highestValue, const std::vector<SharedPlace>& points,
+    void keepRest(size_t band, double highestValue, const std::vector<SharedPlace>& points, const OddSights& isOdd,
                   const std::vector<PointColors>& colors, const std::vector<double>& targets,
                   std::vector<ColorModel>& models) const {
         std::vector<std::vector<double>> weights;
@@ -324,15 +328,17 @@ private:
             return models[static_cast<size_t>(image)].residuals.begin() +
                    static_cast<ptrdiff_t>(band * weights[static_cast<size_t>(image)].size());
         };
-        size_t next = 0;
+        size_t next = 0, nextSample = 0;
         for (const auto& [place, samples] : places_.samplesByPlace()) {
             const SharedPlace& point = points[next];
             const double target = targets[next++];
-            for (size_t i = 0; i < point.size(); ++i) {
-                const PlaceSample& sample = samples[i];
+            size_t nextSight = 0;
+            for (const PlaceSample& sample : samples) {
+                if (isOdd[nextSample++]) continue;
+                const ColorSight& sight = point[nextSight++];
                 if (isFixed_[static_cast<size_t>(sample.image)]) continue;
                 const auto image = static_cast<size_t>(sample.image);
-                const double residual = (correctedValue(point[i], colors) - target) * highestValue;
+                const double residual = (correctedValue(sight, colors) - target) * highestValue;
                 const int32_t columnCount = nodes(places_.cellsOf(image).columns),
                               rowCount = nodes(places_.cellsOf(image).rows);
                 const int32_t column = sample.column / places_.step(), row = sample.row / places_.step();
@@ -360,6 +366,7 @@ private:
     // `isFixed_` marks images that keep their colours, and `isHeld_` those of them that are also held fixed in the
     // adjustment.
     std::vector<bool> isFixed_, isHeld_;
+    size_t sightCount_ = 0;
     std::vector<int32_t> groups_;    // index of each image's group
     std::vector<size_t> followers_;  // the model image first, then the images of its group that take its colours
     // Centre of each image, in units of half the usual extent, to the right and down.

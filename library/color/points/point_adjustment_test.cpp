@@ -1,4 +1,4 @@
-#include "color/points/odd_places.h"
+#include "color/points/odd_sights.h"
 #include "color/points/side_light.h"
 #include "color/points/steady_drift.h"
 
@@ -305,18 +305,21 @@ TEST(SteadyDrift, IsNeitherStepNorChance) {
     }
 }
 
-// Clouds that only one image shows must be found. Images agree very well on calm water and less on land, but land isn't
-// odd.
-TEST(OddPlaces, AreThoseWithClouds) {
+// Clouds must be found. Images agree very well on calm water and less on land, but land isn't odd. Where several images see
+// the ground below a cloud, only the cloudy one is odd.
+TEST(OddSights, AreThoseOfClouds) {
     std::vector<SharedPlace> points;
     std::vector<bool> isCloudy;
     for (int i = 0; i < 400; ++i) {
         const double ground = i < 250 ? 0.1 : 0.4 + 0.1 * std::sin(i), apart = i < 250 ? 0.001 : 0.04;
-        isCloudy.push_back(i % 20 < 5);
-        points.push_back({{0, 0, 0, ground}, {1, 0, 0, isCloudy.back() ? 0.9 : ground + apart * std::cos(5 * i)}});
+        const bool hasCloud = i % 20 < 5;
+        SharedPlace& point = points.emplace_back();
+        for (int32_t image = 0; image < 2 + i % 3; ++image)
+            point.push_back({image, 0, 0, image == 1 && hasCloud ? 0.9 : ground + apart * std::cos(5 * i + image)});
+        for (const ColorSight& sight : point) isCloudy.push_back(hasCloud && (sight.image == 1 || point.size() == 2));
     }
-    std::vector<bool> isOdd(points.size());
-    addOddPlaces(points, {PointColors::Zero(3), PointColors::Zero(3)}, isOdd);
+    std::vector<bool> isOdd(isCloudy.size());
+    addOddSights(points, std::vector<PointColors>(4, PointColors::Zero(3)), isOdd);
     EXPECT_EQ(isOdd, isCloudy);
 }
 

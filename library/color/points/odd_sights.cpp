@@ -1,4 +1,4 @@
-#include "color/points/odd_places.h"
+#include "color/points/odd_sights.h"
 
 #include "platform/core/median.h"
 #include "statistics/band_statistics.h"
@@ -8,7 +8,7 @@
 
 namespace vexa {
 
-void addOddPlaces(const std::vector<SharedPlace>& points, const std::vector<PointColors>& colors,
+void addOddSights(const std::vector<SharedPlace>& points, const std::vector<PointColors>& colors,
                   std::vector<bool>& isOdd) {
     Moments ground;
     std::vector<double> differences;
@@ -23,8 +23,19 @@ void addOddPlaces(const std::vector<SharedPlace>& points, const std::vector<Poin
     // the ground by at least half of the ground's own variation.
     std::vector<double> sorted = differences;
     const double most = std::max(4 * upperMedian(sorted), std::sqrt(ground.squares / ground.weight) / 2);
-    for (size_t place = 0; place < differences.size(); ++place)
-        if (differences[place] > most) isOdd[place] = true;
+    std::vector<double> values;
+    size_t first = 0;  // sight of the place
+    for (size_t place = 0; place < points.size(); first += points[place++].size()) {
+        if (differences[place] <= most) continue;
+        values.clear();
+        for (const ColorSight& sight : points[place]) values.push_back(correctedValue(sight, colors));
+        for (size_t i = 0; i < values.size(); ++i) {
+            // An image is odd if it agrees with fewer than half of the others.
+            const auto alike =
+                std::ranges::count_if(values, [&](double other) { return std::fabs(other - values[i]) <= most; }) - 1;
+            if (2 * alike < std::ssize(values) - 1) isOdd[first + i] = true;
+        }
+    }
 }
 
 }  // namespace vexa
