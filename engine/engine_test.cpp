@@ -301,7 +301,8 @@ TEST(Engine, FindsAFocalLengthThatWasToldWrongForFewPhotos) {
         image["tiepoints"] = points;
     }
     std::string points;
-    for (const Json& image : solutionOf(few, points)["adjustments"])
+    const Json solution = solutionOf(few, points);
+    for (const Json& image : solution["adjustments"])
         EXPECT_NEAR(image["XF"]["interior elements"]["f"].get<double>(), TestBlock::focalLength * pixel, 0.5);
 }
 
