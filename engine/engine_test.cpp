@@ -263,6 +263,17 @@ TEST(Engine, KeepsLensesThatFewPhotosDontSettle) {
     }
 }
 
+// That cameras without angles look straight down is a guess, however many they are.
+TEST(Engine, FindsThatFewPhotosLookAside) {
+    constexpr double aslant = 15;
+    Json few = descriptionOf({.vertical = true, .controls = false, .aslant = aslant, .anyAngles = false, .exact = 3});
+    few["images"].erase(few["images"].begin() + 12, few["images"].end());
+    std::string points;
+    const Json solution = solutionOf(few, points);
+    for (const Json& image : solution["adjustments"])
+        EXPECT_NEAR(image["XF"]["exterior elements"][4].get<double>(), aslant, 2);
+}
+
 // Four points that a phone has measured contradict the images, which would lean and grow to fit some of them.
 TEST(Engine, KeepsTheShapeOfABlockWhereFewControlPointsAreRough) {
     constexpr double errors[][4][3]{{{8, -6, 18}, {-10, 4, -16}, {2, 12, 14}, {6, -12, -18}},

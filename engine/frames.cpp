@@ -168,9 +168,9 @@ private:
     }
 
     // Cameras without recorded angles are assumed to look straight down. This is a single guess for the whole
-    // block, but it counts once for each camera. So it gets less weight if the block shows that the cameras
-    // look aside. Otherwise it keeps its weight, because recorded heights often drift a little. Only the direction
-    // of view is compared, because angles recorded as 0 seldom refer to the map's north.
+    // block, but it counts once for each camera. So it loses its weight, the more cameras there are, if the block shows
+    // that they look aside. Otherwise it keeps its weight, because recorded heights often drift a little. Only the
+    // direction of view is compared, because angles recorded as 0 seldom refer to the map's north.
     void loosenGuesses(const std::vector<KnownTurn>& statedTurns, const std::vector<BlockImage>& statedImages) {
         const auto isGuess = [](const KnownTurn& turn) {
             return !(turn.deviations[2] < unknownHeading) && -turn.rotation[8] > std::cos(degree);
@@ -197,11 +197,9 @@ private:
         };
         if (2 * static_cast<double>(std::ranges::count_if(statedTurns, looksAside)) <= guesses && !areMountedAslant())
             return;
-        constexpr double few = 8, most = 4;
-        const double looser = std::clamp(guesses / few, 1.0, most);
         for (size_t i = 0; i < statedTurns.size(); ++i)
             if (isGuess(statedTurns[i]))
-                for (const size_t k : {0, 1}) options_.turns[i].deviations[k] *= looser;
+                for (const size_t k : {0, 1}) options_.turns[i].deviations[k] *= guesses;
     }
 
     // A compass errs by the same degrees in all photos, so that all headings together count as one. Those with a
