@@ -630,6 +630,16 @@ TEST(Engine, FitsMapsToOneAnother) {
     const Json shifted = solutionOf(all, points);
     ASSERT_EQ(shifted["messages"].size(), 1u);
     EXPECT_TRUE(shifted["messages"][0].get<std::string>().starts_with("Images are turned or stretched"));
+    Json turned = all;
+    turned["options"]["TurnMaps"] = "1";
+    for (Json& point : turned["images"][1]["tiepoints"]) {
+        const auto x = point["x"].get<double>(), y = point["y"].get<double>();
+        point["x"] = x + 0.01 * (y - 5200000);
+        point["y"] = y - 0.01 * (x - 412000);
+    }
+    const Json fitted = solutionOf(turned, points);
+    EXPECT_LT(fitted["adjustments"][1]["RMS"].get<double>(), 0.2);
+    EXPECT_TRUE(fitted["messages"].empty());
 
     // A single link shifts a map, and neither rotates nor bends it.
     all["adjustmentType"] = "POLYORD1";

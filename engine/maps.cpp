@@ -106,8 +106,8 @@ double gapAtCorners(const Sightings& sightings, const std::vector<WeightedSight>
 
 class Maps {
 public:
-    explicit Maps(const BlockDescription& asked)
-        : order_(asked.type.back() >= '0' && asked.type.back() <= '3' ? asked.type.back() - '0' : 1),
+    Maps(const BlockDescription& asked, int order)
+        : order_(order),
           solution_(Sightings(asked, [](const BlockDescription::Image&) { return nullptr; })),
           map_(asked.unit, anyPlace()),
           extents_(sightings_.images.size()),
@@ -142,7 +142,7 @@ public:
                                                               std::hypot(control.deviations[0], cell_), 1};
     }
 
-    Solution solve() {
+    void solve() {
         eachPoint([&](size_t point, size_t from, size_t) { ground_[point] = sights_[from].place; });
         locatePoints();
         constexpr int rounds = 12;
@@ -155,13 +155,15 @@ public:
         reportSights();
         sightings_.judgeControls(1);
         if (usualOfKnown_ > blunderFactor / 2) warnOfContradiction(sightings_, controls_, ground_);
-        if (const double off = order_ == 0 ? gapAtCorners(sightings_, sights_, extents_) : 0; cell_ > 0 && off > cell_)
-            solution_.messages.push_back(
-                "Images are turned or stretched beside each other, by " + numberText(std::round(off * 100) / 100) +
-                " m at their corners, and were only shifted. An adjustment of the type \"POLYORD\" turns them, too.");
         solution_.reportImages([&](size_t image) { return modelOf(image); });
-        return std::move(solution_);
     }
+    // How far shifted images are apart at their corners, if that is more than a pixel.
+    double visibleGap() const {
+        const double gap = gapAtCorners(sightings_, sights_, extents_);
+        return cell_ > 0 && gap > cell_ ? gap : 0;
+    }
+    double usualError() const { return usualError_; }
+    Solution& solution() { return solution_; }
 
 private:
     Coord anyPlace() const {
@@ -361,6 +363,25 @@ private:
 
 }  // namespace
 
-Solution adjustMaps(const BlockDescription& asked) { return Maps(asked).solve(); }
+Solution adjustMaps(const BlockDescription& asked) {
+    const char last = asked.type.back();
+    const int order = last >= '0' && last <= '3' ? last - '0' : 1;
+    Maps maps(asked, order);
+    maps.solve();
+    const double gap = order == 0 ? maps.visibleGap() : 0;
+    if (gap > 0 && asked.hasOption(names::turnMaps, "1")) {
+        // Images that are bent in themselves, such as satellite images over hills, seem to be turned, too. If they were,
+        // the whole map would bend with them.
+        Maps turned(asked, 1);
+        turned.solve();
+        constexpr double clearly = 4;
+        if (clearly * turned.usualError() < maps.usualError()) return std::move(turned.solution());
+    } else if (gap > 0) {
+        maps.solution().messages.push_back(
+            "Images are turned or stretched beside each other, by " + numberText(std::round(gap * 100) / 100) +
+            " m at their corners, and were only shifted. An adjustment of the type \"POLYORD\" turns them, too.");
+    }
+    return std::move(maps.solution());
+}
 
 }  // namespace vexa

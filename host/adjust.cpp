@@ -293,7 +293,7 @@ void computeAndApply(ImageMover& images, const RegistrationTables& tables, ITabl
     }
     // The calibration of a lens is seldom as good as the tie points, so it is refined. Parameters that the points don't
     // determine aren't changed.
-    const Bstr options(isOfPhotos ? "CalibrateF=1;CalibratePP=1;CalibrateK=1" : "");
+    const Bstr options(isOfPhotos ? "CalibrateF=1;CalibratePP=1;CalibrateK=1" : "TurnMaps=1");
     {
         const Bar bar;
         check(images.registration->ComputeBlockAdjustment(tables.catalog().get(), where(imagesInUse).get(), points,

@@ -191,6 +191,7 @@ struct IImageRegistration3 : IImageRegistration2 {
     // Options, "name=value;name=value":
     //   - CalibrateF, CalibratePP, CalibrateK: 1 calibrates the focal length, the principal point, the lens distortion.
     //   - CameraCalibration: 1 calibrates all three.
+    //   - TurnMaps: 1 lets "POLYORD0" turn and stretch images as well, if shifts alone leave them apart.
     //   - maxResidual: in pixels (5); measurements with residuals of five times this value have no weight.
     //   - bpf: true passes the measurements to the engine as numbers in a separate file.
     //   - _bai, _bao: paths for copies of the engine's input and output.

@@ -65,7 +65,8 @@ inline constexpr char projectName[] = "projectName", options[] = "options", adju
                       images[] = "images", cameras[] = "cameras", boresights[] = "boresights", srs[] = "srs",
                       minX[] = "minx", minY[] = "miny", maxX[] = "maxx", maxY[] = "maxy";
 inline constexpr char bpf[] = "bpf", verbose[] = "verbose", calibrateAll[] = "CameraCalibration",
-                      calibrateF[] = "CalibrateF", calibratePP[] = "CalibratePP", calibrateK[] = "CalibrateK";
+                      calibrateF[] = "CalibrateF", calibratePP[] = "CalibratePP", calibrateK[] = "CalibrateK",
+                      turnMaps[] = "TurnMaps";
 inline constexpr char name[] = "name", meanZ[] = "meanZ", stripId[] = "stripId", columns[] = "columns", rows[] = "rows",
                       initialModel[] = "initialXF", tiePoints[] = "tiepoints", id[] = "id", score[] = "score",
                       groundZ[] = "groundZ";
