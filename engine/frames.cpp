@@ -50,8 +50,9 @@ const char* reasonLeftOut(const BlockDescription& asked, const BlockDescription:
 
 class Frames {
 public:
-    explicit Frames(const BlockDescription& asked)
+    Frames(const BlockDescription& asked, Progress& progress)
         : description_(asked),
+          progress_(progress),
           solution_(
               Sightings(asked, [&](const BlockDescription::Image& image) { return reasonLeftOut(asked, image); })) {
         if (asked.unit.find("egree") != std::string::npos)
@@ -80,12 +81,16 @@ public:
             fail(E_INVALIDARG,
                  "All images say that they were taken in the same place, by which nobody can tell how large "
                  "the ground is that they show.");
+        progress_.beginStage(0.5);
+        options_.checkpoint = [this] { progress_.step(); };
         freeInteriors();
         toldCameras_ = block_.cameras;
         const State stated = state();
         const std::vector<KnownTurn>& statedTurns = stated.options.turns;
         findFirstPlaces();
+        progress_.beginStage(0.8);
         fitToControls(stated);
+        progress_.beginStage(0.9);
 
         reportSights();
         sightings_.judgeControls();
@@ -534,6 +539,7 @@ private:
     }
 
     const BlockDescription& description_;
+    Progress& progress_;
     Solution solution_;
     Sightings& sightings_ = solution_.sightings;
     Block block_;  // its images, points and sights are in the order of seen_
@@ -546,6 +552,6 @@ private:
 
 }  // namespace
 
-Solution adjustFrames(const BlockDescription& asked) { return Frames(asked).solve(); }
+Solution adjustFrames(const BlockDescription& asked, Progress& progress) { return Frames(asked, progress).solve(); }
 
 }  // namespace vexa

@@ -4,6 +4,7 @@
 // written.
 #include "engine/solution.h"
 
+#include "adjustment_engine/documents.h"
 #include "platform/com/error.h"
 
 #include <cstdio>
@@ -14,15 +15,18 @@ int main(int count, char** words) {
         return 255;
     }
     try {
+        const std::string solution = words[2];
+        vexa::Progress progress(solution.substr(0, solution.rfind('.')) + vexa::names::progressEnding);
+        progress.beginStage(0.1);
         const vexa::BlockDescription description = vexa::BlockDescription::read(words[1]);
         const std::string kind = description.type.substr(description.type.rfind('/') + 1);
         const struct {
             const char* name;
-            vexa::Solution (*adjust)(const vexa::BlockDescription&);
+            vexa::Solution (*adjust)(const vexa::BlockDescription&, vexa::Progress&);
         } kinds[]{{"Frame", vexa::adjustFrames}, {"RPC", vexa::adjustScenes}, {"POLYORD", vexa::adjustMaps}};
         for (const auto& [name, adjust] : kinds)
             if (kind.starts_with(name)) {
-                adjust(description).write(words[2], description);
+                adjust(description, progress).write(solution, description);
                 return 0;
             }
         vexa::fail(vexa::E_INVALIDARG, "Blocks of the type \"" + description.type + "\" aren't adjusted here.");

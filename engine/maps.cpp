@@ -142,7 +142,7 @@ public:
                                                               std::hypot(control.deviations[0], cell_), 1};
     }
 
-    void solve() {
+    void solve(Progress& progress) {
         eachPoint([&](size_t point, size_t from, size_t) { ground_[point] = sights_[from].place; });
         locatePoints();
         constexpr int rounds = 12;
@@ -150,6 +150,7 @@ public:
             solvePolynomials(round);
             locatePoints();
             updateWeights(round < rounds / 2);
+            progress.step();
         }
         reportPoints();
         reportSights();
@@ -363,17 +364,18 @@ private:
 
 }  // namespace
 
-Solution adjustMaps(const BlockDescription& asked) {
+Solution adjustMaps(const BlockDescription& asked, Progress& progress) {
     const char last = asked.type.back();
     const int order = last >= '0' && last <= '3' ? last - '0' : 1;
     Maps maps(asked, order);
-    maps.solve();
+    progress.beginStage(0.9);
+    maps.solve(progress);
     const double gap = order == 0 ? maps.visibleGap() : 0;
     if (gap > 0 && asked.hasOption(names::turnMaps, "1")) {
         // Images that are bent in themselves, such as satellite images over hills, seem to be turned, too. If they were,
         // the whole map would bend with them.
         Maps turned(asked, 1);
-        turned.solve();
+        turned.solve(progress);
         constexpr double clearly = 4;
         if (clearly * turned.usualError() < maps.usualError()) return std::move(turned.solution());
     } else if (gap > 0) {

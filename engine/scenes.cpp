@@ -67,9 +67,11 @@ public:
         for (size_t p = 0; p < block_.points.size(); ++p) ground_.push_back(heightOf(p));
     }
 
-    Solution solve() {
+    Solution solve(Progress& progress) {
+        progress.beginStage(0.9);
         placePoints(block_);
         BundleOptions options;
+        options.checkpoint = [&] { progress.step(); };
         constexpr double usualPixel = 1;  // in metres, of today's satellites
         options.points = sightings_.controls(usualPixel);
         for (KnownPlace& known : options.points)
@@ -302,6 +304,6 @@ private:
 
 }  // namespace
 
-Solution adjustScenes(const BlockDescription& asked) { return Scenes(asked).solve(); }
+Solution adjustScenes(const BlockDescription& asked, Progress& progress) { return Scenes(asked).solve(progress); }
 
 }  // namespace vexa

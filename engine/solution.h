@@ -4,6 +4,7 @@
 
 #include <vexa/image_registration.h>
 
+#include "engine/progress.h"
 #include "engine/sightings.h"
 
 #include "platform/core/json.h"
@@ -28,8 +29,8 @@ struct Solution {
     void write(const std::string& path, const BlockDescription& description) const;
 };
 
-Solution adjustFrames(const BlockDescription& asked);
-Solution adjustScenes(const BlockDescription& asked);
-Solution adjustMaps(const BlockDescription& asked);
+Solution adjustFrames(const BlockDescription& asked, Progress& progress);
+Solution adjustScenes(const BlockDescription& asked, Progress& progress);
+Solution adjustMaps(const BlockDescription& asked, Progress& progress);
 
 }  // namespace vexa

@@ -14,6 +14,7 @@
 #include <vexa/raster_dataset.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <set>
 
@@ -214,6 +215,33 @@ namespace {
 
 constexpr int32_t resetToFirstPlaces = 2, byTransform = 3;
 
+// A single bar for all operations of an adjustment, which each would fill a bar of their own.
+class AdjustmentBar final : public Bar {
+public:
+    AdjustmentBar() { Bar::Start(0, whole); }
+    ~AdjustmentBar() { Bar::Stop(); }
+    HRESULT Start(int32_t minimum, int32_t maximum) override {
+        // The usual ends of the first three: the engine, which comes second, takes longest by far. Nobody knows how many
+        // follow.
+        constexpr double ends[]{0.05, 0.8, 0.9};
+        begin_ = end_;
+        end_ = count_ < std::size(ends) ? ends[count_] : (1 + end_) / 2;
+        ++count_;
+        return minimum_ = minimum, maximum_ = maximum, S_OK;
+    }
+    HRESULT Step(int32_t position) override {
+        const double part = maximum_ > minimum_ ? double(position - minimum_) / (maximum_ - minimum_) : 0;
+        return Bar::Step(static_cast<int32_t>(whole * std::lerp(begin_, end_, part)));
+    }
+    HRESULT Stop() override { return S_OK; }
+
+private:
+    static constexpr int32_t whole = 1000;
+    size_t count_ = 0;
+    double begin_ = 0, end_ = 0;
+    int32_t minimum_ = 0, maximum_ = 0;
+};
+
 // Moves the images of a mosaic dataset, and updates their pixel sizes in the catalog.
 class ImageMover {
 public:
@@ -225,7 +253,6 @@ public:
     }
     void apply(int32_t mode, ITable* solution) {
         constexpr double noOffset = -9999;
-        const Bar bar;
         check(registration->ApplyAdjustment(tables_.catalog().get(), nullptr, mode, solution, nullptr, surface_.get(),
                                             surface_ ? level.inImageUnits : noOffset, nullptr, nullptr, &interrupt_),
               "moving the images");
@@ -247,7 +274,10 @@ private:
 
 void undoAdjustment(ImageMover& images, const RegistrationTables& tables, const LostPhotos& lost, bool json) {
     lost.bringBack();
-    images.apply(resetToFirstPlaces, nullptr);
+    {
+        const Bar bar;
+        images.apply(resetToFirstPlaces, nullptr);
+    }
     lost.forget();
     const auto leftOut = leftOutOf(images.registration.get());
     for (const auto& [id, reason] : leftOut)
@@ -260,7 +290,10 @@ void undoAdjustment(ImageMover& images, const RegistrationTables& tables, const 
 // Satellite images tell their places well enough to be shown over a DEM without any tie points.
 void layOverHeights(ImageMover& images, const RegistrationTables& tables, const std::string& catalog,
                     const std::string& heights, bool json) {
-    images.apply(byTransform, nullptr);
+    {
+        const Bar bar;
+        images.apply(byTransform, nullptr);
+    }
     if (!arePlacedOverDem(catalog)) throw std::runtime_error(liesElsewhere);
     const double hiddenPart = hiddenPartOf(catalog);
     if (json) {
@@ -286,6 +319,7 @@ void computeAndApply(ImageMover& images, const RegistrationTables& tables, ITabl
     // Satellites often look from one side only. Then the height of the ground comes from the DEM, since the images
     // don't determine it.
     if (surface && type == "RPC") {
+        const Bar bar;
         images.apply(byTransform, nullptr);
         if (!arePlacedOverDem(catalog)) throw std::runtime_error(liesElsewhere);
         images.level = levelBelowScenes(catalog, points);
@@ -294,14 +328,12 @@ void computeAndApply(ImageMover& images, const RegistrationTables& tables, ITabl
     // The calibration of a lens is seldom as good as the tie points, so it is refined. Parameters that the points don't
     // determine aren't changed.
     const Bstr options(isOfPhotos ? "CalibrateF=1;CalibratePP=1;CalibrateK=1" : "TurnMaps=1");
-    {
-        const Bar bar;
-        check(images.registration->ComputeBlockAdjustment(tables.catalog().get(), where(imagesInUse).get(), points,
-                                                          nullptr, tables.find(RegistrationTables::orientation).get(),
-                                                          Bstr(type), options, solution.table(), solutionPoints.table(),
-                                                          pairs.table(), messages, &interrupt),
-              "adjusting");
-    }
+    const AdjustmentBar bar;
+    check(images.registration->ComputeBlockAdjustment(tables.catalog().get(), where(imagesInUse).get(), points, nullptr,
+                                                      tables.find(RegistrationTables::orientation).get(), Bstr(type),
+                                                      options, solution.table(), solutionPoints.table(), pairs.table(),
+                                                      messages, &interrupt),
+          "adjusting");
     // Removes a DEM that an earlier adjustment has set, since it would still be used.
     if (!surface && isOfPhotos && arePlacedOverDem(catalog)) images.apply(resetToFirstPlaces, nullptr);
     if (surface && isOfPhotos)

@@ -35,6 +35,9 @@
 //      "gravityCenter": [{"pointId": -1, "type": 1, "status": 1, "x": 576690.3, "y": 5188176.4, "z": 158.9}],
 //      "quality": {"RMS": 0.22}, "qualityDetails": {"imagePairs": []}, "errors": [], "warnings": [], "messages": []}
 //
+// An engine may also tell how far it is: by the size of the file "block.percent" beside the solution, which gets a byte
+// for each percent of the work.
+//
 // All places of a solution are in the map of the description. It repeats the "srs" of that, since it may be loaded much
 // later.
 //
@@ -52,6 +55,8 @@
 #include <cstdint>
 
 namespace vexa::names {
+
+inline constexpr char progressEnding[] = ".percent";
 
 inline constexpr int32_t measurementsTag = 6177, pointsTag = 6178, exactPointsTag = 6179;
 

@@ -158,7 +158,18 @@ Block orientFromPointsAlone(const Block& start, RecordedPoses& recordedPoses) {
     while (left.size() >= least) {
         Block part = partOf(start, left);
         part.cameras = network.cameras;
-        if (buildNetwork(part, {.cameras = recordedPoses.options.cameras}) < least) break;
+        const std::function<void()>& checkpoint = recordedPoses.options.checkpoint;
+        // Each further sixteenth of the images takes about as long as a round in which all are adjusted.
+        size_t nextCount = 0;
+        const auto whileGrowing = [&](size_t placed) {
+            if (placed < nextCount) return;
+            nextCount = placed + left.size() / 16 + 1;
+            checkpoint();
+        };
+        if (buildNetwork(
+                part, {.cameras = recordedPoses.options.cameras, .checkpoint = whileGrowing, .lastRound = checkpoint}) <
+            least)
+            break;
         if (left.size() == network.images.size()) network.cameras = part.cameras;
         Block flight{.images = unplacedImages, .points = std::move(part.points)};
         for (size_t i = 0; i < left.size(); ++i) flight.images[left[i]] = part.images[i];

@@ -50,7 +50,8 @@ private:
 }  // namespace
 
 std::optional<int> runProgram(const std::string& program, const std::vector<std::string>& arguments,
-                              RasterStatusHelper* status, const std::string& errorFile) {
+                              RasterStatusHelper* status, const std::string& errorFile,
+                              const std::function<void()>& meanwhile) {
     std::vector<char*> list{const_cast<char*>(program.c_str())};
     for (const std::string& argument : arguments) list.push_back(const_cast<char*>(argument.c_str()));
     list.push_back(nullptr);
@@ -83,6 +84,7 @@ std::optional<int> runProgram(const std::string& program, const std::vector<std:
     auto pause = 1ms;  // short at first, so that short programs aren't delayed
     while (!child.wait(pause)) {
         if (status && status->IsCancelled()) fail(E_CANCELLED, program + " was stopped.");
+        if (meanwhile) meanwhile();
         pause = std::min(pause * 2, 50ms);
     }
     return child.exitCode();

@@ -2,6 +2,7 @@
 // path have no special meaning.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -17,7 +18,9 @@ class RasterStatusHelper;
 // `errorFile` if one is named.
 //
 // With `status`, a cancelled operation ends the program with all processes that it started, and raises E_CANCELLED.
+// `meanwhile` is called again and again until the program ends. What it raises ends the program as well.
 std::optional<int> runProgram(const std::string& program, const std::vector<std::string>& arguments,
-                              RasterStatusHelper* status = nullptr, const std::string& errorFile = {});
+                              RasterStatusHelper* status = nullptr, const std::string& errorFile = {},
+                              const std::function<void()>& meanwhile = {});
 
 }  // namespace vexa

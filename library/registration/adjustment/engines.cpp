@@ -1,5 +1,6 @@
 #include "registration/adjustment/engines.h"
 
+#include "adjustment_engine/documents.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/core/draft.h"
@@ -93,7 +94,7 @@ std::string reasonIn(const std::string& errorFile, bool hasFailed) {
 void run(const AdjustmentEngine& engine, const std::string& description, const std::string& solution,
          const std::optional<std::string>& options, ITrackCancel* cancel) {
     RasterStatusHelper status(cancel);
-    status.FireStart(0, messageText(message::adjustingBlock));
+    status.FireStart(100, messageText(message::adjustingBlock));
     const Draft folder = Draft::folderFor(solution);
     const std::string ownPath = folder.path() + "/" + stemOf(solution);
     const bool isPacked = hasExtension(description, packedDescription),
@@ -122,7 +123,11 @@ void run(const AdjustmentEngine& engine, const std::string& description, const s
         }
         std::optional<int> code;
         try {
-            code = runProgram(engine.path, arguments, &status, ownPath + ".err");
+            code = runProgram(engine.path, arguments, &status, ownPath + ".err", [&] {
+                std::error_code none;  // not all engines tell how far they are
+                const auto percent = std::filesystem::file_size(ownPath + names::progressEnding, none);
+                if (!none) status.FirePosition(static_cast<int64_t>(percent));
+            });
         } catch (const Failure& failure) {
             if (failure.code() == E_CANCELLED) throw;
             fail(E_FAIL, messageText(message::noEngine, {engine.name, engine.path, engine.help}));
