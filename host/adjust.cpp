@@ -176,7 +176,8 @@ void print(const Outcome& outcome, const RegistrationTables& tables, ITable* poi
     if (corrections && countOf(corrections.get(), "ASSOCOBJECTID > 0 AND Raster IS NOT NULL") > 0)
         std::fprintf(
             stderr, "the colours were matched where the images lay before: run `vexa match` or `vexa balance` again\n");
-    if (outcome.mayBeHilly)
+    // Parts that hardly hang together lie apart over level ground, too, and their points would become hills.
+    if (outcome.mayBeHilly && outcome.untiedParts.empty())
         std::fprintf(
             stderr, "neighbours lie %s\n",
             outcome.gaps->areTooLarge()
