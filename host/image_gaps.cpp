@@ -1,6 +1,7 @@
 #include "host/image_gaps.h"
 
 #include "host/bands.h"
+#include "host/interrupt.h"
 #include "host/values.h"
 
 #include <vexa/function_raster.h>
@@ -61,6 +62,7 @@ bool transformToMap(const std::string& image, std::vector<WKSPoint>& places) {
 double hiddenPartOf(const std::string& catalog) {
     double placeCount = 0, hiddenCount = 0;
     for (const std::string& item : itemsOf(catalog)) {
+        if (isInterrupted) throw std::runtime_error("The operation was cancelled.");
         const auto image = openRaster(item);
         const Ref<IGeodataXform> transform = transformOf(image);
         if (!transform) continue;
@@ -124,6 +126,7 @@ std::optional<ImageGaps> gapsBetweenImages(const RegistrationTables& tables, con
     std::vector<double> reaches;
     std::map<int64_t, Measurement> images = measurementsIn(table.get());
     for (const std::string& item : itemsOf(catalog)) {
+        if (isInterrupted) throw std::runtime_error("The operation was cancelled.");
         const int64_t id = std::stoll(item.substr(item.rfind('=') + 1));
         const auto entry = images.find(id);
         if (entry == images.end() || !transformToMap(item, entry->second.places)) continue;
