@@ -110,6 +110,7 @@ Links       of Register are a text file with a line "X Y TO_X TO_Y" for each: wh
                                   "spatialReference": {"code": 32633},
                                   "imagePoints": [{"imageID": 3, "u": 210.5, "v": -97.25}]}, ...]
 Measure each point in one image at least. Its other images are found, more reliably after `vexa adjust`.
+The images need places on the map before: `vexa align` gives one to a photo without a GPS position.
   x, y                          in the map of spatialReference; without that, in degrees
   z                             in the unit of the "verticalCode" in spatialReference. Without one, in the unit
                                 of x and y, or in metres if these are degrees. The vertical datum may differ

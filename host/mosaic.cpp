@@ -257,6 +257,10 @@ void print(const Outcome& outcome, const Listener& heard) {
         for (const std::string& text : texts) std::fprintf(stderr, "%s\n", text.c_str());
     for (const auto& [image, reason] : outcome.withoutPlace)
         std::fprintf(stderr, "%s: %s\n", image.c_str(), reason.c_str());
+    if (!outcome.withoutPlace.empty())
+        std::fprintf(stderr,
+                     "`vexa align` places an image where another shows the same ground, and the command Register of "
+                     "`vexa batch` by measured points. Then run `vexa mosaic` again.\n");
     std::printf("%lld added", static_cast<long long>(outcome.addedCount));
     if (outcome.knownCount > 0) std::printf(", %lld were there already", static_cast<long long>(outcome.knownCount));
     if (outcome.withoutPlace.size() == 1) std::printf("; 1 image has no place, and lies in its own pixels");
