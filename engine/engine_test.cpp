@@ -375,6 +375,24 @@ TEST(Engine, TellsWhenNothingSettlesHowTheMapIsTilted) {
     }
 }
 
+// All points of the last photo are shared with one that was taken in the same place, so they tell nothing of the ground.
+TEST(Engine, TellsWhatAPhotoWithManyPointsLacks) {
+    Json flight = descriptionOf({.controls = false});
+    Json &first = flight["images"][0], last = first;
+    last["imageId"] = 101;
+    last["name"] = "last";
+    last["tiepoints"] = Json::array();
+    for (int i = 0; i < 100; ++i)
+        for (Json* image : {&first, &last})
+            (*image)["tiepoints"].push_back(
+                {{"pointId", 100000 + i}, {"x", 40 + i % 10 * 60}, {"y", -40 - i / 10 * 40}});
+    flight["images"].push_back(last);
+    std::string points;
+    const Json solution = solutionOf(flight, points);
+    EXPECT_EQ(solution["warnings"], Json({"Image last shares its points with one other image each: its place takes "
+                                          "points that three images see."}));
+}
+
 // Points are wrong when, for example, photos were replaced after the search for tie points.
 TEST(Engine, RefusesPointsThatContradictOneAnother) {
     Json flight = descriptionOf({.controls = false});

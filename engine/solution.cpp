@@ -57,7 +57,7 @@ Json centreOf(const Sightings& sightings) {
 void Solution::reportImages(const std::function<Json(size_t)>& modelOf, int32_t minSights) {
     struct Sum {
         double squares = 0;
-        int32_t usedCount = 0, sightCount = 0, tiedCount = 0, inThree = 0;
+        int32_t usedCount = 0, sightCount = 0, sharedCount = 0, tiedCount = 0, inThree = 0;
     };
     std::vector<Sum> sums(sightings.images.size());
     std::vector<int32_t> seenBy(sightings.points.size());
@@ -66,6 +66,7 @@ void Solution::reportImages(const std::function<Json(size_t)>& modelOf, int32_t 
         Sum& sum = sums[static_cast<size_t>(sight.image)];
         const auto point = static_cast<size_t>(sight.point);
         ++sum.sightCount;
+        sum.sharedCount += seenBy[point] > 1;
         sum.tiedCount += seenBy[point] > 1 && !sightings.points[point].isSeenFromOnePlace;
         sum.inThree += seenBy[point] > 2;
         if (!sight.isUsed || !std::isfinite(sight.residual.x)) continue;
@@ -89,7 +90,7 @@ void Solution::reportImages(const std::function<Json(size_t)>& modelOf, int32_t 
         if (isLost && !isFlat)
             sightings.warnings.push_back(
                 "Image " + sightings.images[i]->nameInMessages() +
-                (isAlone && sum.tiedCount < minPoints ? " shares too few points with others."
+                (isAlone && sum.sharedCount < minPoints ? " shares too few points with others."
                  : isAlone && sum.inThree < minPoints
                      ? " shares its points with one other image each: its place takes points that "
                        "three images see."
