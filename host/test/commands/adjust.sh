@@ -45,5 +45,6 @@ ogrinfo -q apart/City.qmd -dialect sqlite -sql 'DELETE FROM City_TiePoints WHERE
   (SELECT PointID FROM City_TiePoints WHERE ImageID BETWEEN 1 AND 16)' >/dev/null
 expect "a strip that nothing joins to the others" 0 'and 3 more overlap .* and 11 more on the map, but too few tie points' \
   "$vexa" adjust apart/City.qmd
+expect "which isn't taken for hills" 1 '' bash -c '"$0" adjust apart/City.qmd 2>&1 | grep "vexa surface"' "$vexa"
 
 expect "an adjustment undone" 0 'back in their first places' "$vexa" adjust flight/City.qmd --undo

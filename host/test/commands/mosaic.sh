@@ -35,7 +35,8 @@ done
 expect "a flight lies where most of its photos do" 0 'the reference of photo2.tif, EPSG:32633' "$vexa" mosaic zones.qmd photo?.tif
 expect "two bands of a flight" 0 'share their places.* make a mosaic dataset of each band' "$vexa" mosaic bands.qmd photo[23].tif
 cp nowhere.vrt copy.vrt
-expect "images without any place" 0 '2 images have no place' "$vexa" mosaic pieces.qmd nowhere.vrt copy.vrt
+expect "images without any place" 0 'vexa align. places .* 2 images have no place' \
+  bash -c '"$0" mosaic pieces.qmd nowhere.vrt copy.vrt 2>&1 | tr "\n" " "' "$vexa"
 
 # Several processes create the same file at once, and one of them is stopped.
 for i in 1 2 3 4; do cp half.img half$i.img; done
