@@ -1,10 +1,14 @@
+#include <vexa/events.h>
+
 #include "registration/adjustment/adjusted_model.h"
 #include "registration/adjustment/engines.h"
 #include "registration/adjustment/operations.h"
 #include "registration/adjustment/rig.h"
 #include "registration/base/turn.h"
 
+#include "platform/com/activation.h"
 #include "platform/com/attach.h"
+#include "platform/com/object.h"
 #include "platform/core/compress.h"
 #include "platform/core/file.h"
 #include "platform/core/pack.h"
@@ -624,6 +628,36 @@ TEST_F(AdjustmentTest, ServicesSolveBlocksOfPhotos) {
     EXPECT_EQ(parseJson(readFile(path("seen.bai")))["options"]["verbose"], "false");
     const Table points = tableBehind(solutionPoints_.get());
     EXPECT_GT(points.count({.where = "ImageID = 0 AND Status = 1 AND Residual = 0.5"}), 10);
+}
+
+// Writes a file once an operation has come half of its way.
+class HalfWay final : public Object<HalfWay, IRasterStatusEvent> {
+public:
+    explicit HalfWay(std::string file) : file_(std::move(file)) {}
+    HRESULT Start(int32_t, int32_t maximum) override { return most_ = maximum, S_OK; }
+    HRESULT Step(int32_t position) override {
+        if (2 * position == most_) replaceFile(file_, "");
+        return S_OK;
+    }
+    HRESULT Stop() override { return S_OK; }
+
+private:
+    const std::string file_;
+    int32_t most_ = 0;
+};
+
+TEST_F(AdjustmentTest, ShowsHowFarTheEngineIs) {
+    const Ref<IRasterStatusEvent> half = make<HalfWay>(path("half"));
+    const auto status = create<IConnectionPointContainer>(classes::RasterStatus);
+    Ref<IConnectionPoint> events;
+    uint32_t cookie = 0;
+    check(status->FindConnectionPoint(IRasterStatusEvent::iid, events.out()));
+    check(events->Advise(half.get(), &cookie));
+    engine("printf %50s > \"${2%.bao}.percent\"; for i in $(seq 500); do [ -e " + path("half") +
+           " ] && echo done > \"$2\" && exit; sleep 0.01; done");
+    replaceFile(path("a.bai"), "text");
+    EXPECT_EQ(engines_->Execute(Bstr("Frame"), Bstr(path("a.bai")), Bstr(path("a.bao")), nullptr, nullptr), S_OK);
+    check(events->Unadvise(cookie));
 }
 
 TEST_F(AdjustmentTest, PacksWhatEnginesReadAndWrite) {
