@@ -27,7 +27,8 @@ public:
 
     // Indices of points: three for each triangle, counterclockwise.
     std::span<const int32_t> corners() const { return net_.corners; }
-    int32_t triangleAt(Coord place) const;  // -1 outside the triangulation
+    std::span<const int32_t> twins() const { return net_.twins; }  // of each side, as in TriangleNet
+    int32_t triangleAt(Coord place) const;                         // -1 outside the triangulation
 
 private:
     void indexTriangles();

@@ -49,7 +49,7 @@ struct SurfaceToMake {
     double maximumResidual;     // of adjusted points; 0: any
     IEnvelope* extent;          // null: that of the points
     IUnknown* fill;             // a surface for areas between and around the points
-    bool isTerrain;             // uses only points on the ground
+    bool isTerrain;             // without what stands on the ground
     std::string interpolation;  // "NATURAL_NEIGHBOR", or "IDW" for adjusted points; any other text: triangles
     int32_t filter = noFilter;  // a ConvolutionKernel that is applied in the end
     IUnknown* mask = nullptr;

@@ -28,6 +28,7 @@
 #include "registration/base/point_surface.h"
 #include "registration/base/point_table.h"
 #include "registration/surfaces/agreeing_points.h"
+#include "registration/surfaces/bare_ground.h"
 #include "registration/surfaces/cell_means.h"
 #include "registration/surfaces/drawn_surface.h"
 #include "registration/surfaces/las_file.h"
@@ -36,6 +37,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <tuple>
 #include <unordered_map>
 #include <vector>
 
@@ -107,6 +109,27 @@ double unitOfHeights(IUnknown* points, const SpatialReference& map) {
     return heightUnitOf(CatalogImages(mosaic.get()));
 }
 
+// Gives each point the height of the ground below it. Of several points in one place, only the lowest is left.
+void lowerToGround(Cloud& cloud) {
+    if (cloud.points.points.empty()) return;
+    std::vector<WKSPointZ> points;
+    for (size_t i = 0; i < cloud.points.points.size(); ++i)
+        points.push_back({cloud.points.points[i].x, cloud.points.points[i].y, cloud.points.z[i]});
+    std::ranges::sort(points, {}, [](const WKSPointZ& p) { return std::tuple(p.x, p.y, p.z); });
+    const auto others = std::ranges::unique(points, {}, [](const WKSPointZ& p) { return std::pair(p.x, p.y); });
+    points.erase(others.begin(), others.end());
+
+    const Coord middle = cloud.extent.centre(), unit = groundUnits(cloud.map, middle);
+    const double metres = cloud.map.isProjected() ? cloud.map.unitFactor() : 1;
+    cloud.points.points.clear();
+    for (WKSPointZ& p : points) {
+        cloud.points.points.push_back({p.x, p.y});
+        p = {(p.x - middle.x) * unit.x * metres, (p.y - middle.y) * unit.y * metres, p.z * cloud.unit};
+    }
+    cloud.points.z = groundBelow(points);
+    for (double& height : cloud.points.z) height /= cloud.unit;
+}
+
 Cloud adjustedPoints(const SurfaceToMake& surfaceToMake) {
     const Records<GroundPlace> rows(surfaceToMake.points);
     Query query;
@@ -134,6 +157,7 @@ Cloud adjustedPoints(const SurfaceToMake& surfaceToMake) {
     }
     for (const SeenPoint& point : agreeingPoints(std::move(points)))
         cloud.add({point.place.x, point.place.y, point.place.z * scale});
+    if (surfaceToMake.isTerrain) lowerToGround(cloud);
     if (surfaceToMake.extent) cloud.extent = boxIn(surfaceToMake.extent, newReference(cloud.map).get());
     return cloud;
 }

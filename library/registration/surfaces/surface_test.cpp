@@ -333,6 +333,32 @@ TEST_F(SurfaceTest, PointsOfTwoPhotosLieLikeSomeAroundThem) {
         }
 }
 
+// Houses stand on both sides of a ridge that is as steep as ground can be. Beyond them begins a terrace.
+TEST_F(SurfaceTest, TheGroundLiesBelowHousesAndKeepsRidgesAndTerraces) {
+    const auto groundAt = [](double x, double y) {
+        const double east = x - 500000, north = y - 5000000, ridge = 0.84 * std::max(6 - std::fabs(east - 50), 0.0);
+        return 100 + 0.2 * north + ridge + (east > 80 ? 2 : 0);
+    };
+    const auto isHouse = [](double x, double y, double margin) {
+        const double east = x - 500000, north = y - 5000000;
+        return std::min(std::fabs(east - 20), std::fabs(east - 66)) < 4 + margin &&
+               std::fabs(std::remainder(north, 25)) < 5 + margin;
+    };
+    std::vector<WKSPointZ> points = pointsOn(planeAt, 5000);
+    for (WKSPointZ& p : points) p.z = groundAt(p.x, p.y) + (isHouse(p.x, p.y, 0) ? 5 : 0);
+    const Ref<ITable> table = tableOf(points);
+    SurfaceToMake terms = wanted("ground.tif", table.get());
+    terms.interpolation = "";
+    terms.isTerrain = true;
+    const Read ground = read(interpolateSurface(job, terms));
+    for (int32_t y = 3; y < 47; ++y)
+        for (int32_t x = 3; x < 97; ++x) {
+            const Coord place = ground.grid.centreOf(x, y);
+            if (std::fabs(place.x - 500080) < 3) continue;  // the terrace's edge lies somewhere between the points
+            ASSERT_NEAR(ground.at(x, y), groundAt(place.x, place.y), 0.8) << x << " " << y;
+        }
+}
+
 // Hills beside a plain are as rough as their surroundings, and stay.
 TEST(AgreeingPoints, StayInHillsBesideAPlain) {
     std::vector<SeenPoint> points;

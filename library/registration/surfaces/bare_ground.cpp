@@ -1,0 +1,214 @@
+#include "registration/surfaces/bare_ground.h"
+
+#include "platform/core/in_order.h"
+#include "platform/core/median.h"
+#include "platform/core/usable_cores.h"
+#include "platform/geometry/triangulation.h"
+#include "registration/base/point_cloud.h"
+
+#include <Eigen/SparseCholesky>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numeric>
+
+namespace vexa {
+namespace {
+
+using Values = Eigen::VectorXd;  // one for each point
+
+// A surface of triangles between the points, which resists being bent at their edges.
+class Sheet {
+public:
+    explicit Sheet(std::span<const Coord> places) : places_(places), triangles_(places) {
+        areas_.setZero(std::ssize(places));
+        const std::span<const int32_t> corners = triangles_.corners(), twins = triangles_.twins();
+        std::vector<Eigen::Triplet<double>> entries;
+        for (int32_t i = 0; i < std::ssize(places); ++i) entries.emplace_back(i, i, 0);
+        for (int32_t side = 0; side < std::ssize(corners); ++side) {
+            const int32_t first = side - side % 3;
+            areas_[corners[side]] +=
+                cross(wayFrom(corners[first], corners[first + 1]), wayFrom(corners[first], corners[first + 2])) / 6;
+            if (twins[side] > side) addEdge(side, entries);
+        }
+        resistance_.resize(std::ssize(places), std::ssize(places));
+        resistance_.setFromTriplets(entries.begin(), entries.end());
+        solver_.analyzePattern(resistance_);
+    }
+
+    const Values& areas() const { return areas_; }  // the triangles' areas, divided among their corners
+
+    // Returns the surface for which this sum is least: the weighted squares of its distances from the given heights,
+    // and `stiffness` times the squares of the changes of slope at all edges, multiplied by the edges' lengths.
+    Values fit(const Values& heights, const Values& weights, double stiffness) {
+        checkWanted();
+        Eigen::SparseMatrix<double> matrix = stiffness * resistance_;
+        matrix.diagonal() += weights;
+        solver_.factorize(matrix);
+        if (solver_.info() != Eigen::Success) fail(E_FAIL, "The points don't settle where the ground is.");
+        return solver_.solve(weights.cwiseProduct(heights));
+    }
+
+    // How many times longer a way up or down the surface is than on the map, at each point.
+    Values stretch(const Values& surface) const {
+        const std::span<const int32_t> corners = triangles_.corners();
+        Values x = Values::Zero(surface.size()), y = x;
+        for (size_t side = 0; side < corners.size(); side += 3) {
+            const int32_t a = corners[side], b = corners[side + 1], c = corners[side + 2];
+            const Coord toB = wayFrom(a, b), toC = wayFrom(a, c);
+            const double riseToB = surface[b] - surface[a], riseToC = surface[c] - surface[a];
+            for (const int32_t corner : {a, b, c}) {  // the slope times the area, as large triangles count more
+                x[corner] += (riseToB * toC.y - riseToC * toB.y) / 6;
+                y[corner] += (riseToC * toB.x - riseToB * toC.x) / 6;
+            }
+        }
+        const auto squares = areas_.array().square().max(1e-12);
+        return (1 + (x.array().square() + y.array().square()) / squares).sqrt();
+    }
+
+private:
+    static double cross(Coord a, Coord b) { return a.x * b.y - a.y * b.x; }
+    Coord wayFrom(int32_t a, int32_t b) const {
+        const Coord &from = places_[static_cast<size_t>(a)], &to = places_[static_cast<size_t>(b)];
+        return {to.x - from.x, to.y - from.y};
+    }
+
+    void addEdge(int32_t side, std::vector<Eigen::Triplet<double>>& entries) const {
+        const std::span<const int32_t> corners = triangles_.corners();
+        const std::array points{corners[side], corners[TriangleNet::nextSide(side)],
+                                corners[TriangleNet::previousSide(side)],
+                                corners[TriangleNet::previousSide(triangles_.twins()[side])]};
+        const Coord edge = wayFrom(points[0], points[1]);
+        const double length = std::hypot(edge.x, edge.y);
+        std::array<double, 4> shares{};  // of each point's height in the change of slope
+        for (const size_t opposite : {2, 3}) {
+            const Coord way = wayFrom(points[0], points[opposite]);
+            const double along = (way.x * edge.x + way.y * edge.y) / (length * length),
+                         across = std::max(std::fabs(cross(way, edge)) / length, length / 1000);
+            shares[0] -= (1 - along) / across;
+            shares[1] -= along / across;
+            shares[opposite] = 1 / across;
+        }
+        for (size_t i = 0; i < 4; ++i)
+            for (size_t k = 0; k < 4; ++k) entries.emplace_back(points[i], points[k], length * shares[i] * shares[k]);
+    }
+
+    const std::span<const Coord> places_;
+    const Triangulation triangles_;
+    Values areas_;
+    Eigen::SparseMatrix<double> resistance_;
+    Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>> solver_;
+};
+
+// The usual distance between neighbours around each point.
+Values distancesAround(const std::vector<PointsAround>& neighbours, const Values& areas) {
+    Values distances(areas.size());
+    for (Eigen::Index i = 0; i < areas.size(); ++i) {
+        std::vector<double> near{areas[i]};
+        for (const uint32_t k : neighbours[static_cast<size_t>(i)]) near.push_back(areas[k]);
+        distances[i] = std::sqrt(upperMedian(near));
+    }
+    return distances;
+}
+
+Values groundOf(std::span<const WKSPointZ> points) {
+    std::vector<Coord> places;
+    Values heights(std::ssize(points));
+    for (const WKSPointZ& p : points) {
+        heights[std::ssize(places)] = p.z;
+        places.push_back({p.x, p.y});
+    }
+    if (points.size() <= std::tuple_size_v<PointsAround>) return heights;
+    Sheet sheet(places);
+    const std::vector<PointsAround> neighbours = pointsAroundEach(points);
+    const Values distances = distancesAround(neighbours, sheet.areas());
+    const Values exactness = (0.02 * distances).cwiseMax(0.001);
+    constexpr double stiff = 100, supple = 3, ignored = 1e-6;
+    Values weights = Values::Ones(heights.size()), ground;
+
+    // Distances count, not their squares, so that a roof doesn't lift the surface. What lies above it counts less.
+    const auto doubtfulWeight = [&](Eigen::Index i) {
+        const double above = heights[i] - ground[i];
+        return (above > 0 ? 0.2 : 1.8) / std::max(std::fabs(above), exactness[i]);
+    };
+    for (int round = 0; round < 12; ++round) {
+        ground = sheet.fit(heights, weights, stiff);
+        for (Eigen::Index i = 0; i < heights.size(); ++i) weights[i] = doubtfulWeight(i);
+    }
+
+    std::vector<char> isNear(points.size());
+    const auto findNear = [&] {
+        const Values reach = distances.cwiseProduct(sheet.stretch(ground));
+        for (Eigen::Index i = 0; i < heights.size(); ++i)
+            isNear[static_cast<size_t>(i)] = heights[i] - ground[i] < reach[i];
+    };
+    for (int round = 0; round < 30; ++round) {
+        const std::vector<char> before = isNear;
+        findNear();
+        if (isNear == before) break;
+        for (Eigen::Index i = 0; i < heights.size(); ++i)
+            weights[i] = (isNear[static_cast<size_t>(i)] ? 1 : ignored) / exactness[i];
+        ground = sheet.fit(heights, weights, supple);
+    }
+
+    // Beside what stands out, other points may lie half way up its sides.
+    for (int round = 0; round < 10; ++round) {
+        findNear();
+        for (size_t i = 0; i < points.size(); ++i) {
+            const auto row = static_cast<Eigen::Index>(i);
+            const bool isSure = std::ranges::all_of(neighbours[i], [&](uint32_t k) { return isNear[k]; });
+            weights[row] = !isNear[i] ? ignored : isSure ? 1 / exactness[row] : doubtfulWeight(row);
+        }
+        ground = sheet.fit(heights, weights, supple);
+    }
+    return ground;
+}
+
+// Divides many points into parts that are small enough to be solved at once.
+void divide(std::span<const WKSPointZ> points, std::span<uint32_t> chosen, std::vector<std::span<uint32_t>>& parts) {
+    constexpr size_t most = 20'000;
+    if (chosen.size() <= most) return parts.push_back(chosen);
+    Box2 box;
+    for (const uint32_t i : chosen) box.add(Coord{points[i].x, points[i].y});
+    const bool isWide = box.width() > box.height();
+    const size_t middle = chosen.size() / 2;
+    std::ranges::nth_element(chosen, chosen.begin() + static_cast<ptrdiff_t>(middle), {},
+                             [&](uint32_t i) { return isWide ? points[i].x : points[i].y; });
+    divide(points, chosen.first(middle), parts);
+    divide(points, chosen.subspan(middle), parts);
+}
+
+}  // namespace
+
+std::vector<double> groundBelow(std::span<const WKSPointZ> points) {
+    std::vector<uint32_t> order(points.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::vector<std::span<uint32_t>> parts;
+    divide(points, order, parts);
+    std::vector<size_t> partOf(points.size());
+    for (size_t part = 0; part < parts.size(); ++part)
+        for (const uint32_t i : parts[part]) partOf[i] = part;
+
+    std::vector<double> ground(points.size());
+    const auto solve = [&](size_t part) {
+        std::vector<WKSPointZ> chosen;
+        Box2 box;
+        for (const uint32_t i : parts[part]) {
+            chosen.push_back(points[i]);
+            box.add(Coord{points[i].x, points[i].y});
+        }
+        // Points beyond the edge shape the ground there, so that parts meet.
+        const double margin = 20 * std::sqrt(box.width() * box.height() / static_cast<double>(chosen.size()));
+        box = box.grown(margin, margin);
+        for (size_t i = 0; i < points.size(); ++i)
+            if (partOf[i] != part && box.contains({points[i].x, points[i].y})) chosen.push_back(points[i]);
+        return groundOf(chosen);
+    };
+    inOrder(parts.size(), usableCores(), solve, [&](size_t part, const Values& found) {
+        for (size_t i = 0; i < parts[part].size(); ++i) ground[parts[part][i]] = found[static_cast<Eigen::Index>(i)];
+    });
+    return ground;
+}
+
+}  // namespace vexa
