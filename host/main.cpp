@@ -272,7 +272,9 @@ The programs are found beside the library, or on PATH.
        "heights are in the unit of its vertical reference, or else of its map. It is raised or lowered as a whole by "
        "the mean difference from the surface: by the mean height of trees and houses, too, unless ground=yes leaves "
        "them out"},
-      {"ground=", "yes", "use only laser points that are classified as ground"}}},
+      {"ground=", "yes|no",
+       "leave out what stands on the ground: yes (default for tie points) or no (default for laser points, of which "
+       "yes uses those that are classified as ground)"}}},
     {"tiepoints", "CATALOG.qmd", "find tie points: places that several images of a mosaic dataset show",
      &host::findTiePoints, host::tiePointOptions(), "include/vexa/image_registration.h describes the others.\n"},
     {"unregister", "", "undo `vexa register`", &host::unregisterLibrary},

@@ -63,12 +63,15 @@ void makeSurface(const Arguments& arguments) {
     const auto method = methods.find(arguments.text("method", "triangles"));
     if (method == methods.end())
         throw Usage("there is no method \"" + arguments.text("method") + "\"; known are triangles, natural, distances");
-    const std::string otherHeights = arguments.text("fill"), ground = lowerCase(arguments.text("ground", "no"));
+    // A map of photos needs the ground: over a surface that climbs each roof, straight edges become waves.
+    const bool isOfImages = endsInExtension(source, ".qmd");
+    const std::string otherHeights = arguments.text("fill"),
+                      ground = lowerCase(arguments.text("ground", isOfImages ? "yes" : "no"));
     if (ground != "yes" && ground != "no") throw Usage("ground=" + ground + " is neither yes nor no");
     const double cell = cellSizeIn(arguments);
 
     Ref<IUnknown> points;
-    if (endsInExtension(source, ".qmd")) {
+    if (isOfImages) {
         points = RegistrationTables(source).findInForce(RegistrationTables::solutionPoints);
         if (!points) throw std::runtime_error("there are no adjusted points yet: `vexa adjust` makes them");
         if (adjustmentOf(source) == "POLYORD0")
