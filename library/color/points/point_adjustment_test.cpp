@@ -276,30 +276,28 @@ TEST(PointAdjustment, EvenGroundTellsNoContrast) {
 // Only what grows steadily over the map is common to all images: neither a step between two days nor chance, and nothing
 // beside images that are corrected already.
 TEST(SteadyDrift, IsNeitherStepNorChance) {
-    constexpr size_t images = 12;
     const struct {
+        size_t images;
         double growth, step, chance;
         bool hasFixed;
         double least, most;  // of the last value, as a multiple of what it was
-    } cases[]{{0.1, 0, 0, false, 0, 0.01},
-              {0.1, 0, 0.1, false, -0.2, 0.2},
-              {0, 0.1, 0, false, 0.8, 1},
-              {0, 0, 0.1, false, 1, 1},
-              {0.1, 0, 0, true, 1, 1}};
+    } cases[]{{12, 0.1, 0, 0, false, 0, 0.01}, {12, 0.1, 0, 0.1, false, -0.2, 0.2}, {12, 0, 0.1, 0, false, 0.8, 1},
+              {12, 0, 0, 0.1, false, 1, 1},    {12, 0.1, 0, 0, true, 1, 1},         {5, 0.1, 0, 0, false, 0, 0.01},
+              {6, 0, 0.1, 0, false, 1, 1}};
     for (const auto& one : cases) {
         SCOPED_TRACE(&one - cases);
         std::vector<double> values;
         std::vector<Eigen::Vector2d> middles;
-        for (size_t image = 0; image < images; ++image) {
-            const double place = static_cast<double>(image) - (images - 1) / 2.0;
+        for (size_t image = 0; image < one.images; ++image) {
+            const double place = static_cast<double>(image) - static_cast<double>(one.images - 1) / 2;
             middles.emplace_back(0.7 * place, -0.2 * place);
             values.push_back(one.growth * place + (place > 0 ? one.step : -one.step) +
                              one.chance * (static_cast<double>(image * 5 % 7) - 3) / 3);
         }
-        std::vector<bool> isFixed(images);
+        std::vector<bool> isFixed(one.images);
         isFixed[0] = one.hasFixed;
         const double last = values.back();
-        removeDrift(values, middles, std::vector<int32_t>(images), isFixed);
+        removeDrift(values, middles, std::vector<int32_t>(one.images), isFixed);
         EXPECT_GE(values.back() / last, one.least - 1e-9);
         EXPECT_LE(values.back() / last, one.most + 1e-9);
     }

@@ -12,7 +12,7 @@ void removeDrift(std::vector<double>& values, const std::vector<Eigen::Vector2d>
     for (size_t image = 0; image < values.size(); ++image) members[static_cast<size_t>(groups[image])].push_back(image);
     for (const std::vector<size_t>& images : members) {
         const auto count = static_cast<Eigen::Index>(images.size());
-        constexpr Eigen::Index leastImages = 6;  // any few values lie near a plane
+        constexpr Eigen::Index leastImages = 5;
         if (count < leastImages || std::ranges::any_of(images, [&](size_t image) { return isFixed[image]; })) continue;
         Eigen::MatrixXd places(count, 2);
         Eigen::VectorXd own(count);
@@ -25,8 +25,10 @@ void removeDrift(std::vector<double>& values, const std::vector<Eigen::Vector2d>
         own.array() -= own.mean();
         const Eigen::VectorXd steady = places * places.completeOrthogonalDecomposition().solve(own);
         // Where half of a map differs from the other half, as photos of two days do, a plane leaves a quarter of the variance.
-        // Where it leaves more than half of that, less and less is taken for steady growth.
-        const double rest = (own - steady).squaredNorm() / std::max(own.squaredNorm(), 1e-12);
+        // Where it leaves more than half of that, less and less is taken for steady growth. The variance allows for
+        // the plane's three numbers, because any few values lie near some plane.
+        const double rest = (own - steady).squaredNorm() / static_cast<double>(count - 3) /
+                            std::max(own.squaredNorm() / static_cast<double>(count - 1), 1e-12);
         const double share = std::clamp(2 - 8 * rest, 0.0, 1.0);
         for (Eigen::Index row = 0; row < count; ++row) values[images[static_cast<size_t>(row)]] -= share * steady[row];
     }
