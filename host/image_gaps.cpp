@@ -57,12 +57,17 @@ bool transformToMap(const std::string& image, std::vector<WKSPoint>& places) {
     return true;
 }
 
+// Images are measured once they have moved, which an interrupt doesn't revert.
+void stopIfInterrupted() {
+    if (isInterrupted) throw std::runtime_error("interrupted when the images were in their new places already");
+}
+
 }  // namespace
 
 double hiddenPartOf(const std::string& catalog) {
     double placeCount = 0, hiddenCount = 0;
     for (const std::string& item : itemsOf(catalog)) {
-        if (isInterrupted) throw std::runtime_error("The operation was cancelled.");
+        stopIfInterrupted();
         const auto image = openRaster(item);
         const Ref<IGeodataXform> transform = transformOf(image);
         if (!transform) continue;
@@ -126,7 +131,7 @@ std::optional<ImageGaps> gapsBetweenImages(const RegistrationTables& tables, con
     std::vector<double> reaches;
     std::map<int64_t, Measurement> images = measurementsIn(table.get());
     for (const std::string& item : itemsOf(catalog)) {
-        if (isInterrupted) throw std::runtime_error("The operation was cancelled.");
+        stopIfInterrupted();
         const int64_t id = std::stoll(item.substr(item.rfind('=') + 1));
         const auto entry = images.find(id);
         if (entry == images.end() || !transformToMap(item, entry->second.places)) continue;
