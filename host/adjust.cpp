@@ -317,10 +317,10 @@ void computeAndApply(ImageMover& images, const RegistrationTables& tables, ITabl
         solutionPoints(tables.open(RegistrationTables::solutionPoints)),
         pairs(tables.open(RegistrationTables::pairQuality));
     const bool isOfPhotos = type == "Frame";
+    const AdjustmentBar bar;
     // Satellites often look from one side only. Then the height of the ground comes from the DEM, since the images
     // don't determine it.
     if (surface && type == "RPC") {
-        const Bar bar;
         images.apply(byTransform, nullptr);
         if (!arePlacedOverDem(catalog)) throw std::runtime_error(liesElsewhere);
         images.level = levelBelowScenes(catalog, points);
@@ -329,7 +329,6 @@ void computeAndApply(ImageMover& images, const RegistrationTables& tables, ITabl
     // The calibration of a lens is seldom as good as the tie points, so it is refined. Parameters that the points don't
     // determine aren't changed.
     const Bstr options(isOfPhotos ? "CalibrateF=1;CalibratePP=1;CalibrateK=1" : "TurnMaps=1");
-    const AdjustmentBar bar;
     check(images.registration->ComputeBlockAdjustment(tables.catalog().get(), where(imagesInUse).get(), points, nullptr,
                                                       tables.find(RegistrationTables::orientation).get(), Bstr(type),
                                                       options, solution.table(), solutionPoints.table(), pairs.table(),
