@@ -6,7 +6,7 @@
 #include "platform/raster_core/mask_bytes.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_mask.h"
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
 #include "platform/raster_store/gdal_gaps/picture_tiles.h"
@@ -476,6 +476,17 @@ void putMask(GDALRasterBand& maskBand, const CellWindow& part, const BitMask& va
     if (!writeFinishedBlocks(maskBands, part)) errors.raise("can't be written", STG_E_WRITEFAULT);
 }
 
+// How many rows of a part are written at once, up to the end of a block. While changed blocks are held, GDAL looks through
+// all of its cache for each further one that has no room, which takes minutes for hundreds of bands.
+int32_t rowsToHold(GDALRasterBand& band, int32_t row, int32_t columns, size_t bands) {
+    int width = 0, height = 0;
+    band.GetBlockSize(&width, &height);
+    const int64_t rowBytes = int64_t{std::max(std::min(width, band.GetXSize()), columns)} *
+                             GDALGetDataTypeSizeBytes(band.GetRasterDataType()) * static_cast<int64_t>(bands),
+                  blocks = std::max<int64_t>(GDALGetCacheMax64() / 16 / (rowBytes * height), 1);
+    return static_cast<int32_t>(std::min<int64_t>((row / height + blocks) * height, band.GetYSize()) - row);
+}
+
 // Writes blocks that are complete after this part, so that they don't stay in the cache.
 void writeCompleteBlocks(GDALDataset& dataset, std::vector<GDALRasterBand*> bands, const CellWindow& part,
                          const GdalErrors& errors) {
@@ -505,13 +516,25 @@ void writeMask(GDALDataset& dataset, int32_t column, int32_t row, std::span<cons
 bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes,
                  const GdalErrors& errors, std::span<const std::optional<double>> noDataOfBands,
                  std::optional<double> inHoles) {
+    if (planes.empty()) return false;
+    const int32_t width = planes[0].width, height = planes[0].height,
+                  most = rowsToHold(*dataset.GetRasterBand(firstBand), row, width, planes.size());
+    if (most < height) {
+        bool madeMask = false;
+        for (int32_t y = 0, rows = 0; y < height; y += rows) {
+            rows = std::min(rowsToHold(*dataset.GetRasterBand(firstBand), row + y, width, planes.size()), height - y);
+            const OwnedPlanes some(width, rows, planes);
+            for (size_t i = 0; i < planes.size(); ++i) copyPart(planes[i], 0, y, some[i], 0, 0, width, rows);
+            madeMask |= writePlanes(dataset, firstBand, column, row + y, some, errors, noDataOfBands, inHoles);
+        }
+        return madeMask;
+    }
     const auto put = [&](GDALRasterBand& to, const Plane& size, void* data, GDALDataType type) {
         if (to.RasterIO(GF_Write, column, row, size.width, size.height, data, size.width, size.height, type, 0, 0,
                         nullptr) != CE_None)
             errors.raise("can't be written", STG_E_WRITEFAULT);
     };
     const bool validByWriting = hasMaskForEachBand(dataset.GetDriverName());
-    if (planes.empty()) return false;
     // GDAL reads the header again when it is first asked for a mask. That must happen before pixels are written:
     // another thread might write some of them at the same time to make room in the cache, and would find tiles without
     // a size.

@@ -35,9 +35,13 @@ HeldBlocks::HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow&
     const bool isAwaited = file && file->GetDriver();
     if (isAwaited) awaitOthers(*file);
     const int64_t used = GDALGetCacheUsed64(), most = GDALGetCacheMax64();
+    // Large parts would fill the cache with changed blocks. GDAL then looks through all of them for each further one.
+    const int64_t partBytes = part.columns * part.rows * static_cast<int64_t>(bands.size()) *
+                              GDALGetDataTypeSizeBytes(bands[0]->GetRasterDataType());
+    const bool isLarge = partBytes > most / 32 && used > most / 2;
     for (GDALRasterBand* band : bands)
         // The cache only exceeds its limit when nearly all of its blocks are changed ones that were held before.
-        if (used > most || (!isAwaited && used > most / 4 && !holdsAllBlocks(*band, part)))
+        if (used > most || isLarge || (!isAwaited && used > most / 4 && !holdsAllBlocks(*band, part)))
             writeWaitingBlocks(*band, errors);
 }
 

@@ -1,4 +1,4 @@
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
 #include "platform/raster_store/window_read.h"
 
@@ -65,6 +65,23 @@ TEST(HeldBlocks, StayWhileAPartIsWritten) {
     plane.plane().mask.setAll();
     writePlanes(file, 1, 0, 0, {&plane.plane(), 1}, errors);
     EXPECT_FALSE(file.hasMadeRoom);
+}
+
+// GDAL would look through all of a full cache for each further block.
+TEST(HeldBlocks, DoNotFillTheCache) {
+    setUpGdal();
+    const GIntBig room = GDALGetCacheMax64();
+    GDALSetCacheMax64(1 << 20);
+    {
+        const DatasetHandle file(
+            GetGDALDriverManager()->GetDriverByName("ENVI")->Create("/vsimem/a.dat", 3000, 512, 8, GDT_Byte, nullptr));
+        const GdalErrors errors("a.dat");
+        const OwnedPlanes planes(2048, 512, 8, PT_U8);
+        for (const Plane& plane : planes) plane.mask.setAll();
+        writePlanes(*file, 1, 0, 0, planes, errors);
+        EXPECT_LT(GDALGetCacheUsed64(), 2 << 20);
+    }
+    GDALSetCacheMax64(room);
 }
 
 // Other blocks aren't written: otherwise each brush stroke would write all earlier ones again.
