@@ -160,6 +160,9 @@ void registerDrivers() {
     if (areDriversReady) return;
     watchWrites();
     GDALAllRegister();
+    // GDAL destroys the lock of its block cache together with its drivers, and doesn't always make it anew. Without it,
+    // threads damage the cache and crash later. This call makes it.
+    GDALFlushCacheBlock();
     adjustNetcdf();
     adjustServerFormat<0>();
     adjustServerFormat<1>();

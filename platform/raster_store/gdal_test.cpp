@@ -8,7 +8,9 @@
 
 #include <filesystem>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
+#include <vector>
 
 namespace vexa {
 namespace {
@@ -54,6 +56,41 @@ TEST_F(OwnGdalOfHost, MayEndWhileFilesAreKeptOpen) {
     GDALDestroyDriverManager();
     source->metadata("", 0);
     EXPECT_EQ(RasterSource::open(name)->info()->driver, "CRF");
+}
+
+// Keeps no pixels, so that threads do nothing but use GDAL's block cache.
+class NoFile final : public GDALDataset {
+public:
+    NoFile() {
+        nRasterXSize = nRasterYSize = 1000;
+        eAccess = GA_Update;
+        SetBand(1, new Band);
+    }
+    ~NoFile() override { FlushCache(true); }
+
+private:
+    struct Band final : GDALRasterBand {
+        Band() { nBlockXSize = nBlockYSize = 10, eDataType = GDT_Byte, eAccess = GA_Update; }
+        CPLErr IReadBlock(int, int, void*) override { return CE_None; }
+        CPLErr IWriteBlock(int, int, void*) override { return CE_None; }
+    };
+};
+
+// Ending GDAL also destroys the lock of its block cache. Without a new one, this crashes.
+TEST_F(OwnGdalOfHost, MayEndBeforeThreadsShareItsCache) {
+    setUpGdal();
+    const GIntBig room = GDALGetCacheMax64();
+    GDALSetCacheMax64(1 << 18);
+    GDALDestroyDriverManager();
+    setUpGdal();
+    std::vector<std::jthread> threads(4);
+    for (std::jthread& thread : threads)
+        thread = std::jthread([] {
+            NoFile file;
+            for (int value = 0; value < 3; ++value) EXPECT_EQ(file.GetRasterBand(1)->Fill(value), CE_None);
+        });
+    threads.clear();
+    GDALSetCacheMax64(room);
 }
 
 TEST_F(OwnGdalOfHost, MayWriteNoCompanionsWhileOthersAreRead) {

@@ -41,6 +41,7 @@ public:
         eAccess = GA_Update;
         SetBand(1, new Band(*this));
     }
+    ~BusyFile() override { FlushCache(true); }
     bool hasMadeRoom = false;
 
 private:
