@@ -3,6 +3,7 @@
 #include "platform/core/file.h"
 #include "platform/tables/recoder.h"
 
+#include <cstring>
 #include <filesystem>
 #include <string_view>
 
@@ -55,6 +56,10 @@ std::string codePageNamed(const std::string& name) {
     return "";
 }
 
+bool isAscii(std::string_view text) {
+    return std::ranges::all_of(text, [](char c) { return static_cast<uint8_t>(c) < 0x80; });
+}
+
 // Whether letters outside of ASCII are in UTF-8. Fields may end within one.
 bool isMostlyUtf8(std::string_view text) {
     size_t letters = 0, others = 0;
@@ -69,20 +74,23 @@ bool isMostlyUtf8(std::string_view text) {
 
 }  // namespace
 
-std::string codePageOf(const std::string& path, std::string_view table) {
+CodePage codePageOf(const std::string& path, std::string_view table) {
     std::string name;
     if (readFileIfThere(cpgOf(path), name)) {
         name.erase(name.find_last_not_of(" \t\r\n") + 1);
-        if (const std::string page = codePageNamed(name); !page.empty()) return page;
+        if (const std::string page = codePageNamed(name); !page.empty()) return {page};
     }
-    if (table.size() < 32) return Recoder::utf8;  // there are no texts
+    if (table.size() < 32) return {};  // there are no texts
     for (const auto& [page, marks] : markedPages)
-        if (marks.find(table[29]) != std::string_view::npos) return page;
+        if (marks.find(table[29]) != std::string_view::npos) return {page};
     const size_t headSize =
         std::min<size_t>(static_cast<uint8_t>(table[8]) + 256u * static_cast<uint8_t>(table[9]), table.size());
     std::string names;  // of the columns; tables of numbers have no other texts
-    for (size_t at = 32; at + 32 <= headSize && table[at] != '\r'; at += 32) names += table.substr(at, 11);
-    return isMostlyUtf8(names) || isMostlyUtf8(table.substr(headSize)) ? Recoder::utf8 : "ISO-8859-1";
+    for (size_t at = 32; at + 32 <= headSize && table[at] != '\r'; at += 32)
+        names.append(table.data() + at, strnlen(table.data() + at, 11));
+    const std::string_view records = table.substr(headSize);
+    if (isAscii(names) && isAscii(records)) return {};
+    return {isMostlyUtf8(names) || isMostlyUtf8(records) ? Recoder::utf8 : "ISO-8859-1", true};
 }
 
 std::string cpgOf(const std::string& path) {

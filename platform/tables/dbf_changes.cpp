@@ -101,6 +101,10 @@ std::string readDbfBytes(const std::string& path) { return LockedFile(path, Lock
 void recodeDbf(const std::string& path) {
     const LockedFile file(path, LockedFile::write);
     const std::string bytes = file.bytes();
+    if (codePageOf(path, bytes).isGuess)
+        fail(E_INVALIDARG, "The new texts have letters that " + path +
+                               " may lack, as nothing tells its code page. Write that to " + cpgOf(path) +
+                               ", for example 1252, and try again.");
     replaceBehindLinks(path, rebuilt(bytes, DbfLayout::of(path, bytes), {}, true), true);
 }
 

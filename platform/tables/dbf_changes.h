@@ -15,7 +15,9 @@
 namespace vexa {
 
 std::string readDbfBytes(const std::string& path);  // waits while another process writes
-void recodeDbf(const std::string& path);            // converts the file to UTF-8; records keep their numbers
+// Converts the file to UTF-8; records keep their numbers. Refuses texts of an unknown code page: a wrong guess would
+// garble them for good.
+void recodeDbf(const std::string& path);
 
 // The layout of the column for a field, in new files and for new fields.
 DbfColumn dbfColumnFor(const Field& field, std::string name);

@@ -166,7 +166,8 @@ DbfLayout DbfLayout::of(const std::string& path, std::string_view head) {
     DbfLayout layout{.headSize = numberAt(head, 8, 2), .width = numberAt(head, 10, 2), .count = numberAt(head, 4, 4)};
     if (layout.headSize < 33 || layout.headSize > head.size() || layout.width < 1) failDamaged();
     // Whoever has only the beginning of the file has to find the same code page.
-    layout.codePage = codePageOf(path, head.substr(0, 65536));
+    layout.codePage = codePageOf(path, head.substr(0, 65536)).name;
+    if (layout.codePage.empty()) layout.codePage = "ISO-8859-1";
     const Recoder toUtf8(layout.codePage, Recoder::utf8);
     size_t start = 1;
     for (size_t at = 32; at + 32 <= layout.headSize && head[at] != '\r'; at += 32) {

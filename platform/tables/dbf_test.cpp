@@ -561,6 +561,26 @@ TEST_F(DbfChanges, ShapefilesAreInTheCodePageOfTheirTable) {
     const std::string name = "\u00C4";
     replaceFile(path, std::string(table).replace(32, name.size(), name));
     EXPECT_EQ(openShapefile(shapes).schema().fields[0].name, name) << "nothing else tells the code page";
+
+    replaceFile(path, table);
+    for (const char* text : {"M\u00FCll", "\u0394"}) {
+        Table opened = openShapefile(shapes);
+        put(opened, 1, 0, text);
+        EXPECT_EQ(openShapefile(shapes).get(1)->values[0], Value(text)) << "ASCII leaves room for all letters";
+    }
+
+    // Polish texts look like French ones, so the table can't be converted for a Greek letter.
+    const std::string polish = std::string(table).replace(table.rfind(place), place.size(), "\xA3\xF3\x64\x9F  ");
+    replaceFile(path, polish);
+    Table opened = openShapefile(shapes);
+    EXPECT_THROW(put(opened, 1, 0, "\u0394"), Failure);
+    EXPECT_TRUE(readFile(path) == polish);
+    replaceFile(folder + "/t.cpg", "1250");
+    put(opened, 2, 0, "y");
+    const Table back = openShapefile(shapes);
+    EXPECT_EQ(textOf(back.get(1)->values[0]), "\u0394") << "it was kept until the code page was known";
+    EXPECT_EQ(textOf(back.get(300)->values[0]).substr(0, 7), "\u0141\u00F3d\u017A");
+
     replaceFile(path, "");
     EXPECT_EQ(openShapefile(shapes).count(), 300) << "shapes can be read without their table";
 }

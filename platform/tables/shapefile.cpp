@@ -55,13 +55,15 @@ std::string knownCodePage(OGRLayer& layer) {
     return page ? page : "";
 }
 
-// Where GDAL knows no code page, it would take texts for UTF-8.
+// Where GDAL knows no code page, it takes texts for UTF-8.
 GDALDatasetUniquePtr open(const std::string& path, unsigned access) {
     GDALDatasetUniquePtr file = openByGdal(path, access);
     std::string table;
     if (!knownCodePage(*file->GetLayer(0)).empty() || !readFileIfThere(partOf(path, ".dbf"), table)) return file;
+    const std::string codePage = codePageOf(partOf(path, ".dbf"), table).name;
+    if (codePage.empty()) return file;
     file.reset();
-    return openByGdal(path, access, codePageOf(partOf(path, ".dbf"), table));
+    return openByGdal(path, access, codePage);
 }
 
 void close(GDALDatasetUniquePtr file, const std::string& path) {
