@@ -14,5 +14,5 @@ gdal_translate -q -a_srs EPSG:2263 ramp.tif feet.tif
 expect "a surface that tells no unit" 0 'the unit of its heights' "$vexa" run ZhaoDistance Source=feet.tif Cost=feet.tif Surface=feet.tif Distance=way.tif
 gdal_translate -q -of VRT -outsize 60000 60000 ramp.tif huge.vrt
 start=$SECONDS
-expect "a stopped operation" 1 'nothing was written' stopped .huge.tif-vexa.saving "$vexa" run Fill Surface=huge.vrt Fill=huge.tif
+expect "a stopped operation" 1 'nothing was written' stopped .x.tif-vexa.saving "$vexa" run Fill Surface=huge.vrt Fill=x.tif
 [ $((SECONDS - start)) -lt 60 ] || { echo "an operation took $((SECONDS - start)) s to stop"; wrong=1; }
