@@ -249,9 +249,9 @@ The programs are found beside the library, or on PATH.
      "project shapes that were drawn on photos of a mosaic dataset onto the map",
      &host::projectShapes,
      {{"", "DRAWN",
-       "a table with a polygon in the field IShape of each row: {\"rings\": [[[10, 10], [40, 10], [40, 40], [10, "
-       "10]]]}. "
-       "Its coordinates count pixels from the upper left corner of the photo that the field Name or ImageID tells"},
+       "a table with a polygon in the field IShape of each row: "
+       "{\"rings\": [[[10, 10], [40, 10], [40, 40], [10, 10]]]}. Its coordinates count pixels from the upper left "
+       "corner of the photo that the field Name or ImageID tells"},
       {"", "FEATURES", "an existing table of polygons, to which the shapes are added"},
       {"elevation=", "RASTER", "an elevation model of the ground"}}},
     {"stats", "NAME", "compute a raster's statistics and histograms, and store them with its file",
@@ -273,8 +273,8 @@ The programs are found beside the library, or on PATH.
        "the mean difference from the surface: by the mean height of trees and houses, too, unless ground=yes leaves "
        "them out"},
       {"ground=", "yes|no",
-       "leave out what stands on the ground: yes (default for tie points) or no (default for laser points, of which "
-       "yes uses those that are classified as ground)"}}},
+       "leave out trees, houses and all else that stands on the ground: yes (default for tie points) or no (default "
+       "for laser points). Of laser points, yes uses only those that are classified as ground"}}},
     {"tiepoints", "CATALOG.qmd", "find tie points: places that several images of a mosaic dataset show",
      &host::findTiePoints, host::tiePointOptions(), "include/vexa/image_registration.h describes the others.\n"},
     {"unregister", "", "undo `vexa register`", &host::unregisterLibrary},

@@ -364,8 +364,8 @@ void takeOver(Table table, const Table& storedTable, const AttributeTable& oldCo
     change.commit();
 }
 
-// Adds the fields that others have added to the stored table since this one was opened. Values that it doesn't have keep
-// their colour in the file, or are opaque.
+// Adds the fields that others have added to the stored table since this one was opened. Values that the stored table
+// lacks keep their colour in the file, or are opaque.
 void addFields(AttributeTable& table, const AttributeTable& stored, const Colors& colors) {
     std::map<int64_t, size_t> rows;
     for (const AttributeColumn& column : stored) {

@@ -231,8 +231,7 @@ private:
             return sameFile = known;
         }
         statistics_.reset();
-        // If the old path is only on a disconnected disk, the new file is a copy, which can't be told from a moved
-        // file.
+        // A copy of an image whose disk is disconnected now can't be told from a moved file, and takes over its row.
         known = movedImages_.popRowOf(image.mark, newRecord);
         if (known == 0) known = rows_.insert(image.row);
         else moveRow(image, known, newRecord);
@@ -242,7 +241,7 @@ private:
     void moveRow(NewImage& newImage, int64_t id, const ItemRecord& newRecord) {
         ItemRecord image = store_.item(id);
         std::vector<int> changedFields{static_cast<int>(raster_)};
-        // The correction of its colours still holds, though a copy may be younger.
+        // The correction of the image's colours still holds, though a copied file may be younger.
         if (const int corrected = rows_.schema().find("ItemTS"); corrected >= 0) {
             const Value before = rows_.get(id)->values[static_cast<size_t>(corrected)];
             if (!isNull(before) && !hasChangedSince(before, image.time / 1'000'000'000)) {
@@ -269,7 +268,7 @@ private:
         oldRecord.findGround(store_.path());
         if (!lostGroundOf(oldRecord.ground()).empty())
             return;  // without its elevation model the image can't be placed anew
-        // A link may lead elsewhere tomorrow.
+        // Of two paths to the same file, the one with fewer symbolic links stays: a link may lead elsewhere tomorrow.
         if (linksIn(newRecord.raster.path) > linksIn(oldRecord.raster.path)) {
             newRecord.moveTo(oldRecord.raster.path);
             newRecord.storeRelativePath(store_.path());
@@ -290,14 +289,16 @@ private:
         if (statistics_ && (hasMoved || !showsTheSame(oldRecord, newRecord))) statistics_.reset();
         rows_.update(row, changedFields);
     }
-    // The image's colours were corrected in another file. That is still so if the new one is older than the correction.
+    // Marks the correction of the image's colours as outdated: it was made for the former file. Times don't tell this
+    // when the new file is older than the correction.
     void outdateColors(Row& row, std::vector<int>& changedFields) const {
         const int corrected = rows_.schema().find("ItemTS");
         if (corrected < 0 || isNull(rows_.get(row.id)->values[static_cast<size_t>(corrected)])) return;
         row.values[static_cast<size_t>(corrected)] = 0.0;
         changedFields.push_back(corrected);
     }
-    // An adjustment measures the cells more exactly than the footprint tells. The coarsest cell follows new pyramids.
+    // Keeps the size of the cells, as an adjustment measures it more exactly than the footprint tells. The coarsest
+    // cell follows new pyramids.
     void keepCellSize(Row& row) const {
         const double known = numberOf(rows_.get(row.id)->values[lowestField_]);
         const double coarser = numberOf(row.values[highestField_]) / numberOf(row.values[lowestField_]);

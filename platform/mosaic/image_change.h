@@ -1,6 +1,6 @@
 // Compares an image of a catalog with its file after a change: where it lies now, whether it shows the same, and
 // whether a correction of its place still holds. Programs often write files again without a real change, so places are
-// compared with a tolerance: taking one for new would undo an adjustment of days.
+// compared with a tolerance: an image that seems to have moved loses an adjustment that may have taken days.
 #pragma once
 
 #include "platform/mosaic/image_footprint.h"
@@ -10,8 +10,8 @@
 
 namespace vexa {
 
-// Tells whether an image with a georeference of its own now has another one. One that was only cut or extended in its
-// grid keeps it.
+// Tells whether an image with a georeference of its own now has another one. An image that was only cut or extended in
+// its grid has kept its georeference.
 bool isPlacedAnew(const RasterInfo& oldImage, const RasterInfo& newImage);
 
 // Tells whether another place was written into a photo that only its camera puts into the map. Programs that edit
@@ -35,7 +35,7 @@ std::optional<Footprint> correctAsBefore(ItemRecord& newRecord, const ItemRecord
                                          const SpatialReference& catalog);
 
 // A function that puts the image where its file says. Rows with a function keep their properties when the image is
-// updated, so one is stored even without a correction.
+// updated, so a function is stored even without a correction.
 Variant functionWithoutCorrection(const ItemRecord& image);
 
 }  // namespace vexa

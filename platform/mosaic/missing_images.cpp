@@ -4,7 +4,6 @@
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/mosaic/item_source.h"
-#include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/path_tests.h"
 
 #include <algorithm>

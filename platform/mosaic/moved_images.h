@@ -1,5 +1,5 @@
 // Recognises images whose files were moved to another folder, or copied there before the old ones were deleted. Their
-// rows then move with them, and keep their corrections. An image that could be two of the missing ones is none of them.
+// rows then move with them, and keep their corrections. A new image that could be two missing ones is taken for none.
 #pragma once
 
 #include "platform/mosaic/item_record.h"

@@ -14,14 +14,14 @@ namespace vexa {
 
 class ScanTiles {
 public:
-    void add(const RasterInfo& image);  // ignores other images than tiles
-    // Tells whether an image is the first tile: a neighbour begins where it ends.
+    void add(const RasterInfo& image);  // ignores images that are no such tiles
+    // Tells whether an image is the first tile of a scan: another tile begins where this image ends.
     bool beginWith(const ItemRecord& image) const;
 
 private:
     std::set<std::pair<double, double>> corners_;
 };
 
-Ref<IGeodataXform> placeOfFirstTile();
+Ref<IGeodataXform> placeOfFirstTile();  // leads from the tile's pixels to the map of the other tiles
 
 }  // namespace vexa
