@@ -39,8 +39,6 @@ std::string whyFixed(const RasterInfo& info, GDALDataset& dataset) {
     if (info.driver == "GTiff") return whyTiffIsFixed(info, dataset);
     if (info.driver == "NITF" && !info.compression.empty()) return "its pixels are packed.";
     if (info.driver == "BMP" && sharesBytes(info.path)) return "several of its pixels share a byte.";
-    if (info.driver == "RST" && info.bands.size() > 1)  // GDAL writes the first band over the others
-        return "each of its rows holds several bands. Copy it to another format.";
     if (info.driver == "PCIDSK" && !info.bands[0].pyramids.empty() && !fileExists(info.path + ".ovr"))
         return "its pyramids can't be removed.";            // GDAL can't, and they would show the old pixels
     if (info.driver == "PCRaster" && info.type() <= PT_U8)  // GDAL writes past the end of each line

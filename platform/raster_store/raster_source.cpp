@@ -1,4 +1,5 @@
 #include "platform/raster_core/as_area.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/raster_source.h"
 
 #include "platform/core/coarse_time.h"
@@ -598,6 +599,14 @@ void RasterSource::write(int32_t firstBand, int32_t column, int32_t row, std::sp
             band.validity == BandInfo::Validity::all && !band.isAlpha && !planes[i].mask.allValid())
             fail(E_FAIL, path() + " can't keep which pixels hold no data.");
     const auto alone = this->exclusiveLock();
+    // In RST files, GDAL writes the rows of the first band over those of the others, so these are written again.
+    if (const size_t count = planes.size(); info->driver == "RST" && firstBand == 1 && count < info->bands.size()) {
+        const OwnedPlanes others(planes[0].width, planes[0].height, std::span(info->bands).subspan(count));
+        read(1 + static_cast<int32_t>(count), asArea({column, row, planes[0].width, planes[0].height}), others);
+        std::vector<Plane> all(planes.begin(), planes.end());
+        all.insert(all.end(), others.begin(), others.end());
+        return write(1, column, row, all);
+    }
     const std::lock_guard lock(state_->writerMutex);
     if (!state_->writer) state_->beginWriting();
     state_->revision = newRevision();

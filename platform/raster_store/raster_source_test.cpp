@@ -803,6 +803,30 @@ TEST_F(RasterSourceTest, ChangesCloudOptimisedFiles) {
     EXPECT_EQ(valueOf(found.plane(), 0, 0), 77);
 }
 
+// GDAL would write the first band of an RST file over the other two.
+TEST_F(RasterSourceTest, ChangesSomeBandsOfRowsThatHoldAll) {
+    const OwnedPlane written(8, 2, PT_U8);
+    fillPlane(written.plane(), 200);
+    written.plane().mask.setAll();
+    const std::vector<Plane> three(3, written.plane());
+    for (const auto& [first, count] : {std::pair(1, 1), {1, 2}, {2, 1}, {1, 3}}) {
+        makeFile(path("a.rst"), "RST", GDT_Byte, 3);
+        const auto source = RasterSource::open(path("a.rst"));
+        source->write(first, 5, 3, std::span(three).first(static_cast<size_t>(count)));
+        source->flush();
+        const OwnedPlanes found(width, height, source->info()->bands);
+        source->read(1, {0, 0, width, height}, found);
+        int wrong = 0;
+        for (int band = 1; band <= 3; ++band)
+            for (int i = 0; i < width * height; ++i) {
+                const int x = i % width, y = i / width;
+                const bool isNew = band >= first && band < first + count && x >= 5 && x < 13 && y >= 3 && y < 5;
+                wrong += valueOf(found[static_cast<size_t>(band - 1)], x, y) != (isNew ? 200 : valueAt(band, x, y));
+            }
+        EXPECT_EQ(wrong, 0) << count << " from band " << first;
+    }
+}
+
 TEST_F(RasterSourceTest, RefusesChangesThatWouldEndTheProcess) {
     constexpr size_t pixels = 62, rows = 8;
     std::string file("BM\x7e\0\0\0\0\0\0\0\x3e\0\0\0\x28\0\0\0\x08\0\0\0\x08\0\0\0\x01\0\x01\0", 30);
@@ -823,11 +847,9 @@ TEST_F(RasterSourceTest, RefusesChangesThatWouldEndTheProcess) {
         DatasetHandle(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
             path(name).c_str(), columns, rowCount, 1, GDT_Byte, const_cast<char**>(inOneStrip)));
     }
-    makeFile(path("a.rst"), "RST", GDT_Byte, 3);
     std::ofstream(path("a.grd")) << "DSAA\n8 2\n0 7\n0 1\n0 9\n1 2 3 4 5 6 7 8\n1 2 3 4 5 6 7 8\n";
     for (const auto& [name, why] : {std::pair("a.bmp", "share a byte"),
                                     {"a.map", "are bytes"},
-                                    {"a.rst", "several bands"},
                                     {"a.tif", "packed together"},
                                     {"a.grd", "written as a whole"}}) {
         const auto source = RasterSource::open(path(name));
