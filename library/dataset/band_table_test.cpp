@@ -317,6 +317,23 @@ TEST_F(BandTable, HasRoomForClassesWithMoreDigits) {
     EXPECT_EQ(openDbf(path("a.tif.vat.dbf")).idsOf({.where = "VALUE = 40000 AND COUNT = 16"}).size(), 1u);
 }
 
+// Text files are written as a whole.
+TEST_F(BandTable, StaysWhenCellsOfATextFileAreErased) {
+    replaceFile(path("a.asc"), "ncols 4\nnrows 2\nxllcorner 0\nyllcorner 0\ncellsize 10\n1 1 2 2\n1 1 2 2\n");
+    const Ref<IRasterBand> band = bandOf(open("a.asc"));
+    nameValues(tableOf(band), "class ");
+    const Ref<IPixelBlock> erased = newPixelBlock({1, 1, 1, PT_S32});
+    planeOf(erased.get(), 0).mask.clearAll();
+    const auto edits = band.query<IRasterTransaction2>();
+    check(edits->put_MaxOperations(1));
+    check(edits->BeginOperation());
+    check(band.query<IRawPixels>()->Write(newPnt(0, 0).get(), erased.get()));
+    check(edits->EndOperation());
+    check(edits->Commit());
+    EXPECT_EQ(column(tableOf(band), "Class"), (std::map<int64_t, std::string>{{1, "class 1"}, {2, "class 2"}}));
+    EXPECT_EQ(column(tableOf(band), "Count")[1], "3");
+}
+
 TEST_F(BandTable, IsBuiltAndReplacedByTheDataset) {
     const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_S16);
     const auto edit = dataset.query<IRasterDatasetEdit2>();

@@ -1,4 +1,5 @@
 #include "raster/pixel_change.h"
+#include "raster/value_table.h"
 
 #include <vexa/packings.h>
 
@@ -6,6 +7,7 @@
 #include "platform/core/scratch.h"
 #include "platform/raster_store/database_change.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/fixed_file.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/gdal.h"
@@ -13,6 +15,7 @@
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/turns.h"
+#include "platform/tables/objects.h"
 
 namespace vexa {
 namespace {
@@ -94,6 +97,13 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
             const auto newInfo = target->info();
             if (plan && (newInfo->type() != info->type() || newInfo->bands.size() != info->bands.size()))
                 fail(E_NOTIMPL, path + " can't keep which of its pixels hold no data.");
+            // Not every copy gets the attribute table, and none gets the one beside the raster.
+            for (int32_t band = 1; band <= static_cast<int32_t>(info->bands.size()); ++band)
+                if (const std::optional<Table> stored = storedValueTable(file, band)) {
+                    Table table = copyInMemory(newTable(*stored).get());
+                    dropCounts(table);
+                    writeValueTable(*target, band, table);
+                }
         }
         const bool hasOwn = !target->info()->bands[0].pyramids.empty();  // the format can't do without pyramids
         if (levels > 0 && !hasOwn) target->buildPyramids(pyramids, levels);
