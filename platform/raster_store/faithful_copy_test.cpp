@@ -675,12 +675,6 @@ TEST_F(FaithfulCopyTest, ReadsManyBandsOnce) {
         ->GetRasterBand(bands)
         ->Fill(7);
     const auto source = RasterSource::open(path("a.dat"));
-    const auto bytesRead = [] {
-        std::string word;
-        int64_t bytes = 0;
-        std::ifstream("/proc/self/io") >> word >> bytes;
-        return bytes;
-    };
     const GIntBig room = GDALGetCacheMax64();
     GDALSetCacheMax64(4 << 20);
     using Type = std::optional<rstPixelType>;

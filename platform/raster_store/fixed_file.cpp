@@ -19,7 +19,7 @@ std::string whyTiffIsFixed(const RasterInfo& info, GDALDataset& dataset) {
     if (!item(dataset, "SOURCE_COLOR_SPACE").empty() && info.compression != "YCbCr JPEG")
         return "its colours are converted to red, green and blue when they are read.";
     if (info.compression == "LZW" && hasOldLzw(dataset)) return "its way of packing isn't written any more.";
-    if (!info.compression.empty() && isInOneStrip(dataset)) return "all of its rows are packed together.";
+    if (info.isInOneStrip) return "all of its rows are packed together.";
     // GDAL would take the bits for those of other pixels, and report success after it has destroyed the raster.
     constexpr uint64_t bitOrder = 266, reversed = 2;
     if (info.compression.starts_with("CCITT") && numberOfTag(dataset, bitOrder) == reversed)

@@ -5,6 +5,7 @@
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/gdal_gaps/imagine_file.h"
+#include "platform/raster_store/gdal_gaps/tiff_file.h"
 #include "platform/raster_store/georeference/datum_shift.h"
 #include "platform/raster_store/georeference/file_place.h"
 #include "platform/raster_store/formats.h"
@@ -171,6 +172,7 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
     info.driver = dataset.GetDriverName();
     info.format = formatNameOf(info.driver);
     info.compression = compressionOf(dataset);
+    info.isInOneStrip = info.driver == "GTiff" && !info.compression.empty() && isInOneStrip(dataset);
     info.columns = dataset.GetRasterXSize();
     info.rows = dataset.GetRasterYSize();
     for (int i = 1; i <= dataset.GetRasterCount(); ++i)

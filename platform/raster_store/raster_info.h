@@ -68,6 +68,8 @@ struct RasterInfo {
     std::string format;       // see formats.h
     std::string driver;       // GDAL's name
     std::string compression;  // empty: none
+    // All rows of a TIFF file are compressed as one piece. To reach a row, all rows above it must be decompressed.
+    bool isInOneStrip = false;
     int32_t columns = 0, rows = 0;
     std::vector<BandInfo> bands;
 

@@ -464,7 +464,7 @@ bool isReadOnce(const RasterInfo& info, const StoredBlocks& blocks, const CellAr
         return 2 * count > std::min<double>(end, all) - first;
     };
     // To go back by one row, some row-based formats have to start again from the first one, so they need GDAL's cache.
-    const bool anyOrder = info.driver == "GTiff" || blocks.width < info.columns;
+    const bool anyOrder = (info.driver == "GTiff" && !info.isInOneStrip) || blocks.width < info.columns;
     // GDAL can read unpacked rows past its cache. That is faster for many small bands, too.
     const bool isInRows = info.driver == "GTiff" && info.compression.empty() && blocks.width >= info.columns;
     return anyOrder && plane.size() * (isInRows ? planes.size() : 1) >= 512 * 512 && area.columns == plane.width &&
@@ -472,13 +472,14 @@ bool isReadOnce(const RasterInfo& info, const StoredBlocks& blocks, const CellAr
            takesMost(area.row, area.rows, blocks.height, info.rows);
 }
 
-// True for formats that can only be decompressed from the first row on, if all of the raster fits into GDAL's cache.
+// True for files that can only be decompressed from the first row on, if all of the raster fits into GDAL's cache.
 // Threads then take turns, so that one of them decompresses for all.
 bool isDecompressedOnce(const RasterInfo& info) {
     constexpr std::string_view pictures[] = {"GIF", "PNG"};
     int64_t bytes = 0;
     for (const BandInfo& band : info.bands) bytes += int64_t{info.columns} * info.rows * bytesPerPixel(band.type);
-    return std::ranges::find(pictures, info.driver) != std::end(pictures) && bytes <= roomForBlocks();
+    return (info.isInOneStrip || std::ranges::find(pictures, info.driver) != std::end(pictures)) &&
+           bytes <= roomForBlocks();
 }
 
 // The size of tiles that threads share after one of them has decompressed the blocks: whole blocks, and not too few

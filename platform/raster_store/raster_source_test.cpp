@@ -204,6 +204,33 @@ TEST_F(RasterSourceTest, KeepsUnpackedBandsOnceOtherThreadsAreDone) {
     });
 }
 
+TEST_F(RasterSourceTest, ThreadsUnpackASingleStripOnce) {
+    constexpr int side = 2400, part = 600;
+    std::vector<uint8_t> pixels(side * side);
+    for (std::minstd_rand random; uint8_t & pixel : pixels) pixel = static_cast<uint8_t>(random());
+    const char* const options[] = {"COMPRESS=LZW", "BLOCKYSIZE=2400", nullptr};
+    setUpGdal();
+    ASSERT_EQ(DatasetHandle(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
+                                path("a.tif").c_str(), side, side, 1, GDT_Byte, const_cast<char**>(options)))
+                  ->GetRasterBand(1)
+                  ->RasterIO(GF_Write, 0, 0, side, side, pixels.data(), side, side, GDT_Byte, 0, 0, nullptr),
+              CE_None);
+    const auto source = RasterSource::open(path("a.tif"));
+    ASSERT_TRUE(source->info()->isInOneStrip);
+    const int64_t before = bytesRead();
+    std::vector<std::jthread> threads;
+    for (int column = 0; column < side; column += part)
+        threads.emplace_back([&, column] {
+            const OwnedPlane read(part, part, PT_U8);
+            for (int row = 0; row < side; row += part) {
+                source->read(1, {static_cast<double>(column), static_cast<double>(row), part, part}, read.plane());
+                EXPECT_EQ(valueOf(read.plane(), 7, 9), pixels[static_cast<size_t>((row + 9) * side + column + 7)]);
+            }
+        });
+    threads.clear();
+    EXPECT_LT(bytesRead() - before, 2 * static_cast<int64_t>(std::filesystem::file_size(path("a.tif"))));
+}
+
 // The raster says that its bands lie together, as the file below it does.
 TEST_F(RasterSourceTest, ReadsBandsOfSeveralTypesOfVirtualRasters) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 2);

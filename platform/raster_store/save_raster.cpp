@@ -133,9 +133,7 @@ int report(double fraction, const char*, void* progress) { return (*static_cast<
 // Reads the last pixel of each band, which raises an error if the file is truncated or a band's file is missing. GDAL's
 // own copying would accept whatever such formats return for missing pixels.
 void checkEnd(const RasterSource& source, const RasterInfo& info, const CellWindow& part) {
-    // GDAL raises errors for TIFF files itself. If all rows are packed together, finding the last one takes as long as the
-    // copy.
-    if (info.driver == "GTiff" && !info.compression.empty() && info.bands[0].blockHeight == 1) return;
+    if (info.isInOneStrip) return;  // reaching the last row takes as long as the copy, and GDAL raises errors itself
     const CellArea end{static_cast<double>(part.column + part.columns - 1),
                        static_cast<double>(part.row + part.rows - 1), 1, 1};
     for (size_t band = 0; band < info.bands.size(); ++band)

@@ -25,6 +25,14 @@ protected:
         return names;
     }
 
+    // How many bytes this process has read from files until now.
+    static int64_t bytesRead() {
+        std::string word;
+        int64_t bytes = 0;
+        std::ifstream("/proc/self/io") >> word >> bytes;
+        return bytes;
+    }
+
 private:
     const std::string folder_ = testing::TempDir() + "vexa_" +
                                 testing::UnitTest::GetInstance()->current_test_info()->name() + "_" +
