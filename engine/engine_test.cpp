@@ -263,7 +263,8 @@ TEST(Engine, KeepsLensesThatFewPhotosDontSettle) {
     }
 }
 
-// That cameras without angles look straight down is a guess, however many they are.
+// Cameras without recorded angles are assumed to look straight down. This is one assumption for all of them. If it counted
+// once for each camera, the ground below a few oblique photos would slope.
 TEST(Engine, FindsThatFewPhotosLookAside) {
     constexpr double aslant = 15;
     Json few = descriptionOf({.vertical = true, .controls = false, .aslant = aslant, .anyAngles = false, .exact = 3});
@@ -375,7 +376,8 @@ TEST(Engine, TellsWhenNothingSettlesHowTheMapIsTilted) {
     }
 }
 
-// All points of the last photo are shared with one that was taken in the same place, so they tell nothing of the ground.
+// The last photo was taken in the same place as the first one, and shares points with no other. Seen from a single place,
+// points don't tell where the ground is.
 TEST(Engine, TellsWhatAPhotoWithManyPointsLacks) {
     Json flight = descriptionOf({.controls = false});
     Json &first = flight["images"][0], last = first;

@@ -158,7 +158,7 @@ public:
         if (usualOfKnown_ > blunderFactor / 2) warnOfContradiction(sightings_, controls_, ground_);
         solution_.reportImages([&](size_t image) { return modelOf(image); });
     }
-    // How far shifted images are apart at their corners, if that is more than a pixel.
+    // How far shifted images are apart at their corners; 0 if that is less than a pixel.
     double visibleGap() const {
         const double gap = gapAtCorners(sightings_, sights_, extents_);
         return cell_ > 0 && gap > cell_ ? gap : 0;
@@ -372,8 +372,8 @@ Solution adjustMaps(const BlockDescription& asked, Progress& progress) {
     maps.solve(progress);
     const double gap = order == 0 ? maps.visibleGap() : 0;
     if (gap > 0 && asked.hasOption(names::turnMaps, "1")) {
-        // Images that are bent in themselves, such as satellite images over hills, seem to be turned, too. If they were,
-        // the whole map would bend with them.
+        // Images that are bent in themselves, such as satellite images over hills, seem to be turned, too. To turn them
+        // would bend the whole map, so images are only turned if they fit clearly better then.
         Maps turned(asked, 1);
         turned.solve(progress);
         constexpr double clearly = 4;

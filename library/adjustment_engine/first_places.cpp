@@ -159,7 +159,8 @@ Block orientFromPointsAlone(const Block& start, RecordedPoses& recordedPoses) {
         Block part = partOf(start, left);
         part.cameras = network.cameras;
         const std::function<void()>& checkpoint = recordedPoses.options.checkpoint;
-        // Each further sixteenth of the images takes about as long as a round in which all are adjusted.
+        // The checkpoint shows the progress, in rounds in which all images are adjusted. To place a sixteenth of the images
+        // takes about as long as such a round.
         size_t nextCount = 0;
         const auto whileGrowing = [&](size_t placed) {
             if (placed < nextCount) return;

@@ -115,7 +115,7 @@ public:
     }
 
 private:
-    using OddSights = std::vector<bool>;  // for each sample, in the order of the places
+    using OddSights = std::vector<bool>;  // whether each sample is odd, in the order of the places
 
     struct AdjustedBand {
         std::vector<double> means;  // by image, of the values without light from one side

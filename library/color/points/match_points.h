@@ -4,7 +4,7 @@
 //
 // Images of a flight may have other exposures, and the sun on one side, which differs with the time of day. Steps between
 // images may come from either; side_light.h finds out which. Contrast is adjusted beside brightness, and tells nothing
-// about it. It is the same for all bands, so that grey ground stays grey.
+// about it. All bands of an image get the same change of contrast, so that grey ground stays grey.
 //
 // A hill that is higher than an image's height model says appears displaced in it. To compare the same ground
 // nevertheless, pass the heights of the ground, or have each place searched for in all images that may show it.

@@ -234,8 +234,8 @@ TEST_F(FlatImages, AreComparedAtNight) {
     EXPECT_GT(shown.back(), 1.3F * shown.front());
 }
 
-// Towards the sun, photos show less contrast. That must not add up from one end of a flight to the other, where grey roads
-// would turn yellow or violet.
+// Towards the sun, photos show less contrast. If these differences added up along a flight, grey roads would turn yellow at
+// one end of it, or violet.
 TEST_F(FlatImages, StayGreyTowardsTheSun) {
     std::vector<GridGeometry> grids;
     for (int image = 0; image < 10; ++image) grids.push_back({400000.0 + 35 * image, 5500000, 1, 1, 100, 60});

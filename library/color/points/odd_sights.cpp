@@ -24,7 +24,7 @@ void addOddSights(const std::vector<SharedPlace>& points, const std::vector<Poin
     std::vector<double> sorted = differences;
     const double most = std::max(4 * upperMedian(sorted), std::sqrt(ground.squares / ground.weight) / 2);
     std::vector<double> values;
-    size_t first = 0;  // sight of the place
+    size_t first = 0;  // index of the place's first sight
     for (size_t place = 0; place < points.size(); first += points[place++].size()) {
         if (differences[place] <= most) continue;
         values.clear();

@@ -59,8 +59,8 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, co
 
 namespace {
 
-// The factor that gives each image the brightness of the others. Temperatures and decibels don't grow in proportion to
-// light, so they have none.
+// The factor that gives each image the brightness of the others. It is 1 for all images if there are negative values, such
+// as temperatures and decibels, since these don't grow in proportion to light.
 std::vector<double> adjustBrightness(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
                                      const std::vector<int32_t>& groups, const std::function<void()>& ask) {
     const std::vector<PointColors> colors = adjustColors(points, isFixed, 3, groups, ask);
@@ -94,7 +94,8 @@ std::vector<double> adjustContrast(std::vector<SharedPlace> points, const std::v
                    alike * alike > leastAlike * firstValues.squares * secondValues.squares;
         }
     };
-    // Images with a longer exposure have more contrast, too. What is adjusted here is the rest, as of haze.
+    // A longer exposure adds contrast in proportion to brightness. So images are compared at equal brightness, where only
+    // other causes make a difference, such as haze.
     std::vector<double> gains = adjustBrightness(points, isFixed, groups, ask);
     std::map<std::pair<int32_t, int32_t>, Pair> pairs;
     std::vector<int32_t> seeing, visibleImages;

@@ -181,9 +181,9 @@ TEST(PointAdjustment, ContrastMayDifferAboutAnyLevel) {
                 point.push_back({image, 0, 0, level + (shown - level) / gains[static_cast<size_t>(image)]});
         }
         const std::vector<bool> isFixed(3);
-        const std::vector<double> gains =
+        const std::vector<double> found =
             adjustContrast(points, std::vector(3, Eigen::Vector2d(0, 0)), isFixed, {0, 0, 0});
-        const auto colors = adjustWithContrast(points, gains, isFixed);
+        const auto colors = adjustWithContrast(points, found, isFixed);
         for (const SharedPlace& point : points)
             for (const ColorSight& sight : point)
                 EXPECT_NEAR(correctedValue(sight, colors), correctedValue(point[0], colors), 0.002) << level;
@@ -273,8 +273,8 @@ TEST(PointAdjustment, EvenGroundTellsNoContrast) {
     }
 }
 
-// Only what grows steadily over the map is common to all images: neither a step between two days nor chance, and nothing
-// beside images that are corrected already.
+// What grows steadily over the map is removed. A step between two days stays, and so do differences by chance, and whatever
+// is connected to images that are corrected already.
 TEST(SteadyDrift, IsNeitherStepNorChance) {
     const struct {
         size_t images;

@@ -3,7 +3,7 @@
 // would add up to a lot. Real contrasts and tints differ from image to image by chance. So what grows steadily over the map
 // is taken for something that all images have in common.
 //
-// This doesn't hold for brightness, as half of a map may well be of a brighter day: see side_light.h.
+// Brightness may really grow over the map, as when half of it shows a brighter day. side_light.h finds out about that.
 #pragma once
 
 #include <Eigen/Core>

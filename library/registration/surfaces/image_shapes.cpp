@@ -144,7 +144,7 @@ void projectImageShapes(IUnknown* shapes, IQueryFilter* filter, const Variant& i
     const auto valueAt = [](const Row& row, int field) {
         return field < 0 ? Value() : row.values[static_cast<size_t>(field)];
     };
-    std::vector<std::string> lostPhotos;  // one for each shape that has none
+    std::vector<std::string> lostPhotos;  // one for each shape whose photo isn't found
     const auto add = [&](const Row& row) {
         const Value bytes = valueAt(row, shape), image = valueAt(row, id);
         const Blob* const blob = std::get_if<Blob>(&bytes);

@@ -34,10 +34,11 @@ public:
     uint64_t count() const { return count_; }
     const SpatialReference& reference() const { return reference_; }  // unknown when the file doesn't tell
     void readPoints(const std::function<void(const LasPoint& point)>& take) const;  // all points that weren't withdrawn
+    // How many points are the first and the second echo of a pulse with several echoes.
     struct EchoCounts {
         double first = 0, second = 0;
     };
-    EchoCounts estimateEchoes() const;  // those of pulses with several echoes
+    EchoCounts estimateEchoes() const;
 
 private:
     void readPoints(const std::function<void(const LasPoint& point)>& take, uint64_t first, uint64_t end) const;

@@ -180,10 +180,10 @@ LaserPaths filesAt(const std::string& name) {
         if (matchesFilter(fileName, pattern)) paths.plain.push_back(folder + "/" + entry.name);
         else if (facts && hasExtension(fileName, ".laz")) paths.packed.push_back(folder + "/" + entry.name);
     }
-    if (paths.plain.empty()) paths.plain.swap(paths.packed);  // reading them tells what to do
+    if (paths.plain.empty()) paths.plain.swap(paths.packed);  // the error when one is read tells how to unpack it
     if (paths.plain.empty()) fail(STG_E_FILENOTFOUND, "There are no LAS files at " + name + ".");
     std::ranges::sort(paths.plain);
-    std::erase_if(paths.packed, [&](const std::string& packed) {  // those that were unpacked here
+    std::erase_if(paths.packed, [&](const std::string& packed) {  // whose plain file is in the folder, too
         return std::ranges::binary_search(paths.plain, withExtension(packed, "las"));
     });
     return paths;
@@ -221,12 +221,12 @@ public:
         isMapGiven_ = map_.isKnown();
         for (const LasFile& file : files_)
             if (!map_.isKnown()) map_ = file.reference();
-        for (const LasFile& file : files_)  // empty ones may tell any extent
+        for (const LasFile& file : files_)  // empty files may tell any extent
             areas_.push_back(file.count() > 0 ? projected(file.extent(), toMap(file)) : Box2());
     }
 
     const SpatialReference& map() const { return map_; }
-    const std::vector<std::string>& packedFiles() const { return packedFiles_; }  // which are left out
+    const std::vector<std::string>& packedFiles() const { return packedFiles_; }  // they are left out
     int64_t count() const {
         int64_t all = 0;
         for (const LasFile& file : files_) all += static_cast<int64_t>(file.count());
@@ -237,8 +237,8 @@ public:
         for (const Box2& area : areas_) all.add(area);
         return all;
     }
-    // The outline of the area that the files cover together, with enclosed gaps and with those of at most this width. It
-    // lies a `margin` beyond the outermost points, so that cells on the edge are inside.
+    // The outline of the area that the files cover together. Gaps between them belong to it if they are enclosed, or at most
+    // `gapWidth` wide. It lies a `margin` beyond the outermost points, so that cells on the edge are inside.
     Shape outline(double gapWidth, double margin) const {
         std::vector<Shape> fileAreas;
         for (const Box2& area : areas_)
@@ -275,8 +275,9 @@ public:
 private:
     using EchoCounts = std::vector<std::optional<LasFile::EchoCounts>>;  // of each file that was asked so far
 
-    // Whether later echoes of a file come with the first ones of their pulses. These may be in another file: some
-    // surveys keep ground points, or last echoes, apart. Where there are ground points alone, few have a first echo.
+    // Whether most pulses whose later echoes are in a file have their first echo there, too, or in another file of the same
+    // area: some surveys keep ground points, or last echoes, in files of their own. Where there are no other points, most
+    // first echoes are missing.
     bool hasFirstEchoes(size_t file, EchoCounts& counts) const {
         const auto countsIn = [&](size_t i) {
             if (!counts[i]) counts[i] = files_[i].estimateEchoes();

@@ -209,8 +209,9 @@ TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
     EXPECT_THROW(interpolateSurface(job, wanted("none.tif", newPropertySet().get())), Failure);
 }
 
-// Pulses come back from the crowns of trees, and again from the ground. Files of the ground alone have later echoes only.
-// Others are sorted by class, with many ground points before the first crown, or lie beside a file of the crowns.
+// Pulses come back from the crowns of trees, and again from the ground. Files of ground points have later echoes only; the
+// crowns are in a file beside them, or nowhere. Files with both may be sorted, with many ground points before the first
+// crown.
 TEST_F(SurfaceTest, LaserPointsShowTheCrownsOfTrees) {
     constexpr uint8_t firstOfTwo = 1 | 2 << 3, secondOfTwo = 2 | 2 << 3;
     for (const auto& [name, height] : {std::pair("ground", 0), {"sorted", 20}, {"apart", 20}}) {
@@ -235,8 +236,8 @@ TEST_F(SurfaceTest, LaserPointsShowTheCrownsOfTrees) {
     }
 }
 
-// Tiles lie around a gap and beside a missing corner. Triangles would cover both. The lowest cells have their centres
-// exactly on the edge.
+// Tiles lie around a gap, which the surface covers, and beside a missing corner, which it leaves out. The lowest cells have
+// their centres exactly on the edge.
 TEST_F(SurfaceTest, LaserSurfacesEndAtTheOutlineOfTheirFiles) {
     constexpr int side = 300, spacing = 10;
     for (const auto& [column, row] : {std::pair(0, 0), {1, 0}, {2, 0}, {0, 1}, {2, 1}, {0, 2}, {1, 2}}) {
