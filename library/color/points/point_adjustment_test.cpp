@@ -303,6 +303,23 @@ TEST(SteadyDrift, IsNeitherStepNorChance) {
     }
 }
 
+// Two strips differ steadily across a flight, and four strips of two days nearly so. These may be real differences, unlike
+// what grows along all strips.
+TEST(SteadyDrift, IsNoDifferenceOfStrips) {
+    for (const auto& [strips, growth] : {std::pair(2, 0.05), {4, 0.0}}) {
+        std::vector<double> values;
+        std::vector<Eigen::Vector2d> middles;
+        for (int strip = 0; strip < strips; ++strip)
+            for (int image = 0; image < 6; ++image) {
+                middles.emplace_back(0.7 * image, strip);
+                values.push_back(growth * image + (2 * strip < strips ? 0 : 0.2));
+            }
+        removeDrift(values, middles, std::vector<int32_t>(values.size()), std::vector<bool>(values.size()));
+        for (size_t image = 0; image < values.size(); ++image)
+            EXPECT_NEAR(values[image] - values[0], 2 * image < values.size() ? 0 : 0.2, 0.02) << strips;
+    }
+}
+
 // Clouds must be found. Images agree very well on calm water and less on land, but land isn't odd. Where several images see
 // the ground below a cloud, only the cloudy one is odd.
 TEST(OddSights, AreThoseOfClouds) {

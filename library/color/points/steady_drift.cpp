@@ -1,6 +1,6 @@
 #include "color/points/steady_drift.h"
 
-#include <Eigen/QR>
+#include <Eigen/Eigenvalues>
 
 #include <algorithm>
 
@@ -23,13 +23,22 @@ void removeDrift(std::vector<double>& values, const std::vector<Eigen::Vector2d>
         }
         places.rowwise() -= places.colwise().mean().eval();
         own.array() -= own.mean();
-        const Eigen::VectorXd steady = places * places.completeOrthogonalDecomposition().solve(own);
-        // Where half of a map differs from the other half, as photos of two days do, a plane leaves a quarter of the variance.
-        // Where it leaves more than half of that, less and less is taken for steady growth. The variance allows for
+        // Any two strips of a flight differ steadily across it, whatever the reason. So nothing is removed across a map that is
+        // so narrow that images on both of its sides overlap.
+        places *= Eigen::SelfAdjointEigenSolver<Eigen::Matrix2d>(places.transpose() * places).eigenvectors();
+        Eigen::VectorXd steady = Eigen::VectorXd::Zero(count);
+        for (const auto axis : places.colwise()) {
+            constexpr double imageWidth = 2;
+            const Eigen::VectorXd growth = axis * (axis.dot(own) / std::max(axis.squaredNorm(), 1e-12));
+            if (axis.maxCoeff() - axis.minCoeff() > imageWidth) steady += growth;
+            else own -= growth;
+        }
+        // Where half of a map differs from the other half, as photos of two days do, a plane leaves a fifth of the variance or
+        // more. Where it leaves more than half of that, less and less is taken for steady growth. The variance allows for
         // the plane's three numbers, because any few values lie near some plane.
         const double rest = (own - steady).squaredNorm() / static_cast<double>(count - 3) /
                             std::max(own.squaredNorm() / static_cast<double>(count - 1), 1e-12);
-        const double share = std::clamp(2 - 8 * rest, 0.0, 1.0);
+        const double share = std::clamp(2 - 10 * rest, 0.0, 1.0);
         for (Eigen::Index row = 0; row < count; ++row) values[images[static_cast<size_t>(row)]] -= share * steady[row];
     }
 }

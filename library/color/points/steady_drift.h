@@ -13,8 +13,9 @@
 
 namespace vexa {
 
-// Removes what grows steadily from `values`, which has one for each image. `middles` tells where the images lie, and `groups`
-// which of them are connected. Groups with images in `isFixed` stay as they are, because those tell the true values.
+// Removes what grows steadily from `values`, which has one for each image. `middles` tells where the images lie, in units of
+// half a side, and `groups` which of them are connected. Groups with images in `isFixed` stay as they are, because those
+// tell the true values.
 void removeDrift(std::vector<double>& values, const std::vector<Eigen::Vector2d>& middles,
                  const std::vector<int32_t>& groups, const std::vector<bool>& isFixed);
 
