@@ -145,6 +145,7 @@ Json solutionOf(const Json& description, std::string& points, const std::string&
     EXPECT_EQ(runProgram(ENGINE, {name, stem + ".bao", "numObjects=24"}), 0);
     const Json solution = parseJson(readFile(stem + ".bao"));
     readFileIfThere(stem + ".brf", points);
+    EXPECT_GE(readFile(stem + ".percent").size(), 40u);
     return solution;
 }
 
@@ -271,6 +272,7 @@ TEST(Engine, FindsThatFewPhotosLookAside) {
     few["images"].erase(few["images"].begin() + 12, few["images"].end());
     std::string points;
     const Json solution = solutionOf(few, points);
+    ASSERT_EQ(solution["adjustments"].size(), 12u);
     for (const Json& image : solution["adjustments"])
         EXPECT_NEAR(image["XF"]["exterior elements"][4].get<double>(), aslant, 2);
 }
