@@ -10,6 +10,7 @@
 #include "platform/com/variant.h"
 #include "platform/core/file.h"
 #include "platform/core/json.h"
+#include "platform/core/path.h"
 
 #include <nlohmann/json.hpp>
 
@@ -192,8 +193,7 @@ BlockDescription BlockDescription::read(const std::string& path) {
                     if (text.is_string()) description.options[option] = text.get<std::string>();
         }
     }
-    if (description.hasOption(names::bpf, "true"))
-        readPoints(path.substr(0, path.rfind('.')) + ".bpf", description.images);
+    if (description.hasOption(names::bpf, "true")) readPoints(withExtension(path, ".bpf"), description.images);
     return description;
 }
 

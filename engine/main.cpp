@@ -1,11 +1,12 @@
 // vexaengine IN.bai OUT.bao [OPTIONS]: adjusts a block of images. Its callers read the results from the solution.
 //
-// The program returns 0 when it has written a solution. Otherwise the reason goes to standard error, and nothing is
-// written.
+// The program returns 0 when it has written a solution. Otherwise the reason goes to standard error, and there is no
+// solution.
 #include "engine/solution.h"
 
 #include "adjustment_engine/documents.h"
 #include "platform/com/error.h"
+#include "platform/core/path.h"
 
 #include <cstdio>
 
@@ -16,7 +17,7 @@ int main(int count, char** words) {
     }
     try {
         const std::string solution = words[2];
-        vexa::Progress progress(solution.substr(0, solution.rfind('.')) + vexa::names::progressEnding);
+        vexa::Progress progress(vexa::withExtension(solution, vexa::names::progressEnding));
         progress.beginStage(0.1);
         const vexa::BlockDescription description = vexa::BlockDescription::read(words[1]);
         const std::string kind = description.type.substr(description.type.rfind('/') + 1);

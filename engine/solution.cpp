@@ -3,6 +3,7 @@
 #include "adjustment_engine/documents.h"
 #include "platform/core/file.h"
 #include "platform/core/median.h"
+#include "platform/core/path.h"
 
 namespace vexa {
 namespace {
@@ -109,7 +110,7 @@ void Solution::write(const std::string& path, const BlockDescription& descriptio
                                                   {names::y, point.place[1]},
                                                   {names::z, point.place[2]}});
     if (!isFlat && description.hasOption(names::verbose, "true") && !sightings.points.empty()) {
-        replaceFile(path.substr(0, path.rfind('.')) + ".brf", packed(sightings));
+        replaceFile(withExtension(path, ".brf"), packed(sightings));
     } else {
         Json& ground = document[names::groundPoints] = Json::array();
         for (const Sightings::Point& point : sightings.points) {
