@@ -562,6 +562,25 @@ TEST_F(BandTable, ShowsClassesThatAreAdded) {
     EXPECT_EQ(colors->GetColorEntry(7)->c4, 255);
 }
 
+// Counted values without a class must not become invisible.
+TEST_F(BandTable, ShowsValuesBeyondThePalette) {
+    GDALAllRegister();
+    {
+        const std::unique_ptr<GDALDataset> file(GetGDALDriverManager()->GetDriverByName("HFA")->Create(
+            path("a.img").c_str(), 10, 10, 1, GDT_Byte, nullptr));
+        GDALColorTable colors;
+        const GDALColorEntry blue{0, 0, 255, 255};
+        colors.SetColorEntry(0, &blue);
+        ASSERT_EQ(file->GetRasterBand(1)->SetColorTable(&colors), CE_None);
+        ASSERT_EQ(file->GetRasterBand(1)->Fill(9), CE_None);
+    }
+    check(open("a.img").query<IRasterDatasetEdit2>()->BuildAttributeTable());
+    const std::unique_ptr<GDALDataset> file(GDALDataset::Open(path("a.img").c_str()));
+    const GDALColorTable* const colors = file->GetRasterBand(1)->GetColorTable();
+    EXPECT_EQ(colors->GetColorEntry(0)->c3, 255);
+    EXPECT_EQ(colors->GetColorEntry(9)->c4, 255);
+}
+
 // Other programs find names and colours by what the columns are used for.
 TEST_F(BandTable, KeepsWhatItsColumnsAreUsedFor) {
     const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_U8);
