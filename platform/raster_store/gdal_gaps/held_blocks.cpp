@@ -50,7 +50,8 @@ void writeWaitingBlocks(GDALRasterBand& band, const GdalErrors& errors) {
 }
 
 bool writeFinishedBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part) {
-    if (GDALGetCacheUsed64() <= roomForBlocks()) return true;
+    // The other half is for rasters that are read meanwhile: GDAL would only take their blocks out of a full cache.
+    if (GDALGetCacheUsed64() <= roomForBlocks() / 2) return true;
     bool isWritten = true;
     for (GDALRasterBand* band : bands) {
         int width = 0, height = 0;

@@ -30,7 +30,7 @@ private:
 // which GDAL reports only once.
 void writeWaitingBlocks(GDALRasterBand& band, const GdalErrors& errors);
 
-// Call it after a part was written. If the cache is full, it writes the blocks that end within the part, since these
+// Call it after a part was written. If the cache is half full, it writes the blocks that end within the part, since these
 // are usually complete. False after an error.
 bool writeFinishedBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part);
 

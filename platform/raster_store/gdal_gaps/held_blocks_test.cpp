@@ -85,6 +85,25 @@ TEST(HeldBlocks, DoNotFillTheCache) {
     GDALSetCacheMax64(room);
 }
 
+// Otherwise, rasters that are read meanwhile would lose their blocks at once.
+TEST(HeldBlocks, LeaveHalfOfTheCacheToOthers) {
+    setUpGdal();
+    constexpr const char* path = "/vsimem/half.tif";
+    const GIntBig room = GDALGetCacheMax64();
+    GDALSetCacheMax64(1 << 20);
+    const char* const options[] = {"BLOCKYSIZE=20", nullptr};
+    DatasetHandle file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path, 1000, 2000, 1, GDT_Byte,
+                                                                                const_cast<char**>(options)));
+    const GdalErrors errors(path);
+    const OwnedPlane plane(1000, 20, PT_U8);
+    plane.plane().mask.setAll();
+    for (int row = 0; row < 2000; row += 20) writePlanes(*file, 1, 0, row, {&plane.plane(), 1}, errors);
+    EXPECT_LT(GDALGetCacheUsed64(), 3 << 18);
+    file.reset();
+    GDALSetCacheMax64(room);
+    VSIUnlink(path);
+}
+
 // Other blocks aren't written: otherwise each brush stroke would write all earlier ones again.
 TEST(HeldBlocks, LetOthersWait) {
     setUpGdal();
