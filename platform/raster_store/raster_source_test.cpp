@@ -228,7 +228,21 @@ TEST_F(RasterSourceTest, ThreadsUnpackASingleStripOnce) {
             }
         });
     threads.clear();
-    EXPECT_LT(bytesRead() - before, 2 * static_cast<int64_t>(std::filesystem::file_size(path("a.tif"))));
+    const auto size = static_cast<int64_t>(std::filesystem::file_size(path("a.tif")));
+    EXPECT_LT(bytesRead() - before, 2 * size);
+
+    source->use([&](GDALDataset& dataset) {
+        DatasetHandle(GetGDALDriverManager()->GetDriverByName("PNG")->CreateCopy(path("a.png").c_str(), &dataset, FALSE,
+                                                                                 nullptr, nullptr, nullptr));
+    });
+    const auto other = RasterSource::open(path("a.png"));
+    const int64_t beforeOther = bytesRead();
+    const OwnedPlane read(part, 1, PT_U8);
+    for (const int row : {0, 2300, 2000, 1700, 1400, 1100, 800, 500, 200}) {
+        other->read(1, {0, static_cast<double>(row), part, 1}, read.plane());
+        EXPECT_EQ(valueOf(read.plane(), 7, 0), pixels[static_cast<size_t>(row * side + 7)]);
+    }
+    EXPECT_LT(bytesRead() - beforeOther, 2 * size) << "rows on the way to others are kept";
 }
 
 // The raster says that its bands lie together, as the file below it does.
