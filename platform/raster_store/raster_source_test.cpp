@@ -854,6 +854,8 @@ TEST_F(RasterSourceTest, ChangesSomeBandsOfRowsThatHoldAll) {
         makeFile(path("a.rst"), "RST", GDT_Byte, 3);
         const auto source = RasterSource::open(path("a.rst"));
         source->write(first, 5, 3, std::span(three).first(static_cast<size_t>(count)));
+        source->read(1, {0, 0, 1, height}, OwnedPlane(1, height, PT_U8).plane());
+        while (GDALFlushCacheBlock()) {}  // a full cache writes what was used last, the first band, after the others
         source->flush();
         const OwnedPlanes found(width, height, source->info()->bands);
         source->read(1, {0, 0, width, height}, found);

@@ -585,6 +585,9 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
         if (flags & GMF_PER_DATASET) sharedMask = band.GetMaskBand();
         else putMask(*band.GetMaskBand(), part, pixels.mask, errors);
     }
+    // In RST files, GDAL writes rows of the first band over those of the others, so these have to be written after it.
+    if (EQUAL(dataset.GetDriverName(), "RST"))
+        for (GDALRasterBand* band : bands) writeWaitingBlocks(*band, errors);
     heldBlocks.reset();
     tiles.reset();
     // The mask is written before the cache is emptied below, because HeldBlocks waits for other threads only if the
