@@ -496,14 +496,6 @@ std::optional<std::pair<int32_t, int32_t>> sharedTile(const StoredBlocks& stored
     return std::pair(static_cast<int32_t>(width), static_cast<int32_t>(height));
 }
 
-// The first of the rows right above a part that aren't in GDAL's cache, or `top`. These formats have a row in each block.
-// If no row is left there, GDAL might have to start again for them.
-int32_t firstSkippedRow(GDALRasterBand& band, int32_t top) {
-    for (int32_t row = top; row > 0; --row)
-        if (GDALRasterBlock* const above = band.TryGetLockedBlockRef(0, row - 1)) return above->DropLock(), row;
-    return top;
-}
-
 // Removes blocks of some bands from GDAL's cache.
 void forgetBlocks(GDALDataset& dataset, int32_t first, size_t count) {
     for (size_t i = 0; i < count; ++i) dataset.GetRasterBand(first + static_cast<int32_t>(i))->FlushCache(false);
@@ -551,11 +543,11 @@ void RasterSource::readInside(int32_t firstBand, const CellArea& area, std::span
         const bool lasts = !planes.empty() && dataset.GetAccess() == GA_ReadOnly;
         const StoredBlocks blocks = state_->blocksOf(dataset);
         // GDAL doesn't keep rows that it decompresses on the way to others. Threads that need them next would make it start
-        // again from the first one.
+        // again from the first one. If no earlier row is in its cache, reading these might do the same.
         if (lasts && turn.owns_lock() && blocks.height == 1 &&
             (area.columns <= planes[0].width || info->bands[0].pyramids.empty())) {
             const auto top = static_cast<int32_t>(area.row);
-            const int32_t start = firstSkippedRow(*dataset.GetRasterBand(firstBand), top);
+            const int32_t start = firstSkippedRow(*dataset.GetRasterBand(firstBand), top).value_or(top);
             const auto bands = std::span(info->bands).subspan(static_cast<size_t>(firstBand) - 1, planes.size());
             if (start < top)
                 readBands(asArea({static_cast<int64_t>(area.column), start, 1, top - start}),

@@ -398,13 +398,7 @@ void readTogether(GDALDataset& dataset, const RasterInfo& info, int32_t first, c
 // read here in steps of eight: GDAL can find so few by itself, and remembers where rows begin.
 void readRowsBefore(GDALRasterBand& band, int end, const GdalErrors& errors) {
     constexpr int few = 8;
-    int line = end;
-    for (; line > 0; --line)
-        if (GDALRasterBlock* const known = band.TryGetLockedBlockRef(0, line - 1)) {
-            known->DropLock();
-            break;
-        }
-    for (line += few - 1; line < end; line += few) {
+    for (int line = firstSkippedRow(band, end).value_or(0) + few - 1; line < end; line += few) {
         GDALRasterBlock* const row = band.GetLockedBlockRef(0, line);
         if (!row) errors.raise("can't be read", STG_E_READFAULT);
         row->DropLock();
@@ -412,6 +406,12 @@ void readRowsBefore(GDALRasterBand& band, int end, const GdalErrors& errors) {
 }
 
 }  // namespace
+
+std::optional<int32_t> firstSkippedRow(GDALRasterBand& band, int32_t end) {
+    for (int32_t row = end; row > 0; --row)
+        if (GDALRasterBlock* const known = band.TryGetLockedBlockRef(0, row - 1)) return known->DropLock(), row;
+    return std::nullopt;
+}
 
 void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t firstBand, const CellArea& area,
                 std::span<const Plane> targets, Resampling resampling, bool usesCache, const GdalErrors& errors) {

@@ -5,6 +5,7 @@
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_source.h"
 
+#include <optional>
 #include <span>
 
 namespace vexa {
@@ -13,6 +14,9 @@ namespace vexa {
 // `usesCache`: blocks are best read one by one, as GDAL keeps them for the next windows.
 void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t firstBand, const CellArea& area,
                 std::span<const Plane> targets, Resampling resampling, bool usesCache, const GdalErrors& errors);
+
+// For formats with a row in each block: the row after the last one before `end` that is in GDAL's cache. Empty if none is.
+std::optional<int32_t> firstSkippedRow(GDALRasterBand& band, int32_t end);
 
 // Writes the bands from `firstBand` on. Invalid pixels get the band's NoData value, or else are marked in its mask. If the
 // bands share a mask, a pixel is valid if it is valid in any of these planes. Returns true if the file had no mask and
