@@ -55,6 +55,13 @@ std::vector<Coord> VideoScene::projectLine(std::span<const Geodetic> line) const
         const double by = away / std::hypot(direction.x, direction.y);
         return Coord{middle.x + direction.x * by, middle.y + direction.y * by};
     };
+    // Where a line through this pixel leaves the surroundings of the image. If it turned to a far point before, it would
+    // be drawn beside its place.
+    const auto farOnLine = [&](Coord pixel, Coord farPoint) {
+        const double x = (farPoint.x - middle.x) / away, y = (farPoint.y - middle.y) / away;
+        const double distance = std::max(away - (pixel.x - middle.x) * x - (pixel.y - middle.y) * y, 0.0);
+        return Coord{pixel.x + x * distance, pixel.y + y * distance};
+    };
     const auto farBetween = [&](Coord a, Coord b) {
         return far({(a.x + b.x) / 2 - middle.x, (a.y + b.y) / 2 - middle.y});
     };
@@ -68,8 +75,12 @@ std::vector<Coord> VideoScene::projectLine(std::span<const Geodetic> line) const
             const double part = lastPoint.depth / (lastPoint.depth - currentPoint.depth);
             const Coord end = far({std::lerp(lastPoint.offset.x, currentPoint.offset.x, part),
                                    std::lerp(lastPoint.offset.y, currentPoint.offset.y, part)});
-            if (currentPoint.depth > 0 && !points.empty()) points.push_back(farBetween(points.back(), end));
-            points.push_back(end);
+            if (currentPoint.depth > 0) {
+                if (!points.empty()) points.push_back(farBetween(points.back(), end));
+                points.insert(points.end(), {end, farOnLine(currentPoint.pixelFrom(middle), end)});
+            } else {
+                points.insert(points.end(), {farOnLine(points.back(), end), end});
+            }
         }
         if (currentPoint.depth > 0) points.push_back(currentPoint.pixelFrom(middle));
         lastPoint = currentPoint;

@@ -215,6 +215,39 @@ TEST(CameraXform2, ShapesPassBehindTheCamera) {
     }
 }
 
+// The border of a field runs from the image to a place behind the camera, or comes from there.
+TEST(CameraXform2, LinesThatPassBehindTheCameraStayInTheirPlace) {
+    const Ref<ICameraXform2> camera = cameraOf({{10, 45, 500}, 0, -20, 0, 0, 0});
+    const Ref<ISpatialReference> degrees = newReference(SpatialReference::fromCode(4326, 115700));
+    const Geodetic ahead{10.004, 45.02, 0}, behind{9.99, 44.99, 0};
+    for (const auto& [from, to] : {std::pair(ahead, behind), {behind, ahead}}) {
+        Shape line{.kind = ShapeKind::line, .z = {0, 0}};
+        line.addPart(std::vector<Coord>{{from.longitude, from.latitude}, {to.longitude, to.latitude}});
+        const Ref<IGeometry> geometry = newGeometry(line, degrees.get());
+        ASSERT_EQ(camera->TransformPoints(TransformReverse, geometry.query<IPointCollection>().get()), S_OK);
+        const std::vector<Coord> drawn = shapeOf(geometry.get()).points;
+        int seenCount = 0;
+        for (int i = 0; i < 100; ++i) {
+            const Geocentric start = toGeocentric(ahead), way = minus(toGeocentric(behind), start);
+            const Geodetic place = toGeodetic(plus(start, scaled(way, i / 100.0)));
+            WKSPointZ pixel{place.longitude, place.latitude, place.height};
+            const HRESULT result = camera.query<IGeodataXform2>()->Transform3D(TransformReverse, 1, &pixel);
+            if (result != S_OK || !Box2{0, -800, 1000, 0}.contains({pixel.x, pixel.y})) continue;
+            ++seenCount;
+            double nearest = INFINITY;
+            for (size_t k = 1; k < drawn.size(); ++k) {
+                const Coord a = drawn[k - 1], b = drawn[k];
+                const double x = b.x - a.x, y = b.y - a.y,
+                             part = ((pixel.x - a.x) * x + (pixel.y - a.y) * y) / (x * x + y * y),
+                             inside = std::clamp(part, 0.0, 1.0);
+                nearest = std::min(nearest, std::hypot(a.x + inside * x - pixel.x, a.y + inside * y - pixel.y));
+            }
+            EXPECT_LT(nearest, 0.1) << i;
+        }
+        EXPECT_GT(seenCount, 10);
+    }
+}
+
 TEST(CameraXform2, MeasuresInTheImage) {
     const Ref<ICameraXform2> camera = cameraOf({{8, 50, 500}, -3, 2, 30, 10, -35}, 40);
     const WKSPointZ foot = moved(camera, TransformForward, {450, -500, 0});
