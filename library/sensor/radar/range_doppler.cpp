@@ -22,6 +22,9 @@ RangeDopplerModel::RangeDopplerModel(RangeDopplerScene scene) : scene_(std::move
         if (!(scene_.groundScales[i].time > scene_.groundScales[i - 1].time))
             fail(E_FAIL, "The records of ground ranges don't follow each other in time.");
     middle_ = timeOf((scene_.lines - 1) / 2.0);
+    const auto [first, last] = std::minmax({timeOf(-1), timeOf(scene_.lines)});
+    earliest_ = std::min(first, scene_.orbit.startTime());
+    latest_ = std::max(last, scene_.orbit.endTime());
 }
 
 // The record nearest in time is used without interpolation, as producers do when they place the pixels. Interpolated
@@ -51,9 +54,8 @@ RangeDopplerModel::Pixel RangeDopplerModel::toImage(const Geocentric& ground, do
         toPlace = minus(ground, state.position);
         const double step =
             dot(toPlace, state.velocity) / (dot(state.velocity, state.velocity) - dot(toPlace, state.acceleration));
-        // Half a line beyond the image still counts as inside. Times are kept within the orbit, because a search can't
-        // work outside.
-        const double next = std::clamp(time + step, scene_.orbit.startTime(), scene_.orbit.endTime());
+        // A search can't work far outside of the orbit's vectors. But these may cover only a part of the image.
+        const double next = std::clamp(time + step, earliest_, latest_);
         const double moved = std::fabs(next - time);
         time = next;
         if (moved < std::fabs(scene_.lineInterval) * 1e-6) break;

@@ -57,6 +57,7 @@ private:
     RangeDopplerScene scene_;
     std::vector<RangeScale> scales_;
     double middle_;
+    double earliest_, latest_;  // the times at which places are searched for
 };
 
 }  // namespace vexa

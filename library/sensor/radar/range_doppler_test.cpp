@@ -84,6 +84,41 @@ TEST(RangeDoppler, PlacesThatTheRecordingDoesNotPassHaveNoPixel) {
     EXPECT_FALSE(model.toImage(place).isKnown()) << "it lies on the other side of the flight";
 }
 
+// Some products have vectors for a part of their image only, and some have many of them, close together.
+TEST(RangeDoppler, VectorsMayBeginAndEndWithinTheImage) {
+    const auto [all, product] = sample("sentinel1_slc");
+    const RangeDopplerScene scene = product.scene();
+    const RangeDopplerModel model(scene);
+    const double first = product.firstLineTime, last = product.lastLineTime;
+    const struct {
+        double start, end, interval;
+    } cases[] = {{first + 4, last + 1, 5}, {first - 1, last - 5, 1}, {first + 6, last - 6, 0.5}};
+    for (const auto& [start, end, interval] : cases) {
+        SarProduct part = product;
+        part.orbitTimes.clear();
+        part.orbitPositions.clear();
+        part.orbitVelocities.clear();
+        for (double time = start; time <= end; time += interval) {
+            const Orbit::State state = scene.orbit.stateAt(time);
+            part.orbitTimes.push_back(time);
+            part.orbitPositions.push_back(state.position);
+            part.orbitVelocities.push_back(state.velocity);
+            for (double& value : part.orbitPositions.back()) value = std::round(value * 1000) / 1000;
+        }
+        const RangeDopplerModel partModel(part.scene());
+        for (const double line : {0.0, 9000.0, 18000.0, 27000.0, product.rows - 1.0}) {
+            const Geocentric place = toGeocentric(*model.toGround(line, 9000, 1200));
+            const auto pixel = partModel.toImage(place);
+            EXPECT_NEAR(pixel.line, line, 0.5) << interval;
+            EXPECT_NEAR(pixel.sample, 9000, 0.5) << interval;
+            const auto back = partModel.toGround(line, 9000, 1200);
+            ASSERT_TRUE(back);
+            EXPECT_LT(lengthOf(minus(toGeocentric(*back), place)), 2) << interval;
+        }
+        EXPECT_FALSE(partModel.toImage(toGeocentric(*model.toGround(-500, 9000, 0))).isKnown());
+    }
+}
+
 TEST(RangeDoppler, IncompleteProductsAreRefused) {
     const auto [all, product] = sample("sentinel1_grdh");
     for (const char* name : {"FirstLineUtcTime", "OrbitStateVectors", "ProductType", "Cols", "SlantRangeTime",
