@@ -120,26 +120,55 @@ namespace {
 // Fits the 2 * `terms` coefficients of numerator and denominator so that their ratio comes closest to `ratios`. `termValues`
 // has a row for each point with the values of the terms in use. The equation numerator = ratio * denominator is linear
 // in the coefficients; dividing it by the denominator of the previous round makes its residual the error in the image
-// (Tao and Hu 2001). Each round is damped: fitted to measurement errors, too, denominators would become 0 between the
-// points.
-void fitRatio(const Eigen::MatrixXd& termValues, const Eigen::VectorXd& ratios, double damping, double* coefficients) {
-    constexpr int rounds = 5;
+// (Tao and Hu 2001).
+//
+// Fitted to measurement errors, higher terms would lead far off between the points. So all but the first four are damped,
+// as much as is best to predict each point from the others: strongly for measured points, hardly for exact ones.
+void fitRatio(const Eigen::MatrixXd& termValues, const Eigen::VectorXd& ratios, double* coefficients) {
+    constexpr int rounds = 2;
+    constexpr double strongest = 10, weakest = 1e-10, step = 30;
+    constexpr double clearGain = 0.5;         // of the squared errors; smaller ones happen by chance
+    constexpr double leastDenominator = 0.2;  // it is 1 in the middle of the points
+    constexpr double leastFreedom = 1e-7;     // of a point that the model doesn't just pass through
     const Eigen::Index rows = termValues.rows(), usedTerms = termValues.cols(), unknowns = 2 * usedTerms - 1;
-    Eigen::VectorXd weight = Eigen::VectorXd::Ones(rows), solution = Eigen::VectorXd::Zero(unknowns);
+    Eigen::VectorXd shares = Eigen::VectorXd::Ones(unknowns);  // of the damping
+    shares.head(4).setZero();
+    shares.segment(usedTerms, 3).setConstant(0.1);
     Eigen::MatrixXd system(rows + unknowns, unknowns);
-    Eigen::VectorXd residuals(rows + unknowns);
-    for (int round = 0; round < rounds; ++round) {
-        system.topRows(rows) << weight.asDiagonal() * termValues,
-            (-weight.cwiseProduct(ratios)).asDiagonal() * termValues.rightCols(usedTerms - 1);
-        system.bottomRows(unknowns) = Eigen::MatrixXd::Identity(unknowns, unknowns) * damping;
-        residuals << weight.cwiseProduct(ratios) - system.topRows(rows) * solution, Eigen::VectorXd::Zero(unknowns);
-        solution += system.householderQr().solve(residuals);
-        weight = (termValues.rightCols(usedTerms - 1) * solution.tail(usedTerms - 1)).array() + 1;
-        weight = weight.cwiseInverse();
+    Eigen::VectorXd values = Eigen::VectorXd::Zero(rows + unknowns), best = Eigen::VectorXd::Zero(unknowns);
+    double leastError = INFINITY;
+    for (double damping = strongest; damping > weakest; damping /= step) {
+        Eigen::VectorXd weight = Eigen::VectorXd::Ones(rows), solution;
+        double error = 0;
+        for (int round = 1; round <= rounds; ++round) {
+            system.topRows(rows) << weight.asDiagonal() * termValues,
+                (-weight.cwiseProduct(ratios)).asDiagonal() * termValues.rightCols(usedTerms - 1);
+            system.bottomRows(unknowns) = Eigen::VectorXd((shares * damping).array() + 1e-12).asDiagonal();
+            values.head(rows) = weight.cwiseProduct(ratios);
+            const Eigen::HouseholderQR<Eigen::MatrixXd> factors(system);
+            solution = factors.solve(values);
+            const Eigen::VectorXd denominator =
+                (termValues.rightCols(usedTerms - 1) * solution.tail(usedTerms - 1)).array() + 1;
+            if (!(denominator.minCoeff() > leastDenominator)) error = INFINITY;
+            weight = denominator.cwiseInverse();
+            if (round < rounds) continue;
+            // A point's error in the model of the others is its residual, divided by its freedom.
+            const Eigen::MatrixXd influence =
+                factors.matrixQR().topRows(unknowns).triangularView<Eigen::Upper>().transpose().solve(
+                    system.topRows(rows).transpose());
+            const Eigen::VectorXd residuals = values.head(rows) - system.topRows(rows) * solution;
+            for (Eigen::Index i = 0; i < rows; ++i) {
+                const double freedom = 1 - influence.col(i).squaredNorm();
+                error += freedom > leastFreedom ? std::pow(residuals[i] / freedom, 2) : INFINITY;
+            }
+        }
+        if (!(error < clearGain * leastError)) continue;
+        leastError = error;
+        best = solution;
     }
-    std::copy_n(solution.data(), usedTerms, coefficients);
+    std::copy_n(best.data(), usedTerms, coefficients);
     coefficients[terms] = 1;
-    std::copy_n(solution.data() + usedTerms, usedTerms - 1, coefficients + terms + 1);
+    std::copy_n(best.data() + usedTerms, usedTerms - 1, coefficients + terms + 1);
 }
 
 }  // namespace
@@ -202,27 +231,19 @@ RpcModel RpcModel::fitPlain(std::span<const WKSPointZ> ground, std::span<const C
         termsOf(longitude(groundPoints[i].x), latitude(groundPoints[i].y), height(groundPoints[i].z), term);
         for (Eigen::Index k = 0; k < termValues.cols(); ++k) termValues(static_cast<Eigen::Index>(i), k) = term[k];
     }
-    const auto solve = [&](const Scaling& scaling, double Coord::*part, double error, double* coefficients) {
+    const auto solve = [&](const Scaling& scaling, double Coord::*part, double* coefficients) {
         Eigen::VectorXd ratios(rows);
         for (size_t i = 0; i < count; ++i) ratios[static_cast<Eigen::Index>(i)] = scaling(imagePoints[i].*part);
-        fitRatio(termValues, ratios, error * std::sqrt(static_cast<double>(count)) / scaling.scale, coefficients);
+        fitRatio(termValues, ratios, coefficients);
     };
-    // The points are expected to be right within a pixel. If they aren't, as in radar images where the scale of ranges
-    // changes, the damping has to allow for larger errors. A fit that follows them shows only a part of them. More
-    // damping than that would spoil the fit of small images.
-    double meanError = INFINITY;
-    for (const bool isAgain : {false, true}) {
-        const double error = isAgain ? std::min(10.0, 2 * meanError) : 1;
-        solve(line, &Coord::y, error, model.values.data() + 10);
-        solve(sample, &Coord::x, error, model.values.data() + 50);
-        std::vector<WKSPointZ> moved = groundPoints;
-        model.toImage(moved);
-        double squares = 0;
-        for (size_t i = 0; i < count; ++i)
-            squares += std::pow(moved[i].x - imagePoints[i].x, 2) + std::pow(moved[i].y + imagePoints[i].y, 2);
-        meanError = std::sqrt(squares / static_cast<double>(count));
-        if (meanError <= 1) break;
-    }
+    solve(line, &Coord::y, model.values.data() + 10);
+    solve(sample, &Coord::x, model.values.data() + 50);
+    std::vector<WKSPointZ> moved = groundPoints;
+    model.toImage(moved);
+    double squares = 0;
+    for (size_t i = 0; i < count; ++i)
+        squares += std::pow(moved[i].x - imagePoints[i].x, 2) + std::pow(moved[i].y + imagePoints[i].y, 2);
+    const double meanError = std::sqrt(squares / static_cast<double>(count));
     if (!(meanError <= 5)) fail(E_FAIL, "No rational polynomial model comes close to these control points.");
     return model;
 }

@@ -90,6 +90,24 @@ TEST(RpcModel, FitsAScannerAndLeadsBack) {
     EXPECT_LT(worstOff(RpcModel::fit(small.ground, small.image), exact), 1.5);
 }
 
+// Somebody has measured some points in hills, each with an error of a pixel or so.
+TEST(RpcModel, FewMeasuredPointsDoNotLeadItAstrayBetweenThem) {
+    const Pairs between = pairs(12, 3, 500);
+    for (const int count : {18, 19, 25, 40, 60}) {
+        SCOPED_TRACE(count);
+        Pairs measured;
+        for (int i = 0; i < count; ++i) {  // spread evenly, but in no rows
+            const auto spread = [i](double step) { return std::fmod((i + 1) * step, 1); };
+            const WKSPointZ place{11.9 + 0.2 * spread(0.8191725), 46.94 + 0.12 * spread(0.6710436),
+                                  100 + 1000 * spread(0.5497005)};
+            const Coord pixel = scanned(place);
+            measured.ground.push_back(place);
+            measured.image.push_back({pixel.x + 1.4 * std::sin(i * 7.3), pixel.y + 1.4 * std::sin(i * 3.7)});
+        }
+        EXPECT_LT(worstOff(RpcModel::fit(measured.ground, measured.image), between), 8);
+    }
+}
+
 TEST(RpcModel, RefusesWhatSettlesNoModel) {
     Pairs given = pairs(7, 2, 500);
     const auto codeOf = [](const Pairs& pairs) {
