@@ -143,6 +143,8 @@ struct IGeoDatasetSchemaEdit2 : IGeoDatasetSchemaEdit {
     using Base = IGeoDatasetSchemaEdit;
     static constexpr Guid iid{"0A6A2FAA-047D-4792-8732-D766D496BECA"};
     virtual HRESULT get_CanAlterGeodataXform(VARIANT_BOOL* can) = 0;
+    // Replaces the way from the native extent (IGeoDataset2) to the map. Writing a world file may change that
+    // extent from pixels to map coordinates, see IWorldFileExport.
     virtual HRESULT AlterGeodataXform(IGeodataXform* xform) = 0;
 };
 struct ITemporaryDataset : IUnknown {
@@ -155,6 +157,9 @@ struct ITemporaryDataset : IUnknown {
 // Writes a world file beside the raster ("a.tfw" for "a.tif"), also when the raster is placed by a
 // transform. S_FALSE when the raster has no place in the map, or one that a world file's six numbers can't
 // describe. Both interfaces do the same.
+//
+// Formats such as TIFF and PNG read world files. An image that had no georeference in its own file then has its
+// place in the map as native extent, unless it is turned there. Transforms that are set later start from it.
 struct IWorldFileExport : IUnknown {
     static constexpr Guid iid{"7D436852-EBEA-11D4-B2B0-00508BCDC74B"};
     virtual HRESULT Write() = 0;

@@ -7,6 +7,7 @@
 #include "platform/com/numbers.h"
 #include "platform/raster_core/raster_grid.h"
 #include "xform/control_points.h"
+#include "xform/transform_chain.h"
 
 #include <gdal_alg.h>
 #include <gdal_priv.h>
@@ -336,6 +337,29 @@ TEST_F(KeptPlaceTest, ForEverybodyInWorldFiles) {
             check(dataset.query<IDataset>()->Delete());
             check(open("a.tif").query<IDataset>()->Delete());
         }
+}
+
+// A scan is placed roughly, a world file is written for others, and then the place is corrected.
+TEST_F(KeptPlaceTest, AfterAWorldFileWasWrittenInBetween) {
+    image("a.tif", [](GDALDataset&) {});
+    const Ref<IRasterDataset> dataset = open("a.tif");
+    const auto schema = dataset.query<IGeoDatasetSchemaEdit2>();
+    const auto referenceOf = [](int code) { return newReference(SpatialReference::fromCode(code)); };
+    check(schema->AlterGeodataXform(affineXform({10, 0, left, 0, 10, top}, referenceOf(32633).get()).get()));
+    Ref<IRasterBand> band;  // pixels that aren't flushed yet
+    check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
+    check(band.query<IRawPixels>()->Write(newPnt(0, 0).get(), newPixelBlock({1, 4, 4, PT_U8}).get()));
+    ASSERT_EQ(dataset.query<IWorldFileExport>()->Write(), S_OK);
+    check(schema->AlterGeodataXform(affineXform({1, 0, 500, 0, 1, 0}, referenceOf(32634).get()).get()));
+    for (const Ref<IRasterDataset>& shown : {dataset, open("a.tif")}) {
+        Ref<IEnvelope> extent;
+        check(shown.query<IGeoDataset>()->get_Extent(extent.out()));
+        EXPECT_NEAR(boxOf(extent.get()).xMin, left - 5 + 500, 0.01);
+        EXPECT_NEAR(boxOf(extent.get()).yMax, top + 5, 0.01);
+        Ref<ISpatialReference> reference;
+        check(shown.query<IGeoDataset>()->get_SpatialReference(reference.out()));
+        EXPECT_EQ(systemOf(reference.get()).code(), 32634);
+    }
 }
 
 // A caller that has the raster open sees all pixels in one consistent place: the old one or the new one.

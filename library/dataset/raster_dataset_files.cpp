@@ -190,6 +190,7 @@ HRESULT RasterDataset::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, B
 
 HRESULT RasterDataset::Write() {
     return guarded([&] {
+        file()->flush();  // the file isn't described anew while somebody writes pixels
         const Ref<IGeodataXform> toMap = xform();
         const auto info = file()->info();
         const std::string target = worldFileOf(ownPath());
@@ -200,6 +201,7 @@ HRESULT RasterDataset::Write() {
         // The format may read the new world file, which then changes the grid that the stored transform starts from.
         if (const RasterInfo next = describedAnew(ownPath()); toMap && next.transform != info->transform)
             storeXform(next, transformForCompanion(next, toMap.get(), info->grid(), true).get());
+        file()->refresh();  // the next transform starts from that grid, too
         return S_OK;
     });
 }
