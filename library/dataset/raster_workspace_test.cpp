@@ -12,6 +12,8 @@
 #include "platform/raster_store/test_folder.h"
 #include "platform/raster_store/test_store.h"
 
+#include <gdal_priv.h>
+
 #include <future>
 #include <mutex>
 
@@ -26,11 +28,12 @@ protected:
             create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(folder), 0, workspace.out()));
         return workspace;
     }
-    static Ref<IRasterDataset> make(const Ref<IWorkspace>& workspace, const char* name, int32_t bands = 1) {
+    static Ref<IRasterDataset> make(const Ref<IWorkspace>& workspace, const char* name, int32_t bands = 1,
+                                    const char* format = "TIFF", rstPixelType type = PT_U8) {
         Ref<IRasterDataset> dataset;
-        check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(Bstr(name), Bstr("TIFF"),
-                                                                        newPoint({0, 0}).get(), 4, 3, 1, 1, bands,
-                                                                        PT_U8, nullptr, VARIANT_TRUE, dataset.out()));
+        check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(Bstr(name), Bstr(format),
+                                                                        newPoint({0, 0}).get(), 4, 3, 1, 1, bands, type,
+                                                                        nullptr, VARIANT_TRUE, dataset.out()));
         return dataset;
     }
 };
@@ -113,6 +116,61 @@ TEST_F(RasterWorkspaceTest, NewRastersObeyTheValueForNoData) {
         write(0, {7, 0, 0, 2});
         EXPECT_EQ(valid(0), bands > 1 ? "xxxx" : "xx.x") << "what was valid may have the value";
     }
+}
+
+// Many hosts write the pixels first. Other programs must find the same holes.
+TEST_F(RasterWorkspaceTest, AValueForNoDataMayComeAfterThePixels) {
+    const Ref<IWorkspace> workspace = openFolder(path(""));
+    const std::array<int16_t, 4> pixels[] = {{5, -9, -9, 1}, {-9, -9, 3, 4}};
+    for (const auto& [name, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMAGINE Image"}, {"a.bil", "BIL"}})
+        for (const int32_t bands : {1, 2}) {
+            SCOPED_TRACE(std::string(format) + " " + std::to_string(bands));
+            const Ref<IRasterDataset> dataset = make(workspace, name, bands, format, PT_S16);
+            const auto forEachBand = [&](auto&& work) {
+                for (int32_t i = 0; i < bands; ++i) {
+                    Ref<IRasterBand> band;
+                    check(dataset.query<IRasterBandCollection>()->Item(i, band.out()));
+                    work(i, band);
+                }
+            };
+            const auto setNoData = [&](const Variant& value) {
+                forEachBand([&](int32_t, const Ref<IRasterBand>& band) {
+                    EXPECT_EQ(band.query<IRasterProps>()->put_NoDataValue(value.get()), S_OK);
+                });
+            };
+            // The first two rows, of which only the first one was written.
+            const auto validPixels = [&] {
+                std::string found;
+                const GDALDatasetUniquePtr other(GDALDataset::Open(path(name).c_str()));
+                forEachBand([&](int32_t i, const Ref<IRasterBand>& band) {
+                    const Ref<IPixelBlock> block = newPixelBlock({1, 4, 2, PT_S16});
+                    check(band.query<IRawPixels>()->Read(newPnt(0, 0).get(), block.get()));
+                    std::array<uint8_t, 8> mask{};
+                    EXPECT_EQ(other->GetRasterBand(i + 1)->GetMaskBand()->RasterIO(GF_Read, 0, 0, 4, 2, mask.data(), 4,
+                                                                                   2, GDT_Byte, 0, 0, nullptr),
+                              CE_None);
+                    for (size_t k = 0; k < mask.size(); ++k) {
+                        const bool isValid = planeOf(block.get(), 0).mask.isValid(k);
+                        EXPECT_EQ(isValid, mask[k] != 0) << k;
+                        found += isValid ? 'x' : '.';
+                    }
+                });
+                return found;
+            };
+            forEachBand([&](int32_t i, const Ref<IRasterBand>& band) {
+                const Ref<IPixelBlock> block = newPixelBlock({1, 4, 1, PT_S16});
+                std::ranges::copy(pixels[i], planeOf(block.get(), 0).as<int16_t>().pixels);
+                check(band.query<IRawPixels>()->Write(newPnt(0, 0).get(), block.get()));
+            });
+            setNoData(Variant(-9));
+            const std::string expected = bands == 1 ? "x..x...." : "x.xx....x.xx....";
+            EXPECT_EQ(validPixels(), expected);
+            if (std::string_view(format) != "BIL") {  // its header can't get another value
+                setNoData(Variant(4));
+                EXPECT_EQ(validPixels(), expected) << "holes of an earlier value stay";
+            }
+            check(dataset.query<IDataset>()->Delete());
+        }
 }
 
 TEST_F(RasterWorkspaceTest, OpensOtherRastersWhileAServerThinks) {

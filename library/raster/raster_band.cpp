@@ -14,6 +14,7 @@
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/turns.h"
+#include "raster/late_nodata.h"
 #include "raster/synchronize_description.h"
 #include "raster/value_table.h"
 
@@ -276,47 +277,64 @@ HRESULT RasterBand::get_NoDataValue(VARIANT* noData) {
         *noData = value ? Variant(*value).detach() : VARIANT{};
     });
 }
+
+namespace {
+
+// Sets the value of one band, and leaves those of the others as they are.
+void storeNoData(RasterSource& file, int32_t number, std::optional<double> requestedValue) {
+    const auto oldInfo = file.info();
+    const auto ownIndex = static_cast<size_t>(number - 1);
+    const auto checkOtherBands = [&] {
+        for (size_t band = 0; band < oldInfo->bands.size(); ++band)
+            if (const BandInfo& oldBand = oldInfo->bands[band];
+                band != ownIndex && oldBand.validity == BandInfo::Validity::byNoData &&
+                !sameNoData(oldBand.noData, requestedValue) && hasHoles(file, static_cast<int32_t>(band + 1)))
+                fail(E_NOTIMPL, file.path() + " has one value that stands for no data for all of its bands.");
+    };
+    if (hasOneNoData(oldInfo->driver)) checkOtherBands();  // a change that is undone would cost the pyramids
+    file.setNoData(number, requestedValue);
+    // The headers of many formats have one NoData value for all bands. A change for this band would then change the
+    // others, too.
+    const std::optional<double> writtenValue = file.info()->bands.at(ownIndex).noData;
+    bool isForAll = false;
+    for (size_t band = 0; band < oldInfo->bands.size(); ++band) {
+        const BandInfo& oldBand = oldInfo->bands[band];
+        if (band == ownIndex || !oldBand.noData || oldBand.isAlpha ||
+            sameNoData(oldBand.noData, file.info()->bands.at(band).noData))
+            continue;
+        try {
+            if (!isForAll) file.setNoData(static_cast<int32_t>(band + 1), oldBand.noData);
+        } catch (const Failure& failure) {
+            if (failure.code() != E_NOTIMPL) throw;
+            isForAll = true;
+        }
+        isForAll = isForAll || !sameNoData(file.info()->bands.at(ownIndex).noData, writtenValue);
+    }
+    if (!isForAll) return;
+    // Restores the old value, so that the others' NoData pixels can be counted. If they have none, the new value is
+    // set for all bands.
+    file.setNoData(number, oldInfo->bands[ownIndex].noData);
+    checkOtherBands();
+    file.setNoData(number, requestedValue);
+}
+
+}  // namespace
+
 HRESULT RasterBand::put_NoDataValue(VARIANT noData) {
     return guarded([&] {
         const auto file = this->file();
         const auto turn = file->turn();
-        const auto oldInfo = file->info();
-        const auto ownIndex = static_cast<size_t>(number() - 1);
-        const std::optional<double> requestedValue = noDataOf(noData, 0);
-        const auto checkOtherBands = [&] {
-            for (size_t band = 0; band < oldInfo->bands.size(); ++band)
-                if (const BandInfo& oldBand = oldInfo->bands[band];
-                    band != ownIndex && oldBand.validity == BandInfo::Validity::byNoData &&
-                    !sameNoData(oldBand.noData, requestedValue) && hasHoles(*file, static_cast<int32_t>(band + 1)))
-                    fail(E_NOTIMPL, file->path() + " has one value that stands for no data for all of its bands.");
-        };
-        if (hasOneNoData(oldInfo->driver)) checkOtherBands();  // a change that is undone would cost the pyramids
-        file->setNoData(number(), requestedValue);
-        // The headers of many formats have one NoData value for all bands. A change for this band would then change the
-        // others, too.
-        const std::optional<double> writtenValue = file->info()->bands.at(ownIndex).noData;
-        bool isForAll = false;
-        for (size_t band = 0; band < oldInfo->bands.size(); ++band) {
-            const BandInfo& oldBand = oldInfo->bands[band];
-            if (band == ownIndex || !oldBand.noData || oldBand.isAlpha ||
-                sameNoData(oldBand.noData, file->info()->bands.at(band).noData))
-                continue;
-            try {
-                if (!isForAll) file->setNoData(static_cast<int32_t>(band + 1), oldBand.noData);
-            } catch (const Failure& failure) {
-                if (failure.code() != E_NOTIMPL) throw;
-                isForAll = true;
-            }
-            isForAll = isForAll || !sameNoData(file->info()->bands.at(ownIndex).noData, writtenValue);
+        const std::optional<double> oldValue = info().noData;
+        storeNoData(*file, number(), noDataOf(noData, 0));
+        try {
+            maskWrittenNoData(*file, number());
+        } catch (const Failure&) {  // the value would have no effect
+            guarded([&] { storeNoData(*file, number(), oldValue); });
+            throw;
         }
-        if (!isForAll) return;
-        // Restores the old value, so that the others' NoData pixels can be counted. If they have none, the new value is
-        // set for all bands.
-        file->setNoData(number(), oldInfo->bands[ownIndex].noData);
-        checkOtherBands();
-        file->setNoData(number(), requestedValue);
     });
 }
+
 HRESULT RasterBand::MeanCellSize(IPnt** size) {
     if (!size) return E_POINTER;
     return guarded([&] {
