@@ -43,7 +43,7 @@ private:
         return S_OK;
     }
 
-    std::vector<uint8_t> counts_;  // how many rasters cover each pixel
+    std::vector<uint16_t> counts_;  // how many rasters cover each pixel
     int32_t width_ = 0, height_ = 0, plane_ = 0;
 };
 REGISTER_CLASS(MeanMosaicker);

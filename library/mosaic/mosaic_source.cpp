@@ -290,7 +290,7 @@ void MosaicSource::readMerged(int32_t first, const CellArea& area, std::span<con
             fail(E_NOTIMPL, "The pixels are complex numbers, which have no least or greatest one.");
         clearPlane(plane);
     }
-    std::vector<std::vector<uint8_t>> counts(planes.size());  // how many pixels each mean has so far
+    std::vector<std::vector<uint16_t>> counts(planes.size());  // how many pixels each mean has so far
     std::vector<std::vector<int16_t>> rests(planes.size());
     for (const Part& part : partsIn(area, width, height)) {
         const OwnedPlanes own(part.width, part.height, planes);
@@ -317,7 +317,7 @@ void MosaicSource::readMerged(int32_t first, const CellArea& area, std::span<con
                     rests[i].resize(whole.size() * each);
                 }
                 merge([&](size_t at, T* old, const T* next, size_t count) {
-                    uint8_t* counted = counts[i].data() + at;
+                    uint16_t* counted = counts[i].data() + at;
                     int16_t* rest = rests[i].data() + at * each;
                     for (size_t k = 0; k < count; k += each, ++counted) {
                         for (size_t e = k; e < k + each; ++e) old[e] = meanWith(old[e], next[e], *counted, rest[e]);

@@ -93,18 +93,19 @@ TEST(MosaicSource, MergesByEachRule) {
             << "rule " << static_cast<int>(overlap);
 }
 
+// Later images are brighter, as in a series of spring days, so that each must count as much as the others.
 TEST(MosaicSource, MeansDontDependOnHowManyImagesLieBelow) {
+    constexpr int count = 400;
     for (const rstPixelType type : {PT_U8, PT_S16, PT_S32, PT_F32}) {
         std::vector<SourceBands> images;
         double sum = 0;
-        for (int i = 0; i < 60; ++i) {
-            const double value = 90 + i * 37 % 61;
-            images.push_back(imageAt(0, 1, 1, 1, type == PT_S16 ? -value : value, type));
+        for (int i = 0; i < count; ++i) {
+            const double value = (90 + i / 4 + i * 37 % 61) * (type == PT_S16 ? -1 : 1);
+            images.push_back(imageAt(0, 1, 1, 1, value, type));
             sum += value;
         }
-        const double mean = type == PT_S16 ? -sum / 60 : sum / 60;
-        EXPECT_NEAR(valuesIn({shapeOfAll(images), images, {Overlap::mean}}, {0, 0, 1, 1})[0], mean,
-                    type == PT_F32 ? 1e-4 : 0.5)
+        EXPECT_NEAR(valuesIn({shapeOfAll(images), images, {Overlap::mean}}, {0, 0, 1, 1})[0], sum / count,
+                    type == PT_F32 ? 1e-3 : 0.5)
             << type;
     }
 }

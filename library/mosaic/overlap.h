@@ -47,14 +47,16 @@ template<class T> T clampedSum(T old, T next, const ValueRange& range) {
 }
 
 // The mean of `count` pixels and one more; integers lose their fraction each time.
-template<class T> T meanWith(T old, T next, uint8_t count) {
+template<class T> T meanWith(T old, T next, uint16_t count) {
     return static_cast<T>((static_cast<Wide<T>>(old) * count + static_cast<Wide<T>>(next)) / (count + 1));
 }
-constexpr uint8_t mostCounted = 254;  // further pixels get the weight of the 255th
+// Further pixels get the weight of the last that was counted. With more, remainders wouldn't fit into 16 bits, nor the
+// sums of 16-bit pixels into 32.
+constexpr uint16_t mostCounted = 32766;
 
 // The running mean of many images. `remainder` keeps the remainder of the division for integers, and is 0 before the first
 // image. Without it the mean would get darker with each image.
-template<class T> T meanWith(T old, T next, uint8_t count, int16_t& remainder) {
+template<class T> T meanWith(T old, T next, uint16_t count, int16_t& remainder) {
     if constexpr (std::is_floating_point_v<T>) {
         return meanWith(old, next, count);
     } else {
@@ -65,7 +67,7 @@ template<class T> T meanWith(T old, T next, uint8_t count, int16_t& remainder) {
     }
 }
 // Rounds the mean of `count` pixels to the nearest integer.
-template<class T> T roundedMean(T mean, int16_t rest, uint8_t count) {
+template<class T> T roundedMean(T mean, int16_t rest, uint16_t count) {
     return 2 * std::abs(rest) < count ? mean : static_cast<T>(rest > 0 ? mean + 1 : mean - 1);
 }
 
