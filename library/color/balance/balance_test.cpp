@@ -252,11 +252,17 @@ TEST_F(BalanceTest, BlackTellsNoBrightness) {
             ASSERT_NEAR(all[image][pixel], pixels[image][pixel], 2) << image;
 }
 
-// The reference picture covers half of the images, and comes from a camera with more levels and fewer bands.
+// The reference picture covers half of the images, and comes from a camera with more levels and fewer bands. One of its
+// roofs is far brighter than all else.
 TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
     photograph();
-    const Ref<IRaster> model = image("model.tif", 0, 0, 120, 230, 180 * 16, GDT_UInt16),
-                       elsewhere = image("elsewhere.tif", 1000, 1000, 20, 20, 180);
+    image("model.tif", 0, 0, 120, 230, 180 * 16, GDT_UInt16);
+    std::vector<uint16_t> roof(8 * 5, 16000);
+    ASSERT_EQ(DatasetHandle(GDALDataset::Open(path("model.tif").c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE))
+                  ->GetRasterBand(1)
+                  ->RasterIO(GF_Write, 3, 3, 8, 5, roof.data(), 8, 5, GDT_UInt16, 0, 0, nullptr),
+              CE_None);
+    const Ref<IRaster> model = full(open("model.tif")), elsewhere = image("elsewhere.tif", 1000, 1000, 20, 20, 180);
     const Ref<IRaster> mask = maskOver(0, side);
     const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
     const auto balanceLike = [&](const Ref<IRaster>& picture) {

@@ -8,6 +8,7 @@
 #include "platform/raster_store/computed_raster.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 namespace vexa {
@@ -15,10 +16,57 @@ namespace {
 
 constexpr double cellsASide = 2000;  // coarser than the picture: enough to measure brightness
 
-// The highest value of the smallest bit depth that holds `value`, as cameras have 8, 12 or 16 bits: 255, 4095, 65535.
-double brightest(rstPixelType type, double value) {
-    if (isInteger(type) && bitsPerPixel(type) <= 8) return 255;
-    return std::exp2(std::max(std::ceil(std::log2(value + 1)), 1.0)) - 1;
+// The brightness of an image, from which its bit depth follows. Files don't tell whether a camera has 8, 12 or 16 bits.
+class Brightness {
+public:
+    explicit Brightness(rstPixelType type) : isByte_(isInteger(type) && bitsPerPixel(type) <= 8) {}
+    void add(double value, double count = 1) {
+        const auto bits = static_cast<size_t>(std::clamp(std::ceil(std::log2(std::max(value, 0.0) + 1)), 1.0, 32.0));
+        counts_[isByte_ ? 8 : bits] += count;
+        all_.add(value, count);
+    }
+    double mean() const { return all_.mean; }
+    int32_t bits() const {
+        const auto last = std::find_if(counts_.rbegin(), counts_.rend(), [](double count) { return count > 0; });
+        return static_cast<int32_t>(counts_.rend() - last) - 1;
+    }
+    // Without the few pixels that are far brighter than all others, such as a roof in the sun.
+    int32_t bitsOfMost() const {
+        double beyond = 0;
+        bool areApart = false;
+        for (int32_t bits = this->bits(); bits > 0 && beyond < all_.weight / 100; --bits) {
+            const double count = counts_[static_cast<size_t>(bits)];
+            if (4 * count < beyond) areApart = true;
+            else if (areApart) return bits;
+            else beyond += count;
+        }
+        return this->bits();
+    }
+
+private:
+    const bool isByte_;
+    std::array<double, 33> counts_{};  // of the pixels that need this many bits
+    Moments all_;
+};
+
+// The factor from the highest value of the picture's bit depth to that of the mosaic's bit depth.
+double gainFor(rstPixelType type, std::span<const Plane> planes, const MosaicColors& mosaic) {
+    if (type == mosaic.type) return 1;
+    Brightness own(type), wanted(mosaic.type);
+    for (const Plane& plane : planes) plane.as<float>().forEachValid([&](float value) { own.add(value); });
+    for (size_t band = 0; band < mosaic.histograms.size(); ++band) {
+        const BandStatistics& histogram = mosaic.histograms[band];
+        for (size_t i = 0; i < histogram.bins.size() && !mosaic.tellsOpacity[band]; ++i)
+            if (histogram.bins[i] > 0)
+                wanted.add(histogram.limitMin + static_cast<double>(i) * histogram.resolution, histogram.bins[i]);
+    }
+    const auto gainOf = [](int32_t bits, int32_t wantedBits) {
+        return (std::exp2(wantedBits) - 1) / (std::exp2(bits) - 1);
+    };
+    // Lamps at night are far brighter than all else, too, but do tell the depth. Without them, a picture of the same
+    // ground would be much brighter than the mosaic.
+    const double gain = gainOf(own.bitsOfMost(), wanted.bitsOfMost()), change = own.mean() * gain / wanted.mean();
+    return change > 0.25 && change < 4 ? gain : gainOf(own.bits(), wanted.bits());
 }
 
 }  // namespace
@@ -43,13 +91,7 @@ ModelColors::ModelColors(const SourceBands& picture, const MosaicColors& mosaic)
     size_t next = 0;
     std::erase_if(planes, [&](const Plane&) { return !isColor[next++]; });
 
-    double gain = 1;
-    if (shape.type() != mosaic.type) {
-        double highest = 0;
-        for (const Plane& plane : planes)
-            plane.as<float>().forEachValid([&](float value) { highest = std::max<double>(highest, value); });
-        gain = brightest(mosaic.type, mosaic.range.maximum) / brightest(shape.type(), highest);
-    }
+    const double gain = gainFor(shape.type(), planes, mosaic);
     image_ = std::make_shared<MemorySource>(SourceShape{
         cells, mosaic.reference, std::vector<SourceBand>(static_cast<size_t>(mosaic.bands()), {mosaic.type})});
     for (int32_t band = 0; band < mosaic.bands(); ++band)
