@@ -91,6 +91,14 @@ ModelColors::ModelColors(const SourceBands& picture, const MosaicColors& mosaic)
     size_t next = 0;
     std::erase_if(planes, [&](const Plane&) { return !isColor[next++]; });
 
+    // Pictures may be much smaller than their files, with NoData or black around them.
+    const bool isBlank = std::ranges::none_of(planes, [](const Plane& plane) {
+        bool isAny = false;
+        plane.as<float>().forEachValid([&](float value) { isAny |= value != 0; });
+        return isAny;
+    });
+    if (isBlank) throw NotCorrected(message::targetElsewhere);
+
     const double gain = gainFor(shape.type(), planes, mosaic);
     image_ = std::make_shared<MemorySource>(SourceShape{
         cells, mosaic.reference, std::vector<SourceBand>(static_cast<size_t>(mosaic.bands()), {mosaic.type})});
