@@ -31,6 +31,23 @@ Shape shownEnough(const Shape& shape, const Shape& area, double share) {
     return shownParts;
 }
 
+// Whether any pixel of a ring is visible. A ring that covers no pixel's centre has the pixel in which it lies.
+bool isVisible(std::span<const Coord> ring, const Box2& box, const TileFrame& chip, const BitMask& visiblePixels) {
+    const auto width = static_cast<size_t>(chip.width);
+    const auto indexOf = [&](int32_t x, int32_t y) { return static_cast<size_t>(y) * width + static_cast<size_t>(x); };
+    Shape polygon{.kind = ShapeKind::polygon};
+    polygon.addPart(ring);
+    PolygonRasterizer pixels = pixelsIn(polygon, chip.width, chip.height);
+    bool isLarge = false;
+    for (PolygonRasterizer::Run run; pixels.nextRun(run); isLarge = true) {
+        const size_t end = indexOf(run.lastColumn, run.row) + 1;
+        if (visiblePixels.nextValid(indexOf(run.firstColumn, run.row), end) < end) return true;
+    }
+    const Coord centre = box.centre();
+    return !isLarge && visiblePixels.isValid(indexOf(std::min(static_cast<int32_t>(centre.x), chip.width - 1),
+                                                     std::min(static_cast<int32_t>(centre.y), chip.height - 1)));
+}
+
 // Formats with a decimal point, whatever the host's locale is.
 template<class... Values> std::string printedText(const char* form, Values... values) {
     char text[256];
@@ -76,7 +93,7 @@ LabelledFeatures::LabelledFeatures(const Args& args, const GridGeometry& raster,
     FeatureSource(args, args.object<IFeatureClass>(prefix + "FeatureClass"), image, prefix).forEachFeature(extent, add);
 }
 
-std::vector<ChipLabel> LabelledFeatures::labelsOn(const TileFrame& chip) const {
+std::vector<ChipLabel> LabelledFeatures::labelsOn(const TileFrame& chip, const BitMask* visiblePixels) const {
     Shape shownArea = chip.footprint();
     const Box2 shownExtent = extentOf(shownArea);
     if (!rasterExtent_.holds(shownExtent)) shownArea = intersectionOf(shownArea, polygonOf(rasterExtent_));
@@ -102,15 +119,22 @@ std::vector<ChipLabel> LabelledFeatures::labelsOn(const TileFrame& chip) const {
             if (!visibleShape.isEmpty()) visibleShape = intersectionOf(visibleShape, shownArea);
         }
         if (visibleShape.kind != ShapeKind::polygon || visibleShape.isEmpty()) continue;
-        ChipLabel label{feature.value, chip.inPixels(visibleShape), {}, {}, {}};
-        for (size_t part = 0; part < label.shape.partCount(); ++part) {
-            if (isHole(visibleShape.part(part))) continue;
-            Box2 box;
-            for (const Coord& point : label.shape.part(part)) box.add(point);
-            box = box.intersection({0, 0, static_cast<double>(chip.width), static_cast<double>(chip.height)});
-            if (!(box.width() > 0 && box.height() > 0)) continue;
-            label.boxes.push_back(box);
-            label.areas.push_back(std::abs(signedArea(label.shape.part(part))) * cell);
+        const Shape shape = chip.inPixels(visibleShape);
+        ChipLabel label{feature.value, {.kind = ShapeKind::polygon}, {}, {}, {}};
+        bool isShown = false;
+        for (size_t part = 0; part < shape.partCount(); ++part) {
+            if (!isHole(visibleShape.part(part))) {  // its holes follow it
+                Box2 box;
+                for (const Coord& point : shape.part(part)) box.add(point);
+                box = box.intersection({0, 0, static_cast<double>(chip.width), static_cast<double>(chip.height)});
+                isShown = box.width() > 0 && box.height() > 0 &&
+                          (!visiblePixels || isVisible(shape.part(part), box, chip, *visiblePixels));
+                if (isShown) {
+                    label.boxes.push_back(box);
+                    label.areas.push_back(std::abs(signedArea(shape.part(part))) * cell);
+                }
+            }
+            if (isShown) label.shape.addPart(shape.part(part));
         }
         if (!label.boxes.empty()) labels.push_back(std::move(label));
     }

@@ -24,7 +24,8 @@ public:
     // Reads the features in an area of the raster, given in its cells. `chip` gives the usual size of chips.
     LabelledFeatures(const Args& args, const GridGeometry& raster, const CellWindow& area, const ChipOptions& chip,
                      const ImagePlace& image, const std::string& prefix = {});
-    std::vector<ChipLabel> labelsOn(const TileFrame& chip) const;
+    // Leaves out parts of features that have none of the visible pixels; null: all pixels of the chip are visible.
+    std::vector<ChipLabel> labelsOn(const TileFrame& chip, const BitMask* visiblePixels = nullptr) const;
 
 private:
     struct Feature {

@@ -74,6 +74,7 @@ public:
             const SourceBands pixels = vexa::pixelsOf(image.raster.get());
             image.writer = std::make_shared<SmallRasterWriter>(systemOf(wholeImage_.reference.get()),
                                                                descriptionsOf(*pixels.source));
+            image.colorCount = static_cast<size_t>(pixels.count - endsWithOpacity(pixels));
             files_->checkHolds(pixels.count, pixels.shape().type());
         }
     }
@@ -114,6 +115,7 @@ private:
         std::string folder;
         std::vector<BandStatistics> bands;
         std::shared_ptr<const SmallRasterWriter> writer = nullptr;
+        size_t colorCount = 0;  // bands without the one that tells opacity, which is valid where nothing is seen
 
         Variant numbers() const {
             std::vector<double> numberList;
@@ -140,10 +142,12 @@ private:
     Ref<IRaster> pictureIn(const Ref<IRaster>& given) const {
         const Ref<IRaster> own = shownInCells(given);
         const SourceBands pixels = vexa::pixelsOf(own.get());
-        if (options_.format.name == "JPEG" && pixels.count > 1 &&
-            colorRoleOf(*pixels.source, pixels.firstBand + pixels.count - 1) == opacityRole)
+        if (options_.format.name == "JPEG" && endsWithOpacity(pixels))
             check(own.query<IRasterBandCollection>()->Remove(pixels.count - 1));
         return inColors(own);
+    }
+    static bool endsWithOpacity(const SourceBands& pixels) {
+        return pixels.count > 1 && colorRoleOf(*pixels.source, pixels.firstBand + pixels.count - 1) == opacityRole;
     }
 
     void makeFolders(const std::string& name, bool areSorted, const LabelClasses& classes) {
@@ -278,7 +282,14 @@ private:
         const OwnedMask commonMask(first.mask);
         for (const auto& block : blocks) commonMask.keepCommon(planeOf(block.get(), 0).mask);
         if (!commonMask.anyValid()) return;
-        if (features && labels.empty() && !hasContent(planesOf(blocks[0].get()))) return;
+        // Features beyond the image get no labels, or detectors would learn that black is a tree.
+        const OwnedMask visiblePixels(first.mask.size(), true);
+        for (size_t i = 0; i < images_.size(); ++i) {
+            const std::vector<Plane> planes = planesOf(blocks[i].get());
+            visiblePixels.keepCommon(validInAny(std::span(planes).first(images_[i].colorCount)));
+        }
+        if (features && !visiblePixels.allValid()) labels = features->labelsOn(chip, &visiblePixels);
+        if (features && labels.empty() && !(options_.withoutFeatures && hasContent(planesOf(blocks[0].get())))) return;
         for (const auto& block : blocks)
             for (const Plane& plane : planesOf(block.get())) {
                 if (!features) plane.mask.keepCommon(commonMask);
@@ -301,7 +312,7 @@ private:
             else features_.add(labels, classes_);
         }
         if (instanceFeatures_) {
-            const std::vector<ChipLabel> instances = instanceFeatures_->labelsOn(chip);
+            const std::vector<ChipLabel> instances = instanceFeatures_->labelsOn(chip, &visiblePixels);
             const std::string more =
                 options_.labels.writeEach(*files_, {chip, number, {}, 0, instances, instanceClasses_, "labels2"});
             if (!more.empty()) label += (label.empty() ? "" : " ") + more;

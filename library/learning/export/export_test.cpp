@@ -79,8 +79,9 @@ protected:
                  {"ClassValuesArray", Variant(newLongArray(std::vector<int32_t>{1, 4}))}})
             set(name, value);
     }
-    void writeImage(const std::string& name, int32_t left, int32_t width,  // a range of columns of the whole image
-                    std::optional<std::array<double, 6>> transform = {}) const {
+    // Writes a range of columns of the whole image. It shows nothing from the given diagonal on.
+    void writeImage(const std::string& name, int32_t left, int32_t width,
+                    std::optional<std::array<double, 6>> transform = {}, int32_t diagonal = columns + rows) const {
         NewRaster shape;
         shape.columns = width;
         shape.rows = rows;
@@ -91,7 +92,10 @@ protected:
         const Ref<IPixelBlock> block = newPixelBlock({1, width, rows, PT_U32});
         const auto view = planeOf(block.get(), 0).as<uint32_t>();
         for (int32_t y = 0; y < rows; ++y)
-            for (int32_t x = 0; x < width; ++x) view.at(x, y) = valueAt(left + x, y);
+            for (int32_t x = 0; x < width; ++x) {
+                view.at(x, y) = valueAt(left + x, y);
+                if (left + x + y >= diagonal) view.mask.clear(view.index(x, y));
+            }
         writer.write(0, 0, planesOf(block.get()));
         writer.finish();
     }
@@ -173,11 +177,32 @@ TEST_F(Export, ChipsAndClassesAreThoseOfTheWhole) {
     }
 }
 
+// The image ends at a slant. Features beyond its edge get no box, also if all features of a class are one shape.
 TEST_F(Export, BoxesSurroundWhatIsSeen) {
+    constexpr int32_t diagonal = 900;
+    std::filesystem::remove(path("image.tif"));
+    writeImage("image.tif", 0, columns, {}, diagonal);
+    const auto isVisible = [&](const Shape& shape) {
+        PolygonRasterizer cells(grid_, {0, 0, columns, rows});
+        cells.add(shape);
+        bool isAny = false;
+        for (PolygonRasterizer::Run run; cells.nextRun(run);) isAny |= run.firstColumn + run.row < diagonal;
+        return isAny;
+    };
+    Table classes = Database::open(path("classes.gpkg"), Database::create)
+                        .createTable("Classes", tableBehind(features_.get()).schema());
+    for (const int32_t value : {1, 4}) {
+        Row row = classes.newRow();
+        row.values[0] = int64_t{value};
+        row.shape.kind = ShapeKind::polygon;
+        for (const auto& [ownValue, shape] : shapes_)
+            if (ownValue == value) row.shape.addPart(shape.part(0));
+        classes.insert(row);
+    }
     set("MetaDataFormat", "KITTI_rectangles");
     set("StrideX", size);
     set("StrideY", size);
-    ASSERT_EQ(run("kitti", 0, features_.get()), S_OK);
+    ASSERT_EQ(run("kitti", 0, newTable(classes).get()), S_OK);
     set("MetaDataFormat", "PASCAL_VOC_rectangles");
     ASSERT_EQ(run("voc", 0, features_.get()), S_OK);
     size_t boxes = 0;
@@ -188,7 +213,7 @@ TEST_F(Export, BoxesSurroundWhatIsSeen) {
         for (const auto& [value, shape] : shapes_) {
             const Box2 chip = Box2{left, top - size * 0.5, left + size * 0.5, top}.intersection(grid_.extent());
             const Shape seen = intersectionOf(shape, polygonOf(chip));
-            if (seen.isEmpty()) continue;
+            if (seen.isEmpty() || !isVisible(seen)) continue;
             const Box2 box = extentOf(seen);
             char line[200];
             std::snprintf(line, sizeof line, "%3d 0.00 0 0 %7.2f %7.2f %7.2f %7.2f 0 0 0 0 0 0 0", value,
@@ -206,7 +231,7 @@ TEST_F(Export, BoxesSurroundWhatIsSeen) {
     }
     const LabelCounts counts(LabelCounts::features,
                              property(result_.get(), "ExportTrainStats").object<IPropertySet>().get());
-    EXPECT_EQ(counts.images, 12);
+    EXPECT_EQ(counts.images, 9);
     EXPECT_EQ(counts.labels, boxes);
     EXPECT_EQ(counts.ofClass[0] + counts.ofClass[1], boxes);
 }
