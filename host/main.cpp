@@ -99,7 +99,9 @@ Links       of Register are a text file with a line "X Y TO_X TO_Y" for each: wh
        "also make chips of the same places that are rotated by this angle, twice this angle, and so on"},
       {"--buffer", "DISTANCE", "how far points and lines are widened into areas, in the units of their map"},
       {"--images", "FORMAT", "of the chips: TIFF (default), PNG, JPEG, MRF or CRF"}},
-     "New chips are added to those in the folder. They need the same size and formats.\n"},
+     R"(New chips are added to those in the folder. They need the same size and formats.
+Without --class, MultiLabeled_Tiles needs a text field "ClassName", or a field for each class: "MultiLabel_Roof".
+)"},
     {"classes", "", "list the classes of objects that programs can create, with their ids", &host::listClasses},
     {"control",
      "CATALOG.qmd POINTS.json",
