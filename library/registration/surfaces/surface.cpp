@@ -251,8 +251,10 @@ public:
         return outline;
     }
     // Calls `take` with the points in an area, on the map, and tells whether there is an earlier echo of the same pulse.
-    // After each file, it calls `finish` with the file's path.
-    void readPoints(const Box2& area, RasterStatusHelper& status, auto&& take, auto&& finish) const {
+    // After each file, it calls `finish` with the file's path. Returns the extent of these points. Headers may tell
+    // another one, so `extent` and `outline` follow the points from then on.
+    Box2 readPoints(const Box2& area, RasterStatusHelper& status, auto&& take, auto&& finish) {
+        Box2 extent;
         int64_t readCount = 0;
         const int64_t all = count();
         EchoCounts echoCounts(files_.size());
@@ -262,14 +264,23 @@ public:
             const Projection onMap = toMap(file);
             const double rise = metresPerHeight(mapOf(file), map_) / metresPerHeight(map_);
             const bool hasFirstEchoes = this->hasFirstEchoes(i, echoCounts);
+            Box2 fileExtent, extentBeyond;
+            uint64_t beyondCount = 0;
             file.readPoints([&](LasPoint point) {
                 if (++readCount % 65536 == 0) status.FirePosition(barWhenRead * readCount / all);
                 if (!onMap.isIdentity()) onMap.apply(&point.place.x, &point.place.y, &point.place.z, 1);
                 point.place.z *= rise;
-                if (area.contains({point.place.x, point.place.y})) take(point, hasFirstEchoes && point.echo > 1);
+                const Coord place{point.place.x, point.place.y};
+                if (!area.contains(place)) return extentBeyond.add(place), static_cast<void>(++beyondCount);
+                fileExtent.add(place);
+                take(point, hasFirstEchoes && point.echo > 1);
             });
             finish(file.path());
+            extent.add(fileExtent);
+            if (beyondCount > file.count() / 1000) fileExtent.add(extentBeyond);  // fewer may be errors, such as zeros
+            areas_[i] = fileExtent;
         }
+        return extent;
     }
 
 private:
@@ -322,15 +333,11 @@ bool isWanted(const LasPoint& point, bool isLaterEcho, bool isTerrain) {
 }
 
 // `isDrawn` tells that triangles are drawn while the points are taken. Other surfaces need all points in memory.
-LaserCloud laserPoints(const SurfaceToMake& surfaceToMake, bool isDrawn, RasterStatusHelper& status) {
-    const LaserFiles files(surfaceToMake.points);
-    if (const size_t count = files.packedFiles().size(); count > 0)
-        status.FireMessage("Packed files are left out (" + std::to_string(count) + "), such as " +
-                           files.packedFiles()[0] + ". " + LasFile::unpackFirst);
+LaserCloud laserPoints(LaserFiles& files, const SurfaceToMake& surfaceToMake, bool isDrawn,
+                       RasterStatusHelper& status) {
     LaserCloud cloud{.map = files.map(), .extent = files.extent()};
     if (surfaceToMake.extent) cloud.extent = boxIn(surfaceToMake.extent, newReference(cloud.map).get());
 
-    cloud.outline = files.outline(200 * surfaceToMake.cellWidth, surfaceToMake.cellWidth);
     // Also reads points beyond the edge, because they shape the surface there. Ground points may be sparse, so the
     // margin is wider for them.
     const double beyond = (surfaceToMake.isTerrain ? 200 : 20) * surfaceToMake.cellWidth;
@@ -349,13 +356,11 @@ LaserCloud laserPoints(const SurfaceToMake& surfaceToMake, bool isDrawn, RasterS
                                             : (freeMemory() + freeSwap()) / bytesACell,
                                     isDrawn ? CellMeans::goesToFiles : CellMeans::isRefused);
     const Accepted accepted(surfaceToMake);
-    Box2 covered;  // files that were cut may still tell the extent of the whole
     int64_t count = 0, wantedCount = 0;
     std::vector<std::string> filesWithoutWanted;
-    files.readPoints(
+    const Box2 covered = files.readPoints(
         neededArea, status,
         [&](const LasPoint& point, bool isLaterEcho) {
-            covered.add(Coord{point.place.x, point.place.y});
             ++count;
             if (!isWanted(point, isLaterEcho, surfaceToMake.isTerrain)) return;
             ++wantedCount;
@@ -365,7 +370,14 @@ LaserCloud laserPoints(const SurfaceToMake& surfaceToMake, bool isDrawn, RasterS
             if (count > countBefore && wantedCount == wantedBefore) filesWithoutWanted.push_back(path);
             countBefore = count, wantedBefore = wantedCount;
         });
-    if (!surfaceToMake.extent) cloud.extent = covered;
+    if (!surfaceToMake.extent) {
+        if (!neededArea.holds(files.extent())) {  // headers told too small an extent; now that of the points is known
+            cloud = {};                           // frees its memory for the next attempt
+            return laserPoints(files, surfaceToMake, isDrawn, status);
+        }
+        cloud.extent = covered;
+    }
+    cloud.outline = files.outline(200 * surfaceToMake.cellWidth, surfaceToMake.cellWidth);
     if (wantedCount == 0 && surfaceToMake.isTerrain && !covered.isEmpty())
         fail(E_INVALIDARG, "None of the laser points is classified as ground.");
     // The surface goes on there, and looks as good as elsewhere.
@@ -489,7 +501,11 @@ Pixels surfaceOf(const SurfaceToMake& asked, const Cloud& cloud, vexaSurfaceMeth
 Pixels laserSurface(const SurfaceToMake& surfaceToMake, vexaSurfaceMethod method, RasterStatusHelper& status) {
     // The cells have heights of their own. Inverse distances would pull them to the mean of millions of others.
     const bool isDrawn = method != SurfaceNaturalNeighbor;
-    const LaserCloud laser = laserPoints(surfaceToMake, isDrawn, status);
+    LaserFiles files(surfaceToMake.points);
+    if (const size_t count = files.packedFiles().size(); count > 0)
+        status.FireMessage("Packed files are left out (" + std::to_string(count) + "), such as " +
+                           files.packedFiles()[0] + ". " + LasFile::unpackFirst);
+    const LaserCloud laser = laserPoints(files, surfaceToMake, isDrawn, status);
     const GridGeometry grid = gridOf(surfaceToMake, laser.extent);
     if (!isDrawn) {
         Cloud cloud{.map = laser.map, .extent = laser.extent};

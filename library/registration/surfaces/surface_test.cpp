@@ -237,25 +237,35 @@ TEST_F(SurfaceTest, LaserPointsShowTheCrownsOfTrees) {
 }
 
 // Tiles lie around a gap, which the surface covers, and beside a missing corner, which it leaves out. The lowest cells have
-// their centres exactly on the edge.
+// their centres exactly on the edge. Headers may tell too small an extent, or none.
 TEST_F(SurfaceTest, LaserSurfacesEndAtTheOutlineOfTheirFiles) {
     constexpr int side = 300, spacing = 10;
-    for (const auto& [column, row] : {std::pair(0, 0), {1, 0}, {2, 0}, {0, 1}, {2, 1}, {0, 2}, {1, 2}}) {
-        std::vector<WKSPointZ> points;
-        for (int x = spacing / 2; x < side; x += spacing)
-            for (int y = spacing / 2; y < side; y += spacing)
-                points.push_back({500000.0 + column * side + x, 5000000.0 + row * side + y, 100});
-        writeLas("tile" + std::to_string(column) + std::to_string(row) + ".las", points);
+    for (const char* name : {"right", "small", "none"}) {
+        SCOPED_TRACE(name);
+        for (const auto& [column, row] : {std::pair(0, 0), {1, 0}, {2, 0}, {0, 1}, {2, 1}, {0, 2}, {1, 2}}) {
+            std::vector<WKSPointZ> points;
+            for (int x = spacing / 2; x < side; x += spacing)
+                for (int y = spacing / 2; y < side; y += spacing)
+                    points.push_back({500000.0 + column * side + x, 5000000.0 + row * side + y, 100});
+            const std::string tile = "tile" + std::to_string(column) + std::to_string(row) + ".las";
+            writeLas(tile, points);
+            if (name == std::string("right")) continue;
+            const bool isNone = name == std::string("none");
+            const double extent[]{isNone ? 0 : 500310, isNone ? 0 : 500300, isNone ? 0 : 5000310, isNone ? 0 : 5000300};
+            std::string bytes = readFile(path(tile));
+            std::memcpy(bytes.data() + 179, extent, sizeof extent);
+            replaceFile(path(tile), bytes);
+        }
+        const auto files = newPropertySet();
+        setProperty(files.get(), "path", path("tile*.las"));
+        SurfaceToMake terms = wanted(name + std::string(".tif"), files.get());
+        terms.interpolation = "";
+        terms.cellHeight = 4;
+        const Read surface = read(interpolateSurface(job, terms));
+        const auto heightAt = [&](int x, int y) { return surface.at(x, surface.grid.rows - 1 - y / 4); };
+        for (const int place : {0, 100, 450, 590}) EXPECT_EQ(heightAt(place, place), 100) << place;
+        EXPECT_TRUE(std::isnan(heightAt(700, 700)));
     }
-    const auto files = newPropertySet();
-    setProperty(files.get(), "path", path("tile*.las"));
-    SurfaceToMake terms = wanted("tiles.tif", files.get());
-    terms.interpolation = "";
-    terms.cellHeight = 4;
-    const Read surface = read(interpolateSurface(job, terms));
-    const auto heightAt = [&](int x, int y) { return surface.at(x, surface.grid.rows - 1 - y / 4); };
-    for (const int place : {0, 100, 450, 590}) EXPECT_EQ(heightAt(place, place), 100) << place;
-    EXPECT_TRUE(std::isnan(heightAt(700, 700)));
 }
 
 // Files tell NAVD88 by the code of today or an earlier one, and its unit by itself. Unknown heights don't hide the map.
