@@ -12,6 +12,7 @@
 #include <vexa/mosaic.h>
 #include <vexa/operation.h>
 #include <vexa/pixel.h>
+#include <vexa/pixel_filter.h>
 #include <vexa/raster_edit.h>
 #include <vexa/raster_loader.h>
 #include <vexa/spatial_reference.h>
@@ -19,6 +20,9 @@
 #include <vexa/training_data.h>
 #include <vexa/transfer.h>
 
+#include <algorithm>
+#include <cmath>
+#include <span>
 #include <vector>
 
 namespace {
@@ -47,6 +51,22 @@ std::vector<Ref<IJSONObject>> images;
 
 #include "header_examples.inc"
 
+double valueInMiddle(const Ref<IRaster>& image, int32_t band) {
+    int32_t width = 0, height = 0;
+    check(image.query<IRasterProps>()->get_Width(&width));
+    check(image.query<IRasterProps>()->get_Height(&height));
+    const auto corner = create<IPnt>(classes::Pnt), size = create<IPnt>(classes::Pnt);
+    Ref<IPixelBlock> pixel;
+    VARIANT value;
+    check(corner->SetCoords(width / 2, height / 2));
+    check(size->SetCoords(1, 1));
+    check(image->CreatePixelBlock(size.get(), pixel.out()));
+    check(image->Read(corner.get(), pixel.get()));
+    check(pixel->GetVal(band, 0, 0, &value));
+    check(VariantChangeType(&value, &value, VT_R8));
+    return value.r8;
+}
+
 }  // namespace
 
 // Runs the examples that need only a folder with the rasters a.tif and b.tif and the mosaic dataset Photos.qmd.
@@ -68,6 +88,16 @@ int main(int, char** words) try {
             check(paths->Add(Bstr(name)));
         }
         check(dataset.query<IGeoDataset>()->get_SpatialReference(reference.out()));
+        // The images have no infrared, for which their green stands here.
+        check(dataset.query<IRasterBandCollection>()->Item(1, band.out()));
+        check(dataset->CreateDefaultRaster(raster.out()));
+        check(raster.query<IRasterBandCollection>()->AppendBand(band.get()));
+        const double red = valueInMiddle(raster, 0), green = valueInMiddle(raster, 1);
+        pixel_filter_h();
+        check(open("ndvi.tif")->CreateDefaultRaster(raster.out()));
+        if (!(std::abs(valueInMiddle(raster, 0) - (green - red) / (green + red)) < 1e-6))
+            throw std::runtime_error("the filter of pixel_filter.h computes another index");
+        raster = rasters[0];
         job_listeners_h();
         mosaic_h();
         city = create<IMosaicDataset>(classes::MosaicDataset);

@@ -1,5 +1,38 @@
 // Pixel filters change pixel blocks in place. A raster with a filter runs it over every block that it reads. A filter
 // with a neighbourhood tells its size, and the raster reads that much more around each block.
+//
+// A host's own filter can compute an index while a raster is read. It gets blocks with all bands of the raster, in the
+// pixel type that the caller reads, one after the other. This one puts the vegetation index into the first band:
+//
+//     struct Ndvi : Callback<IPixelFilter> {
+//         HRESULT GetSize(int32_t* columns, int32_t* rows) override { return *columns = *rows = 1, S_OK; }
+//         HRESULT GetCenterPosition(int32_t* column, int32_t* row) override { return *column = *row = 0, S_OK; }
+//         HRESULT Filter(IPixelBlock* block) override try {
+//             const auto pixels = Ref(block).query<IPixelBlock3>();
+//             const auto valuesOf = [&](int32_t band) {
+//                 VARIANT values;
+//                 check(pixels->get_PixelDataByRef(band, &values), "finding a band");
+//                 if (values.vt != (VT_BYREF | VT_ARRAY | VT_R4)) throw Error(E_INVALID_PIXEL_TYPE, "no floats");
+//                 const SAFEARRAY& array = **values.arrayRef;
+//                 return std::span(static_cast<float*>(array.data), array.bounds[0].count * array.bounds[1].count);
+//             };
+//             const std::span<float> red = valuesOf(0), infrared = valuesOf(3);
+//             std::ranges::transform(red, infrared, red.begin(), [](float r, float i) { return (i - r) / (i + r); });
+//             VARIANT mask;  // of the pixels that are valid in all bands
+//             check(Ref(block).query<IPixelBlock5>()->get_AllValidMask(&mask));
+//             const HRESULT result = pixels->put_NoDataMask(0, mask);
+//             return VariantClear(&mask), result;
+//         } catch (const Error& error) { return error.code; }
+//     };
+//
+// The index has fractions, so the raster has to be read as floats. Its other bands are saved as they are:
+//
+//     Ndvi ndvi;
+//     check(raster.query<IPixelOperation>()->putref_PixelFilter(&ndvi));
+//     check(raster.query<IRasterProps>()->put_PixelType(PT_F32));
+//     Ref<IDataset> saved;
+//     check(raster.query<ISaveAs>()->SaveAs(Bstr("ndvi.tif"), folder.get(), nullptr, saved.out()));
+//     check(raster.query<IPixelOperation>()->putref_PixelFilter(nullptr));  // `ndvi` ends before the raster
 #pragma once
 
 #include <vexa/raster.h>
