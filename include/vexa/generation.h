@@ -21,7 +21,8 @@ struct ITable;
 //   - "NOFILL", 1: the output keeps its own pixels where the input has none.
 //   - "ProcessFullImage", true: the whole raster is a single bundle.
 //   - "ProgressMessage": the text that is shown with the progress.
-//   - "Boundary": an area outside of which nothing is measured or merged.
+//   - "Boundary": an area. Only bundles that it touches are measured or merged, but these as a whole. A source that is
+//     clipped (function_raster.h) ends exactly at the area's edge.
 //   - "_GPUInstance_": a name for the job whose workers share "_nGPU_" graphics processors.
 struct IGenerateRasterHelper : IUnknown {
     static constexpr Guid iid{"825F2600-016B-49BE-BBBD-3A1CBD3BA996"};
@@ -59,6 +60,8 @@ struct IGenerateRasterHelper : IUnknown {
     // The table has "Value" and "Count"; for a raster with slices "Count_S0", "Count_S1" and so on.
     virtual HRESULT BuildRasterAttributeTable(IUnknown* raster, ITrackCancel* cancel) = 0;
     virtual HRESULT CanMosaic(IUnknown* raster, VARIANT_BOOL* can) = 0;  // S_FALSE: it can't
+    // `mosaicOperator` is a rstMosaicOperatorType (mosaic_raster.h). MosaicFirst replaces the output's pixels by those of
+    // the raster, MosaicLast keeps them.
     virtual HRESULT Mosaic(IUnknown* raster, int32_t mosaicOperator, IUnknown* output, ITrackCancel* cancel) = 0;
 };
 

@@ -19,8 +19,9 @@
 //     Ref<IDataset> saved;  // the extension decides the format, or the third argument (formats.h)
 //     check(raster.query<ISaveAs>()->SaveAs(Bstr("b.tif"), folder.get(), nullptr, saved.out()));
 //
-// SaveAs takes no cancel object; a CancelListener (job_listeners.h) passes one to everything that its thread does. A
-// cancelled operation answers E_CANCELLED or E_ABORT.
+// SaveAs never replaces a file: it fails if there is one of this name. It takes no cancel object; a CancelListener
+// (job_listeners.h) passes one to everything that its thread does. A cancelled operation answers E_CANCELLED or E_ABORT,
+// and a band whose statistics are being computed answers E_SCAN_STOPPED.
 //
 // Above the id of each class, its header lists the interfaces that the class answers; `query` leads from one to the
 // others. Classes that can be stored answer IPersistStream, IXMLSerialize and the like, too (persist.h, text_forms.h).

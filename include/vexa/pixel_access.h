@@ -19,6 +19,7 @@ struct IPixelBlockCursor : IUnknown {
     virtual HRESULT InitByRaster(IRaster* raster) = 0;
     virtual HRESULT UpdateBlockSize(int32_t width, int32_t height) = 0;  // applies to the blocks that follow
     virtual HRESULT QueryState(int32_t* blockWidth, int32_t* blockHeight) = 0;
+    // Set it before the first Next: a later change starts again from the first block.
     virtual HRESULT put_ScanMode(vexaRasterScanModeEnum mode) = 0;
     virtual HRESULT Next(int32_t* left, int32_t* top, int32_t* width, int32_t* height, IPixelBlock** block) = 0;
 };
