@@ -118,9 +118,12 @@ bool IsRasterFile(const std::string& path) {
     setUpGdal();
     const GdalErrors errors(path);
     const auto* driver = static_cast<GDALDriver*>(GDALIdentifyDriverEx(path.c_str(), GDAL_OF_RASTER, nullptr, nullptr));
-    if (!driver || !equalNoCase(driver->GetDescription(), "GPKG")) return driver != nullptr;
-    return GDALDatasetUniquePtr(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER)) !=
-           nullptr;  // a GeoPackage may hold only tables
+    if (!driver) return false;
+    // A GeoPackage may hold only tables, and GDAL takes most texts with numbers for grids of heights until it opens them.
+    // Files called .xyz are meant as such grids: a damaged one shall be refused with its reason, not passed over.
+    const std::string_view name = driver->GetDescription();
+    const bool mayBeTable = name == "GPKG" || (name == "XYZ" && !hasExtension(path, ".xyz"));
+    return !mayBeTable || GDALDatasetUniquePtr(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER)) != nullptr;
 }
 
 bool IsVexaGrid(const std::string& path) { return fileExists(path + "/hdr.adf"); }

@@ -17,7 +17,10 @@ expect "one of its images" 0 '"columns": 10, "rows": 15' "$vexa" info "City.qmd/
 expect "an image that it doesn't have" 1 'no image in .*OBJECTID=9' "$vexa" info City.qmd/Raster.OBJECTID=9
 expect "a mosaic dataset of others, in the reference of the first" 0 '^2 added' "$vexa" mosaic Both.qmd after/Moved.qmd City.qmd
 mkdir folder && cp half.img ramp.tif folder && echo text > folder/notes.txt && printf 'degrees.tif\r\n\n' > images.txt
-expect "a folder in place of its images, and a list" 0 '^3 added' "$vexa" mosaic Listed.qmd folder list=images.txt
+gdal_translate -q -of XYZ half.img folder/heights.txt
+printf '15.1,49.2,300\n15.3,49.1,299\n15.2,49.4,301\n' > folder/positions.csv
+expect "a folder in place of its images, not of a table beside them, and a list" 0 '^4 added' \
+  "$vexa" mosaic Listed.qmd folder list=images.txt
 : > folder/torn.TIF
 expect "an empty image in a folder isn't passed over" 1 'folder/torn.TIF: .*not recognized' "$vexa" mosaic Listed.qmd folder
 expect "no mosaic dataset without images" 1 'none of the images can be opened. There is no .*none.tif' "$vexa" mosaic Town.qmd none.tif
