@@ -18,6 +18,8 @@
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
 #include "platform/raster_store/path_tests.h"
 
+#include <algorithm>
+
 namespace vexa {
 namespace {
 
@@ -129,8 +131,11 @@ rstPixelType storedType(const RasterFormat& format, rstPixelType type) {
     if (!format.isWritable()) fail(E_NOTIMPL, "Rasters can't be written in the format \"" + format.name + "\".");
     if (const auto stored = storableType(format, type)) return *stored;
     std::string others;
-    for (const auto& [widest, name] :
-         {std::pair(PT_S32, "s32"), {PT_U32, "u32"}, {PT_S16, "s16"}, {PT_U16, "u16"}, {PT_U8, "u8"}})
+    std::vector<std::pair<rstPixelType, const char*>> types{{PT_F32, "f32"}, {PT_S32, "s32"}, {PT_U32, "u32"},
+                                                            {PT_S16, "s16"}, {PT_U16, "u16"}, {PT_U8, "u8"}};
+    // Large codes lose their last digits in floating-point numbers.
+    if (isInteger(type)) std::rotate(types.begin(), types.begin() + 1, types.begin() + 3);
+    for (const auto& [widest, name] : types)
         if (others.empty() && storableType(format, widest) == widest)
             others = ": the widest are " + numbersOf(widest) + " (" + name + ")";
     fail(E_INVALID_PIXEL_TYPE,

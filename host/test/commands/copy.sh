@@ -3,6 +3,8 @@ expect "copy" 0 '' "$vexa" copy ramp.tif half.img "format=IMAGINE Image" cellsiz
 expect "what was copied" 0 'Size is 10, 15' gdalinfo half.img
 expect "a copied value" 0 '^ *919 *$' gdallocationinfo -valonly half.img 9 4
 expect "fractions in a format without them" 1 'unsigned 16-bit integers .u16.' "$vexa" copy ramp.tif x.png
+expect "heights that are too exact for a format" 1 'the widest are 32-bit floating-point numbers .f32.' \
+  "$vexa" copy ramp.tif x.asc pixeltype=f64
 expect "values that are too high" 0 'becomes 255' "$vexa" copy ramp.tif white.png pixeltype=u8
 expect "copy over the source" 1 'exists' "$vexa" copy ramp.tif ramp.tif
 expect "copy onto a folder" 1 'is a folder' "$vexa" copy ramp.tif .
