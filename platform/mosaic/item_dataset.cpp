@@ -216,12 +216,10 @@ protected:
     void propertiesChanged() override { check(Save()); }
 
     void fill() override {
-        const bool isHeld = !record_.file.empty();
-        if (record_.raster.path.empty() && !isHeld) fail(E_PENDING, "The item isn't open yet.");
-        // An image that can't be reached still shows what the catalog knows of it; only reading its pixels fails.
-        const bool isThere = !isHeld && (isRasterPath(record_.raster.path) ||
-                                         datasetClass(record_.raster.path) != classes::RasterDataset);
-        image_ = (isThere ? openDataset(record_.raster.path) : newItemPixels(record_)).query<IUnknown>();
+        if (record_.raster.path.empty() && record_.file.empty()) fail(E_PENDING, "The item isn't open yet.");
+        const Ref<IUnknown> readableImage = imageItself();
+        // An image that can't be opened still shows what the catalog knows of it; only reading its pixels fails.
+        image_ = readableImage ? readableImage : newItemPixels(record_).query<IUnknown>();
         FunctionChain chain;
         if (record_.function.empty()) {
             chain.function = create<IUnknown>(classes::GeometricFunction);
@@ -243,11 +241,23 @@ protected:
         chain.properties = newPropertySet();
         for (const auto& [name, value] : record_.properties) setProperty(chain.properties.get(), name, value);
         check(innerAs<IFunctionRasterDataset>()->Init(newTemplate(chain).get(), nullptr));
-        record_.loadNewerStatistics();
+        if (readableImage) record_.loadNewerStatistics();
         showMeasured();
     }
 
 private:
+    // Null if the row holds the pixels, or the image's file is gone, empty or closed to this user.
+    Ref<IUnknown> imageItself() const {
+        const std::string& path = record_.raster.path;
+        if (!record_.file.empty() || (!isRasterPath(path) && datasetClass(path) == classes::RasterDataset))
+            return nullptr;
+        try {
+            return openDataset(path).query<IUnknown>();
+        } catch (const Failure& failure) {
+            if (failure.code() == E_OUTOFMEMORY) throw;
+            return nullptr;
+        }
+    }
     // The bands in which statistics and tables of the row are shown. Null if the function computes new values: the
     // row's don't apply to them.
     std::shared_ptr<RasterSource> bandsOfRow() {

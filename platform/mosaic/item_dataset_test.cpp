@@ -192,12 +192,15 @@ TEST_F(ItemDatasetTest, KeepsAnAdjustment) {
     EXPECT_TRUE(value.object<IPolynomialXform>());
     EXPECT_NEAR(extentOfDataset(city).xMin, 501000, 1e-3) << "the whole shows the image there, too";
 
-    // The catalog describes the image even when its file can't be reached, and finds it after it was moved.
+    // The catalog describes the image even when its file is gone or empty, and finds it after it was moved.
     std::filesystem::create_directory(path("new"));
     std::filesystem::rename(path("a.tif"), path("new/a.tif"));
-    ASSERT_EQ(rowOf(city, 1).query<IRasterCatalogItem>()->get_RasterDataset(item.out()), S_OK);
-    EXPECT_NEAR(extentOfDataset(item).xMin, 501000, 1e-3);
-    EXPECT_THROW(valueAt(item), Failure);
+    for (const bool isEmpty : {false, true}) {
+        if (isEmpty) std::ofstream(path("a.tif")).flush();
+        ASSERT_EQ(rowOf(city, 1).query<IRasterCatalogItem>()->get_RasterDataset(item.out()), S_OK);
+        EXPECT_NEAR(extentOfDataset(item).xMin, 501000, 1e-3);
+        EXPECT_THROW(valueAt(item), Failure);
+    }
     EXPECT_EQ(MosaicStore::open(path("City.qmd")).replaceFolders({{path(""), path("new")}}), 1);
     ASSERT_EQ(rowOf(city, 1).query<IRasterCatalogItem>()->get_RasterDataset(item.out()), S_OK);
     EXPECT_EQ(valueAt(item), 7);
