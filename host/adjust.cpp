@@ -393,6 +393,9 @@ void adjustMosaic(const Arguments& arguments) {
         printJson(outcome, tables, wrong);
         if (!wrong.empty()) throw Answered(wrong);
     } else {
+        for (const int64_t image : withOldPoints)
+            if (const std::string name = imageName(tables, image); std::ranges::count(outcome.lostOnes, name) > 0)
+                std::fprintf(stderr, "%s: %s\n", name.c_str(), needsPoints);
         print(outcome, tables, points.get(), catalog);
         if (!wrong.empty()) throw std::runtime_error(wrong);
     }

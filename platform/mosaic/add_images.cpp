@@ -72,7 +72,7 @@ bool liesIn(const ItemRecord& image, const Shape& footprint, const SpatialRefere
     }
 }
 
-// Deactivates the tie points of an image whose file got another georeference: they were measured in the old one.
+// Deactivates the tie points of an image whose file has got other coordinates: they were measured in the old ones.
 void deactivateTiePoints(const MosaicStore& catalog, int64_t image) {
     const std::string name = catalog.name() + "_TiePoints";
     if (!catalog.database().has(name)) return;
@@ -278,7 +278,7 @@ private:
         if (dateField_ >= 0 && !isNull(row.values[static_cast<size_t>(dateField_)]) &&
             !isCorrected(rows_.get(id)->values[static_cast<size_t>(dateField_)], oldRecord))
             changedFields.push_back(dateField_);
-        if (isPlacedAnew(oldRecord.raster, newRecord.raster)) deactivateTiePoints(store_, id);
+        if (hasOtherCoordinates(oldRecord.raster, newRecord.raster)) deactivateTiePoints(store_, id);
         if (!oldRecord.function.empty()) keepCorrection(row, newRecord, oldRecord, changedFields);
         if (oldRecord.content != 0 && newRecord.content != oldRecord.content) outdateColors(row, changedFields);
         setRecord(row, newRecord);

@@ -30,11 +30,10 @@ bool areOnSameMap(const RasterInfo& a, const RasterInfo& b) {
     return a.reference.withVertical(0) == b.reference.withVertical(0);
 }
 
-// Tells whether an image with a georeference of its own now has another one.
+// Images without a georeference count in their own pixels, so they have another extent if their size has changed.
 bool hasOtherExtent(const RasterInfo& oldImage, const RasterInfo& newImage) {
-    if (!oldImage.transform) return false;
     const GridGeometry grid = newImage.grid();
-    return !newImage.transform || !areOnSameMap(oldImage, newImage) ||
+    return (oldImage.transform && (!newImage.transform || !areOnSameMap(oldImage, newImage))) ||
            !isNear(oldImage.grid().extent(), grid.extent(),
                    std::min(std::abs(grid.cellWidth), std::abs(grid.cellHeight)));
 }
@@ -57,7 +56,7 @@ constexpr const char *latitude = "EXIF_GPSLatitude", *longitude = "EXIF_GPSLongi
 
 }  // namespace
 
-bool isPlacedAnew(const RasterInfo& oldImage, const RasterInfo& newImage) {
+bool hasOtherCoordinates(const RasterInfo& oldImage, const RasterInfo& newImage) {
     return hasOtherExtent(oldImage, newImage) && !isClipOf(oldImage, newImage);
 }
 

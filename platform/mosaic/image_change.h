@@ -10,9 +10,9 @@
 
 namespace vexa {
 
-// Tells whether an image with a georeference of its own now has another one. An image that was only cut or extended in
-// its grid has kept its georeference.
-bool isPlacedAnew(const RasterInfo& oldImage, const RasterInfo& newImage);
+// Tells whether coordinates that were measured in an image now lead elsewhere: it has got another georeference or, if it
+// has none, another size. An image that was only cut or extended in its georeferenced grid has kept its coordinates.
+bool hasOtherCoordinates(const RasterInfo& oldImage, const RasterInfo& newImage);
 
 // Tells whether another place was written into a photo that only its camera puts into the map. Programs that edit
 // photos write the same place in other words: with decimal minutes, rounded to a tenth of a metre.

@@ -244,11 +244,19 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
     ASSERT_EQ(later.ids.size(), 1u);
     EXPECT_NEAR(extentOf(city.catalog().get(later.ids[0])->shape).width(), 60, 1e-3);
 
-    // A photo of another size lies where its file says at once. If its row told the former place, `add` would undo the
-    // next adjustment.
-    std::filesystem::remove(path("photo.tif"));
-    takePhoto(300, 200, "(45) (9) (2)");
-    city.followImages();
+    // Tie points count in pixels, so those of a photo with another size are outdated.
+    Table points = city.database().createTable(
+        "City_TiePoints",
+        {.fields = {{.name = "ImageID", .type = FieldType::integer}, {.name = "Status", .type = FieldType::integer}}});
+    points.insert({0, {row.id, int64_t{1}}, {}});
+    for (const auto& [columns, pointsInUse] : {std::pair(600, 1), {300, 0}}) {
+        std::filesystem::remove(path("photo.tif"));
+        takePhoto(columns, columns * 2 / 3, "(45) (9) (2)");
+        city.followImages();
+        EXPECT_EQ(points.count({.where = "Status = 1"}), pointsInUse);
+    }
+    // Such a photo lies where its file says at once. If its row told the former place, `add` would undo the next
+    // adjustment.
     EXPECT_EQ(city.item(row.id).properties.at("EXIF_GPSLatitude").text(), "(45) (9) (2)");
 }
 
