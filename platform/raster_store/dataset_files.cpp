@@ -40,6 +40,11 @@ namespace vexa {
 namespace fs = std::filesystem;
 namespace {
 
+std::string upperCase(std::string text) {
+    for (char& letter : text) letter = static_cast<char>(std::toupper(static_cast<unsigned char>(letter)));
+    return text;
+}
+
 // Removes the last extension. Extensions of folders stay.
 std::string withoutExtension(const std::string& path) { return fs::path(path).replace_extension().string(); }
 
@@ -226,9 +231,17 @@ std::string worldFileOf(const std::string& path) {
     const std::string small = stem + lowerCase(letters);
     if (stem + letters == small) return small;
     // In large folders GDAL looks for these two names only: A.tfw, then A.TFW.
-    std::string capital = letters;
-    for (char& letter : capital) letter = static_cast<char>(std::toupper(static_cast<unsigned char>(letter)));
-    return !isThere(small) && isThere(stem + capital) ? stem + capital : small;
+    const std::string capital = stem + upperCase(letters);
+    return !isThere(small) && isThere(capital) ? capital : small;
+}
+
+std::vector<std::string> worldFilesOf(const std::string& path) {
+    std::vector<std::string> files, names{withExtension(path, "wld")};
+    if (!extensionOf(path).empty()) names.insert(names.begin(), {worldFileOf(path), path + "w"});
+    for (const std::string& name : names)
+        for (const std::string& file : {name, withExtension(name, upperCase(extensionOf(name)))})
+            if (!file.empty() && std::ranges::count(files, file) == 0 && isThere(file)) files.push_back(file);
+    return files;
 }
 
 std::vector<std::string> placeFilesOf(const std::string& path) {
@@ -431,6 +444,7 @@ void moveRasterFiles(const std::string& from, const std::string& to) {
     std::error_code error;
     if (fs::create_hard_link(from, save.path(), error); !error) {
         checkFindsPixels(from, save.path(), {});
+        save.keepPlace();
         removeFile(save.path());
     }
     save.publishMoved(from, oldFiles);

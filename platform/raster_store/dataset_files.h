@@ -49,6 +49,9 @@ void checkKeepsParts(const std::string& path, const std::string& by);
 // The path of the world file, with the first and last letter of the extension: a.tfw for a.tif. It is also a.tfw for
 // a.TIF, unless a.TFW exists. Empty without an extension.
 std::string worldFileOf(const std::string& path);
+// The existing files that formats may read as the raster's world file: a.tfw, a.tifw and a.wld, also in capital letters.
+// Other rasters with the same stem may read them, too.
+std::vector<std::string> worldFilesOf(const std::string& path);
 // All text files from which formats may read the georeference: a.tfw, a.tifw, a.wld, a.hdr, a.tif.hdr, a.sgrd.
 std::vector<std::string> placeFilesOf(const std::string& path);
 

@@ -8,6 +8,7 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/files.h"
+#include "platform/raster_store/georeference/file_place.h"
 #include "platform/raster_store/holes/own_holes.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/test_folder.h"
@@ -904,6 +905,33 @@ TEST_F(RasterWriterTest, TakesNothingFromAnEarlierRasterOfItsName) {
     for (const char* file : {"a.tif.aux.xml", "a.tif.ovr", "a.tif.msk", "a.tiff"}) std::ofstream(path(file)) << "old";
     write("a.tif", "TIFF", plain);
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "a.tiff"}));
+}
+
+// Some formats believe world files more than their companions: those of rasters beside them, and forgotten ones.
+TEST_F(RasterWriterTest, LiesWhereItBelongsBesideOtherWorldFiles) {
+    const std::string elsewhere = "1\n0\n0\n-1\n7.5\n8.5\n";
+    for (const auto& [name, worldFile, isOwn] : {std::tuple("map.png", "map.wld", false),
+                                                 {"map.gif", "map.WLD", false},
+                                                 {"map.bmp", "map.wld", false},
+                                                 {"map.png", "map.pgw", true},
+                                                 {"old.png", "old.PGW", true}}) {
+        SCOPED_TRACE(worldFile);
+        const std::string format = formatOfPath(name)->name;
+        for (const std::string_view how : {"moved", "written", "replaced"}) {
+            SCOPED_TRACE(how);
+            std::ofstream(path(worldFile)) << elsewhere;
+            const bool isMoved = how == "moved";
+            write(isMoved ? "a" : name, format.c_str(), plain, how == "replaced", false);
+            if (isMoved) moveRasterFiles(path("a"), path(name));
+            const auto info = RasterSource::open(path(name))->info();
+            EXPECT_TRUE(info->transform && areSamePlace(*info->transform, *plain.transform, width, height));
+            if (isMoved) removeRasterFiles(path(name));
+        }
+        if (!isOwn) {
+            EXPECT_EQ(readFile(path(worldFile)), elsewhere);
+        }
+        removeRasterFiles(path(name));
+    }
 }
 
 // GDAL describes the bands of the draft in a file of its own.
