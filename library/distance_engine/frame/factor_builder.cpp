@@ -62,6 +62,20 @@ bool parse(const std::string& line, FactorPoint& point) {
     return static_cast<bool>(separated >> point.angle >> separator >> point.factor);
 }
 
+// Whether a line says something else to readers who write decimal commas. "22,5;1,5" would become the angle 22 with the
+// factor 5, and "60 1,5" the factor 1.
+bool hasDecimalCommas(std::string line, const FactorPoint& point) {
+    constexpr const char *digits = "0123456789", *marks = ".,", *numbers = "0123456789.,";
+    for (std::size_t start = 0, end; (start = line.find_first_of(digits, start)) != std::string::npos; start = end) {
+        end = std::min(line.find_first_not_of(numbers, start), line.size());
+        const std::size_t mark = line.find_first_of(marks, start);
+        // Among several marks, as in "30,1.5", the comma separates two numbers.
+        if (mark < end - 1 && line[mark] == ',' && line.find_first_of(marks, mark + 1) >= end) line[mark] = '.';
+    }
+    FactorPoint other;
+    return parse(line, other) && (other.angle != point.angle || other.factor != point.factor);
+}
+
 }  // namespace
 
 HorizontalFactor CreateHorizontalFactor(const FactorDescription& d) {
@@ -110,6 +124,8 @@ std::vector<FactorPoint> ReadFactorTable(const std::string& path, double minAngl
             continue;
         FactorPoint point;
         if (!parse(line, point)) throw BellmanException(badLine, "not an angle and a factor: " + line);
+        if (hasDecimalCommas(line, point))
+            throw BellmanException(badLine, "numbers need a decimal point instead of a comma: " + line);
         if (point.angle < minAngle || point.angle > maxAngle)
             throw BellmanException(angleOutside, "angle outside the range of the table: " + line);
         if (!points.empty() && point.angle < points.back().angle)

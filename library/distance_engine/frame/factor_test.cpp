@@ -134,6 +134,15 @@ TEST(FactorTable, ReadsNumbersAlikeInAllCountries) {
     EXPECT_TRUE(points.size() == 2 && points[0].factor == 1.125);
 }
 
+TEST(FactorTable, TakesCommasBetweenAndBehindItsNumbers) {
+    for (const char* line :
+         {"30,1.5", "30,1.5\r", "30 1.5, steep", "30 1.5,2 lanes", "30,1.5,7", "30 1.5 up to 4,5 m"}) {
+        const TableFile file(line + std::string("\n"));
+        const std::vector<FactorPoint> points = ReadFactorTable(file.path, 0, 180);
+        EXPECT_TRUE(points.size() == 1 && points[0].angle == 30 && points[0].factor == 1.5) << line;
+    }
+}
+
 TEST(FactorTable, NegativeFactorClosesTheWayToItsNeighbours) {
     const TableFile file("0 1\n45 1\n90 -1\n135 1\n180 1\n");
     const FactorDescription table{.kind = 5, .path = file.path};
@@ -145,7 +154,8 @@ TEST(FactorTable, RejectsWhatIsNoTable) {
     const struct {
         const char* text;
         int code;
-    } cases[] = {{"ten 1\n", 10774}, {" # indented\n", 10774}, {"10 1\n5 1\n", 10775}, {"181 1\n", 10776}};
+    } cases[] = {{"ten 1\n", 10774},         {" # indented\n", 10774}, {"10 1\n5 1\n", 10775}, {"181 1\n", 10776},
+                 {"0 1\n22,5;1,5\n", 10774}, {"60 1,5\n", 10774},      {"22,5\t2\r\n", 10774}};
     for (const auto& c : cases) {
         const TableFile file(c.text);
         try {
