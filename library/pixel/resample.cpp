@@ -63,7 +63,7 @@ void resampleNearest(const Plane& source, const Region& region, SamplePlaces& pl
 }
 
 void resampleMajority(const Plane& source, const Region& region, SamplePlaces& places, int32_t window) {
-    if (!isInteger(source.type)) fail(E_NOTIMPL, "The pixels aren't whole numbers, so they have no majority.");
+    if (!isReal(source.type)) fail(E_NOTIMPL, "The pixels aren't real numbers, so they have no majority.");
     const int32_t cellsBefore = (window - 1) / 2, cellsAfter = window / 2;
     const bool allValid = source.mask.allValid();
     visitPlane(source, [&](auto view) {
@@ -97,11 +97,13 @@ void resampleMajority(const Plane& source, const Region& region, SamplePlaces& p
                 put(c, r, static_cast<T>(maxValue - static_cast<int>(bestCount & 0xFFFFFFFF)));
                 forWindow(place, [&](T value) { counts[static_cast<uint32_t>(maxValue - value)] = 0; });
             });
-        } else if constexpr (std::is_integral_v<T>) {
+        } else {
             std::vector<T> values;
             places.forEach(source, [&](const Place& place, int32_t c, int32_t r) {
                 values.clear();
-                forWindow(place, [&](T value) { values.push_back(value); });
+                forWindow(place, [&](T value) {
+                    if (value == value) values.push_back(value);  // not-a-number can't be sorted
+                });
                 if (values.empty()) return;
                 std::sort(values.begin(), values.end());
                 size_t bestIndex = 0, length = 0;

@@ -40,7 +40,7 @@ void resampleNearest(const Plane& source, const Region& region, SamplePlaces& pl
 void resampleBilinear(const Plane& source, const Region& region, SamplePlaces& places, Gaps gaps);
 void resampleCubic(const Plane& source, const Region& region, SamplePlaces& places, const CubicWeights& weights,
                    Gaps gaps = Gaps::mean);
-// The most frequent value in a window; of equally frequent ones the smallest.
+// The most frequent value in a window; of equally frequent ones the smallest. Not-a-number doesn't count.
 void resampleMajority(const Plane& source, const Region& region, SamplePlaces& places, int32_t window);
 
 // Resamples to a much coarser target: each target pixel is a weighted mean of all source pixels that it covers.

@@ -211,6 +211,22 @@ TEST(SimplePixelResampler, CountsTheValuesOfEveryWindow) {
     }
 }
 
+// Both zeros are the same class, and not-a-number is none.
+TEST(ResampleMajority, CountsClassesInFloats) {
+    const double values[] = {NAN, 7, 0, NAN, -0.0, NAN, INFINITY, 7, NAN, 0, 7, INFINITY, -0.0, NAN, INFINITY, NAN};
+    for (const rstPixelType type : {PT_F32, PT_F64}) {
+        const Ref<IPixelBlock> source = newPixelBlock({1, 4, 4, type}), target = newPixelBlock({1, 1, 1, type});
+        visitPlane(planeOf(source.get(), 0), [&](auto from) { std::ranges::copy(values, from.pixels); });
+        double middle[] = {2, -2};
+        SamplePlaces places(middle, false, 1, 1, 0, 0, 1, 1);
+        const Plane most = planeOf(target.get(), 0);
+        most.mask.clearAll();
+        resampleMajority(planeOf(source.get(), 0), {most}, places, 4);
+        EXPECT_TRUE(most.mask.isValid(0));
+        visitPlane(most, [](auto to) { EXPECT_EQ(to.pixels[0], 0); });
+    }
+}
+
 TEST(SimplePixelResampler, SmoothsBeforeItReducesAndLeavesTheSourceAlone) {
     const Ref<IPixelBlock> source = newPixelBlock({1, 40, 40, PT_S16}), target = newPixelBlock({1, 10, 10, PT_S16});
     const PlaneView<int16_t> from = planeOf(source.get(), 0).as<int16_t>(), to = planeOf(target.get(), 0).as<int16_t>();
