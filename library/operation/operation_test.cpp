@@ -471,7 +471,9 @@ TEST(Operations, Depressions_are_found_measured_and_connected) {
         }
     surface.at(118, 60) = 60;  // a hole at the edge of the raster, the only cells below the deepest pit
     surface.at(119, 60) = 60;
-    Raster roads{120, 80, std::vector<double>(9600, none)};
+    surface.at(50, 25) = 10;  // a quarry that is masked out
+    Raster roads{120, 80, std::vector<double>(9600, none)}, mask = roads;
+    mask.at(50, 25) = 1;
     for (int32_t x = 0; x < 120; ++x) roads.at(x, 64) = 1;
 
     std::string first;
@@ -482,6 +484,7 @@ TEST(Operations, Depressions_are_found_measured_and_connected) {
                                         {{"Surface", object(surface, PT_F32, 2)},
                                          {"Depressions", path},
                                          {"ConnectionPoints", path},
+                                         {"Mask", object(mask, PT_U8, 2)},
                                          {"Roads", object(roads, PT_U8, 2)},
                                          {"MaxRoadDistance", cut.threads == 4 ? 50 : 1000},
                                          {"MinArea", 250}},
@@ -514,7 +517,8 @@ TEST(Operations, Depressions_are_found_measured_and_connected) {
                         for (int32_t c = 0; c < 120; ++c) {
                             const double far = 2 * std::hypot(c - x, r - y);
                             if (roads.hasData(c, r)) road = std::min(road, far);
-                            if (float(surface.at(c, r)) < float(surface.at(pit.x, pit.y))) lower = std::min(lower, far);
+                            if (!mask.hasData(c, r) && float(surface.at(c, r)) < float(surface.at(pit.x, pit.y)))
+                                lower = std::min(lower, far);
                             if (ids.at(c, r) != none && ids.at(c, r) != value("Value")) other = std::min(other, far);
                         }
                 }

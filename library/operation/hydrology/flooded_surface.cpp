@@ -98,14 +98,16 @@ template<class Number> void FloodedSurface::flood(OperationBlock& block) {
     });
 }
 
+void FloodedSurface::readSurface(const Box& box, const Plane& surface) const {
+    readCells(*surface_, box, surface);
+    if (!mask_) return;
+    const OwnedPlane mask = readCells(*mask_, box, PT_U8);
+    mask.plane().mask.forEachRun(true, 0, surface.size(),
+                                 [&](size_t first, size_t end) { surface.mask.fill(first, end - first, false); });
+}
+
 void FloodedSurface::create(OperationBlock& block) {
-    const Plane& surface = block.planes[heights].plane();
-    readCells(*surface_, block.box, surface);
-    if (mask_) {
-        const OwnedPlane mask = readCells(*mask_, block.box, PT_U8);
-        mask.plane().mask.forEachRun(true, 0, surface.size(),
-                                     [&](size_t first, size_t end) { surface.mask.fill(first, end - first, false); });
-    }
+    readSurface(block.box, block.planes[heights].plane());
     hasDoubles_ ? flood<double>(block) : flood<float>(block);
 }
 void FloodedSurface::relax(OperationBlock& block) {

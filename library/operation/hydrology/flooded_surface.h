@@ -13,6 +13,8 @@ protected:
     enum : size_t { bottoms, heights, levels, basins };
 
     void bindSurface(InputKind kind);
+    // Reads the heights in a box, without those that the mask excludes.
+    void readSurface(const Box& box, const Plane& surface) const;
     void prepare(const BlockGrid& grid) override;
     void relax(OperationBlock& block) override;
     bool nextStage() override;

@@ -391,7 +391,8 @@ private:
         const auto nearest = findNearest(rim, tiles_, farthest, [&](int32_t tile, const FoundCell& offerCell) {
             if (!(lowestHeights_[size_t(tile)] * heightUnit_ < depression.minHeight)) return;
             const Box cells = tiles_.block(tile);
-            const OwnedPlane plane = readCells(*surface_, cells);
+            const OwnedPlane plane(cells.width, cells.height, PT_F64);
+            readSurface(cells, plane.plane());
             const PlaneView<double> surface = plane.plane().as<double>();
             for (int32_t row = cells.row; row < cells.endRow(); ++row)
                 for (int32_t column = cells.column; column < cells.endColumn(); ++column) {
