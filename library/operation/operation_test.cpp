@@ -452,6 +452,25 @@ TEST(Operations, Cleaned_boundaries_lose_what_is_thin) {
     EXPECT_THROW(clean(10, 30, 1, sorted), Failure);
 }
 
+// For hosts, 1 is a way to say true, which means two runs.
+TEST(Operations, One_run_of_BoundaryClean_can_be_written_as_1) {
+    const auto runsIn = [](bool isWritten, const std::string& runs) {
+        ScratchFileHelper scratch;
+        const Ref<IPropertySet> arguments = newPropertySet();
+        setProperty(arguments.get(), "Raster", object(landscape(9, 9, 1), PT_U8));
+        setProperty(arguments.get(), "OutputDataset", scratch.makeFolder("clean_") + "/clean.tif");
+        setProperty(arguments.get(), "NumberOfRuns", runs);
+        const auto operation = create<IBellmanOperation>(classes::BoundaryCleanOperation);
+        check(isWritten ? operation.query<IBellmanOperationHelp>()->BindWritten(arguments.get())
+                        : operation->Bind(arguments.get()));
+        return property(arguments.get(), "NumberOfRuns").as<bool>() ? 2 : 1;
+    };
+    EXPECT_EQ(runsIn(true, "1"), 1);
+    EXPECT_EQ(runsIn(true, "2"), 2);
+    EXPECT_EQ(runsIn(true, "true"), 2);
+    EXPECT_EQ(runsIn(false, "1"), 2);
+}
+
 TEST(Operations, Depressions_are_found_measured_and_connected) {
     // Three conical pits in an inclined plane. The smallest one is filtered out.
     Raster surface{120, 80, {}};

@@ -143,6 +143,8 @@ public:
     // missing.
     Ref<IPropertySet> namedValues(const std::string& name, std::span<const std::string_view> knownNames) const;
     bool isWritten() const { return isWritten_; }
+    // Replaces what a user wrote by what hosts would pass, since the operation may be stored with its arguments.
+    void correctArgument(const std::string& name, const Variant& value);
 
     void prepare(const BlockGrid& grid) override;
     // Six numbers a cell, for inputs, work and results.

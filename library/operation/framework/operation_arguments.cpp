@@ -77,6 +77,10 @@ Variant Operation::argument(const std::string& name) const {
     return property(arguments_.get(), name);
 }
 
+void Operation::correctArgument(const std::string& name, const Variant& value) {
+    setProperty(arguments_.get(), name, value);
+}
+
 std::string Operation::word(const std::string& name, std::initializer_list<std::string_view> knownWords) const {
     const Variant value = argument(name);
     if (value.empty() || !isWritten_) return value.empty() ? "" : value.text();

@@ -17,6 +17,9 @@ class BoundaryClean final : public Operation {
         raster_ = &input("Raster");
         defineFrom(*raster_);
         if (!isInteger(raster_->info().type)) fail(E_INVALIDARG, "The zones aren't whole numbers.");
+        // Hosts pass a boolean, or a number that counts as one. Whoever writes 1 wants a single run.
+        if (isWritten() && argument("NumberOfRuns") == Variant(std::string("1")))
+            correctArgument("NumberOfRuns", false);
         twice_ = argument("NumberOfRuns", true);
         priorities_.clear();
         zones_.clear();
@@ -90,7 +93,7 @@ struct BoundaryCleanOperation final : OperationObject<BoundaryCleanOperation, Bo
     static constexpr auto purpose = "smooths the boundaries between zones";
     static constexpr auto usage = "Raster [NumberOfRuns SortType RemapKeys RemapValues] -> OutputDataset";
     static constexpr auto details =
-        "  NumberOfRuns=false      one run, in which greater values win; by default, lesser ones win in a second run\n"
+        "  NumberOfRuns=1          one run, in which greater values win; by default, lesser ones win in a second run\n"
         "  SortType=2              or 3: priorities decide instead of values. \"RemapKeys\" lists the zones,\n"
         "                          \"RemapValues\" the priority of each: \"1, 2, 7\"\n";
 };
