@@ -551,6 +551,43 @@ TEST(Operations, Depressions_are_found_measured_and_connected) {
     }
 }
 
+// A pit of 7 x 7 cells in a plain. There are deeper holes 10 columns to its right, and 6 rows above it.
+TEST(Operations, Depressions_are_measured_on_the_ground) {
+    const struct {
+        int32_t reference;
+        double top, width, height;         // in units of the map
+        double groundWidth, groundHeight;  // in metres
+    } cases[] = {{32633, 5e6, 1, 3, 1, 3},
+                 {32633, 5e6, 5, 2, 5, 2},
+                 {2263, 2e5, 10, 10, 3.048006, 3.048006},
+                 {4326, 0.025, 0.001, 0.001, 111.3195, 110.5743},
+                 {4326, 65.025, 0.001, 0.001, 47.1755, 111.4926},
+                 {4326, -64.975, 0.001, 0.001, 47.1755, 111.4926}};
+    Raster ground{50, 50, std::vector<double>(2500, 100)};
+    for (int32_t y = 22; y < 29; ++y)
+        for (int32_t x = 22; x < 29; ++x) ground.at(x, y) = 95;
+    ground.at(38, 25) = ground.at(25, 16) = 90;
+    for (const auto& one : cases) {
+        ScratchFileHelper scratch;
+        const std::string path = scratch.makeFolder("depressions_") + "/found.gpkg";
+        const GridGeometry grid{10, one.top, one.width, one.height, 50, 50};
+        runOperation(classes::LocateDepressionsOperation,
+                     {{"Surface", object(ground, PT_F32, grid, SpatialReference::fromCode(one.reference))},
+                      {"Depressions", path}},
+                     {"Fill"});
+        const Table table = Database::open(path, Database::read).table("Depressions");
+        Row row;
+        ASSERT_TRUE(table.search().readNext(row));
+        const auto isNear = [&](const char* name, double expected) {
+            EXPECT_NEAR(numberOf(row.values[size_t(table.schema().find(name))]) / expected, 1, 1e-4)
+                << name << " in " << one.reference << " at " << one.top;
+        };
+        isNear("Area", 49 * one.groundWidth * one.groundHeight);
+        isNear("Volume", 49 * 5 * one.groundWidth * one.groundHeight);
+        isNear("DistConn", std::min(10 * one.groundWidth, 6 * one.groundHeight));
+    }
+}
+
 TEST(Operations, Depressions_tell_what_was_left_out) {
     const Variant ground = object(landscape(100, 80, 1), PT_F32);
     const struct {

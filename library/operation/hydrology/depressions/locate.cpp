@@ -12,8 +12,10 @@
 #include "operation/hydrology/disjoint_sets.h"
 #include "operation/hydrology/flooded_surface.h"
 #include "platform/core/messages.h"
+#include "platform/geometry/geodesy.h"
 
 #include <cmath>
+#include <numbers>
 
 namespace vexa {
 namespace {
@@ -56,7 +58,6 @@ private:
         if (!roads_) fromRoads_ = anyDistance;
         toConnection_ = limit("MaxConnectionDistance");
         if (!(heightUnit_ > 0)) fail(E_INVALIDARG, "\"ZUnit\" has to be above 0.");
-        cell_ = metresPerMapUnit() * (cellWidth() + cellHeight()) / 2;
         tables_ = {{argument("Depressions"), "Depressions"}, {argument("ConnectionPoints"), "ConnectionPoints"}};
         if (tables_.depressions.path.empty())
             fail(E_INVALIDARG, "The operation needs \"Depressions\", the path of a table.");
@@ -281,8 +282,7 @@ private:
         for (Depression& one : depressions_) {
             const double depth =
                 one.rim == anyDistance ? anyDistance : std::max(one.rim, one.maxHeight) - one.minHeight;
-            one.counts = depth >= depth_ && static_cast<double>(one.count) * cell_ * cell_ >= area_ &&
-                         !(one.toRoad > fromRoads_);
+            one.counts = depth >= depth_ && one.area() >= area_ && !(one.toRoad > fromRoads_);
             left += one.counts;
         }
         if (depressions_.empty()) return warn(message::noDepressionsFound);
@@ -315,9 +315,28 @@ private:
         for (const auto& [key, part] : std::exchange(parts_, {})) depressions_[size_t(key.first)].add(part);
         depressionsIn_.assign(size_t(blocks().count()), {});
         for (size_t i = 0; i < depressions_.size(); ++i) {
+            measureCells(depressions_[i]);
             const auto [column, row] = depressions_[i].lowestCell;
             depressionsIn_[size_t(blocks().blockOf(column, row))].push_back(int32_t(i));
         }
+    }
+
+    // In degrees, cells become narrower towards the poles. Those in the middle of a depression stand for all around it.
+    void measureCells(Depression& depression) const {
+        const SpatialReference& reference = shape().reference;
+        depression.cellWidth = cellWidth() * reference.unitFactor();
+        depression.cellHeight = cellHeight() * reference.unitFactor();
+        if (!reference.isGeographic()) return;
+        const double degrees = reference.unitFactor() * 180 / std::numbers::pi, width = cellWidth() * degrees,
+                     half = cellHeight() * degrees / 2, row = depression.box.row + depression.box.height / 2.0;
+        // Centres of cells may even lie on a pole, where they would have no width.
+        const double latitude = std::clamp((shape().grid.top - row * cellHeight()) * degrees, std::min(half - 90, 0.0),
+                                           std::max(90 - half, 0.0));
+        const auto metres = [&](Coord from, Coord to) {
+            return geodesicBetween(from, to, reference.ellipsoid()).distance;
+        };
+        depression.cellWidth = metres({0, latitude}, {width, latitude});
+        depression.cellHeight = metres({0, latitude - half}, {0, latitude + half});
     }
 
     // Runs the searches for all depressions whose lowest cell lies in the block.
@@ -329,8 +348,8 @@ private:
             stopIfCancelled();
             reportProgress(static_cast<double>(done) / static_cast<double>(all.size()));
             const int32_t id = all[done] + 1;
-            Rim rim(depression.box);
-            int64_t toEdge = std::numeric_limits<int64_t>::max();
+            Rim rim(depression.box, depression.cellHeight / depression.cellWidth);
+            double toEdge = std::numeric_limits<double>::max();
             for (int32_t row = depression.box.row; row < depression.box.endRow(); ++row)
                 for (int32_t column = depression.box.column; column < depression.box.endColumn(); ++column) {
                     if (ids_->cellAt(column, row) != id) continue;
@@ -339,10 +358,10 @@ private:
                         edge |= ids_->get(column + fmm::columnStep[k], row + fmm::rowStep[k]) != id;
                     if (!edge) continue;
                     rim.add(column, row);
-                    const int64_t x = column - depression.lowestCell.column, y = row - depression.lowestCell.row;
-                    toEdge = std::min(toEdge, x * x + y * y);
+                    toEdge = std::min(
+                        toEdge, rim.squared(column - depression.lowestCell.column, row - depression.lowestCell.row));
                 }
-            const auto metres = [&](int64_t squared) { return std::sqrt(static_cast<double>(squared)) * cell_; };
+            const auto metres = [&](double squared) { return std::sqrt(squared) * depression.cellWidth; };
             if (stage_ == Stage::roads) {
                 if (const auto road = nearestRoad(rim, id)) depression.toRoad = metres(road->distance);
             } else if (stage_ == Stage::descend) {
@@ -350,12 +369,11 @@ private:
                 if (!lower) continue;
                 depression.toConnection = metres(lower->distance);
                 depression.connection = {lower->column, lower->row};
-                const int64_t x = lower->column - depression.lowestCell.column,
-                              y = lower->row - depression.lowestCell.row;
-                depression.betweenPoints = metres(x * x + y * y);
+                depression.betweenPoints = metres(
+                    rim.squared(lower->column - depression.lowestCell.column, lower->row - depression.lowestCell.row));
             } else {
                 depression.toEdge = metres(toEdge);
-                const auto other = findNearest(rim, tiles_, maxSquare, [&](int32_t tile, const FoundCell& offerCell) {
+                const auto other = findNearest(rim, tiles_, anyDistance, [&](int32_t tile, const FoundCell& offerCell) {
                     const Box cells = tiles_.block(tile);
                     for (int32_t row = cells.row; row < cells.endRow(); ++row)
                         for (int32_t column = cells.column; column < cells.endColumn(); ++column)
@@ -368,11 +386,10 @@ private:
             }
         }
     }
-    static constexpr int64_t maxSquare = std::numeric_limits<int64_t>::max();
 
     std::optional<NearestCell> nearestRoad(const Rim& rim, int32_t id) const {
         std::optional<NearestCell> roadInside;
-        const auto outside = findNearest(rim, tiles_, maxSquare, [&](int32_t tile, const FoundCell& offerCell) {
+        const auto outside = findNearest(rim, tiles_, anyDistance, [&](int32_t tile, const FoundCell& offerCell) {
             if (!hasRoad_[size_t(tile)] || roadInside) return;
             const Box cells = tiles_.block(tile);
             const OwnedPlane roads = readCells(*roads_, cells, PT_U8);
@@ -386,8 +403,9 @@ private:
         return roadInside ? roadInside : outside;
     }
     std::optional<NearestCell> nearestLower(const Rim& rim, Depression& depression) const {
-        const double cells = toConnection_ / cell_;
-        const int64_t farthest = cells < 2e9 ? int64_t(cells * cells + 0.5) : maxSquare;
+        constexpr double slack = 1 + 1e-9;  // a cell at exactly the greatest distance counts
+        const double cells = toConnection_ / depression.cellWidth * slack;
+        const double farthest = std::min(cells * cells, anyDistance);
         const auto nearest = findNearest(rim, tiles_, farthest, [&](int32_t tile, const FoundCell& offerCell) {
             if (!(lowestHeights_[size_t(tile)] * heightUnit_ < depression.minHeight)) return;
             const Box cells = tiles_.block(tile);
@@ -424,12 +442,11 @@ private:
     void finish() override {
         ids_ = nullptr;
         FloodedSurface::finish();
-        tables_.write(depressions_, shape(), cell_, roads_ != nullptr);
+        tables_.write(depressions_, shape(), roads_ != nullptr);
     }
 
     const OperationInput* roads_ = nullptr;
     double depth_ = 0, area_ = 0, heightUnit_ = 1, fromRoads_ = anyDistance, toConnection_ = anyDistance;
-    double cell_ = 1;  // cell size in metres
     DepressionTables tables_{{{}, "Depressions"}, {{}, "ConnectionPoints"}};
 
     Stage stage_ = Stage::flood;

@@ -9,23 +9,30 @@
 
 namespace vexa {
 
-// The outermost cells of a depression.
+// The outermost cells of a depression. All squared distances are in widths of a cell.
 class Rim {
 public:
-    explicit Rim(const Box& box) : box_(box), rows_(static_cast<size_t>(box.height)) {}
+    // `heightOfCell` is in widths of a cell, too.
+    Rim(const Box& box, double heightOfCell)
+        : box_(box), rowStretch_(heightOfCell * heightOfCell), rows_(static_cast<size_t>(box.height)) {}
     // Cells must be added row by row, each row from the left.
     void add(int32_t column, int32_t row) { rows_[static_cast<size_t>(row - box_.row)].push_back(column); }
     const Box& box() const { return box_; }
-    // Squared distance in cells to the nearest cell of the rim; `limit` if it isn't less.
-    int64_t distanceTo(int32_t column, int32_t row, int64_t limit) const;
+    // Exact where cells are square, so that equally near cells are known as such.
+    double squared(int64_t columns, int64_t rows) const {
+        return static_cast<double>(columns * columns) + static_cast<double>(rows * rows) * rowStretch_;
+    }
+    // Squared distance to the nearest cell of the rim; `limit` if it isn't less.
+    double distanceTo(int32_t column, int32_t row, double limit) const;
 
 private:
     Box box_;
+    double rowStretch_;
     std::vector<std::vector<int32_t>> rows_;
 };
 
 struct NearestCell {
-    int64_t distance;  // squared, in cells
+    double distance;  // squared
     int32_t column, row;
 };
 
@@ -33,7 +40,7 @@ using FoundCell = std::function<void(int32_t column, int32_t row)>;
 
 // Searches the tiles of a raster from near to far until no other tile can contain a nearer cell. `look` reports the
 // relevant cells of a tile. Among equally near cells, the first one is returned, row by row.
-std::optional<NearestCell> findNearest(const Rim& rim, const BlockGrid& tiles, int64_t farthest,
+std::optional<NearestCell> findNearest(const Rim& rim, const BlockGrid& tiles, double farthest,
                                        const std::function<void(int32_t tile, const FoundCell& found)>& look);
 
 }  // namespace vexa

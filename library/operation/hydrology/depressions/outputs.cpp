@@ -99,12 +99,11 @@ void DepressionTables::tryOut() const {
     }
 }
 
-void DepressionTables::write(const std::vector<Depression>& found, const SourceShape& shape, double cellLength,
-                             bool roads) const {
+void DepressionTables::write(const std::vector<Depression>& found, const SourceShape& shape, bool roads) const {
     const bool isNew = !fileExists(depressions.path),
                hasNewPoints = !connectionPoints.path.empty() && !fileExists(connectionPoints.path);
     try {
-        writeAll(found, shape, cellLength, roads);
+        writeAll(found, shape, roads);
     } catch (...) {
         if (hasNewPoints) removeIfEmpty(connectionPoints.path);
         if (isNew) removeIfEmpty(depressions.path);
@@ -113,7 +112,7 @@ void DepressionTables::write(const std::vector<Depression>& found, const SourceS
 }
 
 void DepressionTables::writeAll(const std::vector<Depression>& depressionList, const SourceShape& shape,
-                                double cellLength, bool roads) const {
+                                bool roads) const {
     TableSchema schema;
     for (const char* name : {"Value", "Count", "Min", "Max", "Range", "Mean", "Sum", "Area", "Volume", "DistConn",
                              "DeprDist", "ClDeprId", "RoadDist"}) {
@@ -122,7 +121,6 @@ void DepressionTables::writeAll(const std::vector<Depression>& depressionList, c
             schema.fields.push_back(
                 {name, called == "Value" || called == "ClDeprId" ? FieldType::integer : FieldType::real});
     }
-    const double area = cellLength * cellLength;
     Database base = Database::ofThread(depressions.path, Database::create);  // both tables may be in the same file
     Transaction transaction(base);
     writeTable(base, depressions.table, schema, [&](Table& table) {
@@ -131,7 +129,7 @@ void DepressionTables::writeAll(const std::vector<Depression>& depressionList, c
             if (!depression.counts) continue;
             const auto count = static_cast<double>(depression.count);
             const bool hasRim = depression.rim != Depression::unknownDistance;
-            const double level = std::max(depression.rim, depression.maxHeight);
+            const double level = std::max(depression.rim, depression.maxHeight), area = depression.cellArea();
             Row row;
             row.values = {static_cast<int64_t>(i),
                           count,

@@ -19,8 +19,9 @@ struct Depression {
     double sum = 0, minHeight = 0, maxHeight = 0;
     double rim = unknownDistance;  // height of the lowest cell around it
     fmm::Box box;
-    fmm::Position lowestCell;  // the first of its lowest cells, row by row
-    bool counts = true;        // false if it was filtered out
+    fmm::Position lowestCell;              // the first of its lowest cells, row by row
+    bool counts = true;                    // false if it was filtered out
+    double cellWidth = 1, cellHeight = 1;  // of its cells on the ground
 
     double toRoad = unknownDistance;
     fmm::Position connection;  // the nearest cell lower than its bottom
@@ -31,6 +32,8 @@ struct Depression {
     int32_t nearestOther = -1;
 
     void add(const Depression& part);
+    double cellArea() const { return cellWidth * cellHeight; }
+    double area() const { return static_cast<double>(count) * cellArea(); }
 };
 
 // The place for a new table: a GeoPackage "found.gpkg", or a named table in it, "found.gpkg/pits".
@@ -48,11 +51,10 @@ struct DepressionTables {
     void check() const;   // throws if the tables can't be created, for example because they exist
     void tryOut() const;  // throws if the files can't be written
     // Writes both tables, or none if it fails.
-    void write(const std::vector<Depression>& found, const SourceShape& shape, double cellLength, bool roads) const;
+    void write(const std::vector<Depression>& found, const SourceShape& shape, bool roads) const;
 
 private:
-    void writeAll(const std::vector<Depression>& depressionList, const SourceShape& shape, double cellLength,
-                  bool roads) const;
+    void writeAll(const std::vector<Depression>& depressionList, const SourceShape& shape, bool roads) const;
 };
 
 }  // namespace vexa
