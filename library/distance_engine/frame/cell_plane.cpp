@@ -54,6 +54,8 @@ void* mapCells(std::size_t bytes, std::size_t bytesBeside, int file) {
     raise(error, "not enough memory for the cells of a block");
 }
 
+void expectJumps(void* cells, std::size_t bytes) noexcept { madvise(cells, bytes, MADV_RANDOM); }
+
 void unmapCells(void* cells, std::size_t bytes) noexcept {
     if (cells) munmap(cells, bytes);
 }

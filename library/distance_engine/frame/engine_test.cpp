@@ -4,6 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <thread>
+
 namespace vexa::fmm {
 namespace {
 
@@ -36,7 +39,12 @@ TEST(DistanceEngine, TellsItsProgressAndCanBeCancelled) {
     Tiles tiles(request.settings, host, request.settings.raster);
     CreateEngineBlock(tiles);
     EXPECT_THROW(runEngineBlock(tiles, {}), std::runtime_error);
-    EXPECT_EQ(host.shares, (std::vector{4096 / 4e4, 8192 / 4e4, 12288 / 4e4}));
+    // Every 4096 cells, or sooner on a busy machine.
+    ASSERT_EQ(host.shares.size(), 3);
+    for (std::size_t i = 0; i < 3; ++i) {
+        EXPECT_GT(host.shares[i], i == 0 ? 0 : host.shares[i - 1]);
+        EXPECT_LE(host.shares[i], static_cast<double>(i + 1) * 4096 / 4e4);
+    }
 
     // Cancelling also works while other threads read.
     request.settings.threads = 2;
@@ -44,6 +52,20 @@ TEST(DistanceEngine, TellsItsProgressAndCanBeCancelled) {
     ImpatientHost another(request, results);
     Tiles unread(request.settings, another, request.settings.raster);
     EXPECT_THROW(CreateEngineBlock(unread), std::runtime_error);
+}
+
+TEST(DistanceEngine, TellsItsProgressWhereStepsWaitForTheDisk) {
+    const DistanceCase request;
+    DistanceResults results;
+    ImpatientHost host(request, results);
+    StepProgress progress(host, 192);
+    const auto takeSlowSteps = [&] {
+        for (int i = 0; i < 192; ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+            progress.Step();
+        }
+    };
+    EXPECT_THROW(takeSlowSteps(), std::runtime_error);
 }
 
 TEST(DistanceEngine, CellsThatHaveNoPlaceAreAnError) {

@@ -39,8 +39,8 @@ public:
 
     virtual void writeOutput(Output output, const Box& box, const OutputPixels& pixels) = 0;
 
-    // Called every few thousand cells. May throw to stop the run. `done` is the fraction of cells that are final, or
-    // negative if unknown.
+    // Called every few thousand cells, and about ten times a second where these take longer. May throw to stop the run.
+    // `done` is the fraction of cells that are final, or negative if unknown.
     virtual void progress(double /*done*/) {}
 
     // For geodesic runs: convert map coordinates to longitude and latitude in angular units, and back, in place.

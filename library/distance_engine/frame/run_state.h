@@ -9,27 +9,34 @@
 #include "distance_engine/frame/cell_queue.h"
 #include "distance_engine/frame/cells.h"
 
+#include <chrono>
 #include <cmath>
 #include <cstdint>
 
 namespace vexa::fmm {
 
-// Reports the run's progress to the host from time to time.
+// Reports the run's progress to the host every few thousand steps. Where steps wait for scratch files, that would take
+// minutes, so the clock counts, too.
 class StepProgress {
 public:
     // `total` is the expected number of steps, or 0 if unknown.
     StepProgress(Host& host, std::int64_t total) : host_(host), total_(total) {}
     void Step() {
-        if (++count_ % interval == 0) report();
+        if (++count_ % clockInterval == 0 && (count_ % interval == 0 || Clock::now() - lastReport_ > longestSilence))
+            report();
     }
 
 private:
-    static constexpr std::int64_t interval = 4096;
-    void report() const {
+    using Clock = std::chrono::steady_clock;
+    static constexpr std::int64_t interval = 4096, clockInterval = 64;
+    static constexpr std::chrono::milliseconds longestSilence{100};
+    void report() {
+        lastReport_ = Clock::now();
         host_.progress(total_ > 0 ? std::min(1.0, static_cast<double>(count_) / static_cast<double>(total_)) : -1);
     }
     Host& host_;
     std::int64_t total_, count_ = 0;
+    Clock::time_point lastReport_ = Clock::now();
 };
 
 // How a value reached a cell. Each member belongs to an optional result, and is ignored if the run doesn't compute that.

@@ -16,8 +16,9 @@
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_core/read_tiles.h"
 
-#include <cmath>
 #include <atomic>
+#include <chrono>
+#include <cmath>
 
 namespace vexa {
 namespace {
@@ -44,7 +45,11 @@ private:
             reportProgress(static_cast<double>(writtenCount_) / cells_ / operation_.outputCount());
         }
         void progress(double done) override {
-            if (++questionCount_ % 16 == 0) stopIfCancelled();
+            // Hosts may take a while to answer, so they are asked by the clock.
+            if (const auto now = Clock::now(); now - lastQuestion_ > std::chrono::milliseconds(50)) {
+                lastQuestion_ = now;
+                stopIfCancelled();
+            }
             if (done < 0) reportReading();
             else reportProgress(reading + (1 - reading) * done);
         }
@@ -67,7 +72,8 @@ private:
         const double cells_;  // number of cells in the block
         std::atomic<int64_t> readCount_ = 0;
         int64_t writtenCount_ = 0;
-        uint32_t questionCount_ = 0;
+        using Clock = std::chrono::steady_clock;
+        Clock::time_point lastQuestion_;
     };
 
     struct BlockCells {
