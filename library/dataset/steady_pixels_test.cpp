@@ -86,8 +86,6 @@ TEST_F(SteadyPixelsTest, DoNotDependOnTheBlock) {
         for (const Case& c : cases)
             for (const rstResamplingTypes method :
                  {ResampleNearest, ResampleBilinear, ResampleCubic, ResampleMajority}) {
-                // Floating-point values have no majority.
-                if (method == ResampleMajority && (file == "float.tif" || file == "difference")) continue;
                 const Ref<IRaster> raster = made(file);
                 const auto props = raster.query<IRasterProps>();
                 if (c.reference != 32633)
