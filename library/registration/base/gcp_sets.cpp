@@ -56,6 +56,12 @@ Json withUsualLetterCase(const Json& original, std::span<const std::string_view>
     return object;
 }
 
+// References may be named as elsewhere, such as "EPSG:32632".
+void spellOutReference(Json& point) {
+    if (const std::string name = textIn(point, "spatialReference"); !name.empty())
+        point["spatialReference"] = parseJson(toJson(newReference(SpatialReference::fromText(name)).get()));
+}
+
 class GCPSets final : public Object<GCPSets, Collection<GCPSets, IGCPSets, IGCPSet>> {
 public:
     static constexpr Guid clsid = classes::GCPSets;
@@ -73,6 +79,7 @@ public:
             std::set<std::string> unknownNames;
             for (Json& point : list) {
                 point = withUsualLetterCase(point, membersOfPoint, unknownNames);
+                spellOutReference(point);
                 if (const auto sights = point.find("imagePoints"); sights != point.end())
                     for (Json& sight : *sights) sight = withUsualLetterCase(sight, membersOfSight, unknownNames);
             }

@@ -172,7 +172,7 @@ TEST(GroundPoints, ReplaceThemselvesInTheirTable) {
     check(points->FromJSON(Bstr(R"([{"pointID":1,"x":500000,"y":0,"z":10,"spatialReference":{"code":32633},)"
                                 R"("imagePointSpatialReference":{"code":4326},)"
                                 R"("imagePoints":[{"imageID":3,"x":15,"y":0}]},)"
-                                R"({"pointID":2,"x":500000,"y":0,"z":20,"spatialReference":{"code":32633}}])")));
+                                R"({"pointID":2,"x":500000,"y":0,"z":20,"spatialReference":"EPSG:32633"}])")));
     for (int time = 0; time < 2; ++time) check(points->SaveToTable(table.get()));
     const std::vector<PointRow> rows = PointTable(table.get()).allRecords({.orderBy = "PointID"});
     ASSERT_EQ(rows.size(), 3u);
