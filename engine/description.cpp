@@ -137,7 +137,8 @@ BlockDescription::ControlPoint controlPointOf(const Json& json) {
         integerIn(json, names::type, 2),
         {numberIn(json, names::x, NAN), numberIn(json, names::y, NAN), numberIn(json, names::z, 0)},
         deviation(names::alongGround),
-        deviation(names::inHeight)};
+        deviation(names::inHeight),
+        textIn(json, names::name)};
     // An accuracy of -1 in plan beside a known one in height marks a point whose height was read off an elevation
     // raster. Its place on the map is arbitrary, and gets no weight.
     if (numberIn(json, names::alongGround, 0) == -1 && std::isfinite(point.height))

@@ -43,6 +43,9 @@ struct BlockDescription {
         Vector3 place{};
         double horizontalDeviation = NAN,
                height = NAN;  // standard deviations; NaN: unknown, infinite: the point says nothing
+        std::string name;
+
+        std::string nameInMessages() const { return name.empty() ? std::to_string(id) : name; }
     };
 
     std::string type, unit;

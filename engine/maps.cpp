@@ -66,9 +66,9 @@ void warnOfContradiction(Sightings& sightings, const std::vector<ControlPlace>& 
             }
         }
     if (maxGap > 0)
-        sightings.warnings.push_back("Control points " + std::to_string(sightings.points[pair[0]].id) + " and " +
-                                     std::to_string(sightings.points[pair[1]].id) + " contradict each other by " +
-                                     numberText(std::round(maxGap * 100) / 100) +
+        sightings.warnings.push_back("Control points " + sightings.points[pair[0]].control->nameInMessages() + " and " +
+                                     sightings.points[pair[1]].control->nameInMessages() +
+                                     " contradict each other by " + numberText(std::round(maxGap * 100) / 100) +
                                      " m. Nothing tells which of them is right: the images lie between.");
 }
 

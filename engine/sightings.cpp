@@ -59,7 +59,7 @@ void Sightings::judgeControls(int32_t minImages) {
         if (!point.isControl() || usedCounts[p] > 0) continue;
         point.isUsed = false;
         std::string warning =
-            "Control point " + std::to_string(point.id) + " contradicts the images and takes no part.";
+            "Control point " + point.control->nameInMessages() + " contradicts the images and takes no part.";
         if (seenCounts[p] >= minImages && std::isfinite(point.place[0])) {
             std::string away;
             for (size_t k = 0; k < 3; ++k)

@@ -13,7 +13,8 @@
 //                  "tiepoints": [{"id": 71, "pointId": 12, "score": 0.9, "x": 812.4, "y": -340.7, "z": 0}]}],
 //      "cameras": [{"cameraId": "1", "cameraName": "FC300S", "focalLength": 3610, "pixelsize": 3.25, "w": 2000, "h": 1125,
 //                   "principalPoint": [0, 0], "konradyType": 1, "konradyParameters": [0, 0, 0, 0, 0, 0]}],
-//      "GCPs": [{"pointId": 12, "type": 2, "x": 576671.2, "y": 5188170.9, "z": 158.6, "ds": 0.03, "dz": 0.05}],
+//      "GCPs": [{"pointId": 12, "type": 2, "x": 576671.2, "y": 5188170.9, "z": 158.6, "ds": 0.03, "dz": 0.05,
+//                "name": "North"}],
 //      "srs": {"name": "WGS 84 / UTM zone 15N", "code": 32615, "vcsCode": 0, "unit": "Meter", "prj": "..."},
 //      "minx": 576640.1, "miny": 5188129.7, "maxx": 576762.3, "maxy": 5188219.5}
 //

@@ -281,7 +281,8 @@ TEST_F(AdjustmentTest, DescribesTheBlock) {
                  .type = controlPoint,
                  .place = {TestBlock::east, TestBlock::north, noHeight},
                  .v1 = 0.01,
-                 .v2 = 0.01});
+                 .v2 = 0.01,
+                 .tag = R"({"label": "North"})"});
     const BlockToAdjust block{city.get(), nullptr, tiePoints_.get(), nullptr, nullptr, "Own/Frame"};
     const std::string file = path("block.bai");
     EXPECT_EQ(writeDescription(file, block, AdjustmentOptions("a=1;_b=2;c=x=y"), nullptr).images, TestBlock::images);
@@ -295,6 +296,7 @@ TEST_F(AdjustmentTest, DescribesTheBlock) {
     ASSERT_EQ(all["GCPs"].size(), truth.size() / 10 + 1);
     EXPECT_EQ(all["GCPs"][0]["ds"], 0.01);
     EXPECT_EQ(all["GCPs"].back()["dz"], -2);  // nobody measured its height
+    EXPECT_EQ(all["GCPs"].back()["name"], "North");
 
     std::map<std::pair<int32_t, int32_t>, Coord> told;
     for (const Json& image : all["images"]) {

@@ -817,6 +817,7 @@ private:
                     number(names::alongGround, row.v1);
                     number(names::inHeight, heightAccuracy);
                 }
+                if (const std::string name = labelIn(row.tag); !name.empty()) out_.put(names::name, name);
                 out_.end('}');
             }
         out_.end(']');

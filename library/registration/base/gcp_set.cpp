@@ -5,6 +5,7 @@
 #include "platform/core/json.h"
 #include "platform/core/persisted.h"
 #include "platform/geometry/objects.h"
+#include "registration/base/point_table.h"
 
 #include <nlohmann/json.hpp>
 
@@ -239,4 +240,14 @@ GCPSet::State GCPSet::withMembers(Json& json, IPropertySet* options, State state
 }
 
 }  // namespace
+
+std::string labelIn(const std::string& tag) {
+    if (!tag.starts_with('{')) return {};
+    try {
+        return textIn(parseJson(tag), "label");
+    } catch (const Failure&) {  // the tag is any other text
+        return {};
+    }
+}
+
 }  // namespace vexa

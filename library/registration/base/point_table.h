@@ -70,6 +70,9 @@ struct SolutionPointRow {
 using PointTable = Records<PointRow>;
 using SolutionPointTable = Records<SolutionPointRow>;
 
+// The name of a surveyed point, which tags hold as {"label": "North"}. Empty for any other text.
+std::string labelIn(const std::string& tag);
+
 inline Query ofImage(int64_t image) { return {.where = "ImageID = " + numberText(image)}; }
 inline Query ofPoint(int64_t point) { return {.where = "PointID = " + numberText(point)}; }
 

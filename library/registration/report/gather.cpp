@@ -389,10 +389,7 @@ private:
             const auto length = [&](double metres) { return metres > 0 ? metres / data_.metresPerLength() : metres; };
             point.accuracy = length(row.accuracy);
             point.heightAccuracy = hasHeight ? length(row.heightAccuracy) : ReportedPoint::unusedAccuracy;
-            if (row.tag.starts_with('{')) try {
-                    point.label = textIn(parseJson(row.tag), "label");
-                } catch (const Failure&) {  // the tag is any other text
-                }
+            point.label = labelIn(row.tag);
         }
     }
 
