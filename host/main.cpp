@@ -108,12 +108,14 @@ Without --class, MultiLabeled_Tiles needs a text field "ClassName", or a field f
      "find measured ground control points in all images of a mosaic dataset",
      &host::findControlPoints,
      {},
-     R"(  POINTS.json                   [{"pointID": 1, "x": 412010.5, "y": 5200031.2, "z": 301.7,
-                                  "spatialReference": {"code": 32633},
+     R"(  POINTS.json                   [{"tag": "North", "x": 412010.5, "y": 5200031.2, "z": 301.7,
+                                  "spatialReference": "EPSG:32633",
                                   "imagePoints": [{"imageID": 3, "u": 210.5, "v": -97.25}]}, ...]
 Measure each point in one image at least. Its other images are found, more reliably after `vexa adjust`.
+If places in the list were wrong, mend them there and run this again: they replace the earlier ones.
 The images need places on the map before: `vexa align` gives one to a photo without a GPS position.
-  x, y                          in the map of spatialReference; without that, in degrees
+  tag                           the point's name in messages and reports; without one, its pointID counts
+  x, y                          in the map of spatialReference; without that, in degrees: x is the longitude
   z                             in the unit of the "verticalCode" in spatialReference. Without one, in the unit
                                 of x and y, or in metres if these are degrees. The vertical datum may differ
                                 from that of the photos
