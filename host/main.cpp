@@ -28,6 +28,7 @@ const host::Command commands[] = {
      R"(Run `vexa tiepoints` first. Control points are used as well, if the dataset has some.
 Satellite images can be shown over an elevation model by --heights without tie points, too.
 After better GPS positions were written into photos, run `vexa mosaic` with their folder first.
+After photos were replaced by others of the same name, run `vexa tiepoints` again.
 Photos whose place can't be computed are hidden until the next adjustment, or until --undo.
 The command fails, and says why, if the images don't fit together or the whole mosaic is tilted.
 )"},

@@ -125,9 +125,13 @@ void findTiePoints(const Arguments& arguments) {
               "finding tie points");
     }
     const auto measurementCount = static_cast<long long>(points.countNew("Type = 1 AND Status = 1"));
-    if (measurementCount == 0) throw std::runtime_error("no place was found that several images show");
-    points.remove("Type = 1 AND PointID NOT IN (" + surveyedIn(points.table()) + ")");
     const auto reasons = leftOutOf(registration.get());
+    if (measurementCount == 0)
+        throw std::runtime_error("no place was found that several images show" +
+                                 (reasons.empty() ? ""
+                                                  : ". " + imageName(tables, std::stoll(reasons[0].first)) +
+                                                        " is left out: " + reasons[0].second));
+    points.remove("Type = 1 AND PointID NOT IN (" + surveyedIn(points.table()) + ")");
     const std::vector<std::string> unmatchedImages = imagesWithout(points.table(), tables, arguments.words[0], reasons);
     if (arguments.json) {
         std::printf("{\"observations\": %lld, \"unreadable\": %s, \"withoutPoints\": %s}\n", measurementCount,
