@@ -220,6 +220,18 @@ TEST(Engine, AdjustsFrames) {
     }
 }
 
+// A mark that was measured six pixels beside its place pulls the images there, so that it hardly contradicts them.
+TEST(Engine, NamesTheControlPointThatLiesALittleBesideItsMark) {
+    Json flight = descriptionOf({.typo = 1.2});
+    flight["GCPs"][0]["name"] = "North";
+    std::string points;
+    const Json solution = solutionOf(flight, points);
+    ASSERT_EQ(solution["warnings"].size(), 1u);
+    const std::string warning = solution["warnings"][0];
+    EXPECT_TRUE(warning.starts_with("Control point North lies ")) << warning;
+    EXPECT_NEAR(std::stod(warning.substr(warning.find(" lies ") + 6)), 1.2, 0.5) << warning;
+}
+
 // All places are in feet then. Accuracies of control points and their errors are in metres on any map.
 TEST(Engine, FindsTheSamePlacesInFeet) {
     constexpr double foot = 0.3048;

@@ -94,6 +94,7 @@ public:
 
         reportSights();
         sightings_.judgeControls();
+        warnOfDoubtfulControl();
         const auto isSurvey = [](const Sightings::Point& point) { return point.isControl() && point.isUsed; };
         if ((contradictions_.isTiltOpen || leanOf(block_, statedTurns)) &&
             std::ranges::count_if(sightings_.points, isSurvey) < 3)
@@ -379,6 +380,50 @@ private:
         fit();
         for (const KnownPlace& point : controls)
             for (Sight& sight : block_.sights) sight.isUsed = sight.isUsed && sight.point != point.of;
+    }
+
+    // A control point that was measured some pixels beside its mark pulls the images there, and then fits nearly as well as
+    // all others. So the block is adjusted once more without the point that fits worst, which shows where the images see
+    // it. The point takes part all the same: a right one may be what keeps a block from bending.
+    void warnOfDoubtfulControl() {
+        const Grouping ofPoint(block_.sights, block_.points.size(), [](const Sight& sight) { return sight.point; });
+        const auto medianOf = [&](const KnownPlace& control, auto&& valueOf) {
+            std::vector<double> values;
+            for (const int32_t i : ofPoint.of(static_cast<size_t>(control.of)))
+                if (const Sight& sight = block_.sights[static_cast<size_t>(i)]; sight.isUsed)
+                    if (const double value = valueOf(sight); std::isfinite(value)) values.push_back(value);
+            return values.empty() ? 0 : upperMedian(values);
+        };
+        // How many pixels the images see a point beside its measured place. Heights may not have been measured.
+        const auto missIn = [&](const Block& block, const KnownPlace& control) -> double {
+            if (std::isinf(control.deviations[0])) return 0;
+            const Vector3 place{control.place[0], control.place[1], block.points[static_cast<size_t>(control.of)][2]};
+            return medianOf(control, [&](const Sight& sight) {
+                const auto missed = block.missedBy(sight, place);
+                return missed ? std::hypot(missed->x, missed->y) : NAN;
+            });
+        };
+        if (options_.points.empty()) return;
+        constexpr double ofMeasurement = 1;  // pixels
+        const auto worst = std::ranges::max_element(options_.points, {},
+                                                    [&](const KnownPlace& control) { return missIn(block_, control); });
+        if (missIn(block_, *worst) < ofMeasurement) return;
+        const KnownPlace control = *worst;
+        Block block = block_;
+        BundleOptions options = options_;
+        options.points.erase(options.points.begin() + (worst - options_.points.begin()));
+        options.sightDeviation = std::max(fit_.judgement.deviation, 0.01);
+        const BundleFit fit = adjust(block, options);
+        const double miss = missIn(block, control), cell = groundCell();
+        const double ofImages = medianOf(control, [&](const Sight& sight) {
+            const Vector3& deviations = fit.images[static_cast<size_t>(sight.image)].centre;
+            return std::hypot(deviations[0], deviations[1]);
+        });
+        const double deviation = std::hypot(ofMeasurement, std::hypot(control.deviations[0], ofImages) / cell);
+        if (miss < likely * deviation) return;
+        warn("Control point " + sightings_.points[static_cast<size_t>(control.of)].control->nameInMessages() +
+             " lies " + numberText(std::round(miss * cell * sightings_.unit[0] * 100) / 100) +
+             " m from where the images see it. It may be wrong, and takes part all the same.");
     }
 
     // Frees the interior orientations that shall be calibrated. Lenses are seldom known as well as the images show
