@@ -13,6 +13,7 @@
 #include <map>
 #include <numbers>
 #include <random>
+#include <set>
 
 namespace vexa {
 namespace {
@@ -230,6 +231,41 @@ TEST(Engine, NamesTheControlPointThatLiesALittleBesideItsMark) {
     const std::string warning = solution["warnings"][0];
     EXPECT_TRUE(warning.starts_with("Control point North lies ")) << warning;
     EXPECT_NEAR(std::stod(warning.substr(warning.find(" lies ") + 6)), 1.2, 0.5) << warning;
+}
+
+// Three photos of moving water contradict each other, and share too few points with photos that have a place.
+TEST(Engine, TellsWhatPhotosWithoutAPlaceLack) {
+    constexpr size_t first = TestBlock::images - 3, moving = 20, others = 3;
+    Json flight = descriptionOf({.controls = false});
+    std::map<int, size_t> seenBy;  // how many of the three photos see a point
+    for (size_t i = first; i < flight["images"].size(); ++i)
+        for (const Json& point : flight["images"][i]["tiepoints"]) ++seenBy[point["pointId"].get<int>()];
+    std::set<int> water;
+    for (const auto& [point, count] : seenBy)
+        if (count == 3 && water.size() < moving) water.insert(point);
+    ASSERT_EQ(water.size(), moving);
+    std::mt19937 random(5);
+    for (size_t i = 0; i < flight["images"].size(); ++i) {
+        Json left = Json::array();
+        size_t otherCount = 0;
+        for (Json point : flight["images"][i]["tiepoints"]) {
+            const int id = point["pointId"];
+            const bool isWater = water.contains(id);
+            if (i < first ? isWater : !isWater && (seenBy[id] > 1 || ++otherCount > others)) continue;
+            if (isWater) {
+                point["x"] = random() % TestBlock::columns;
+                point["y"] = -static_cast<double>(random() % TestBlock::rows);
+            }
+            left.push_back(point);
+        }
+        flight["images"][i]["tiepoints"] = left;
+    }
+    std::string points;
+    const std::string warnings = solutionOf(flight, points)["warnings"].dump();
+    for (size_t i = first; i < flight["images"].size(); ++i)
+        EXPECT_NE(warnings.find(TestBlock::nameOf(static_cast<int>(i)) + " shares too few points with others."),
+                  std::string::npos)
+            << warnings;
 }
 
 // All places are in feet then. Accuracies of control points and their errors are in metres on any map.

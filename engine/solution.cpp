@@ -61,15 +61,21 @@ void Solution::reportImages(const std::function<Json(size_t)>& modelOf, int32_t 
         int32_t usedCount = 0, sightCount = 0, sharedCount = 0, tiedCount = 0, inThree = 0;
     };
     std::vector<Sum> sums(sightings.images.size());
+    // Images that have no place themselves can't give one to others.
+    std::vector<bool> hasPlace(sightings.images.size());
+    for (const Sightings::Sight& sight : sightings.sights)
+        if (std::isfinite(sight.residual.x)) hasPlace[static_cast<size_t>(sight.image)] = true;
     std::vector<int32_t> seenBy(sightings.points.size());
-    for (const Sightings::Sight& sight : sightings.sights) ++seenBy[static_cast<size_t>(sight.point)];
+    for (const Sightings::Sight& sight : sightings.sights)
+        seenBy[static_cast<size_t>(sight.point)] += hasPlace[static_cast<size_t>(sight.image)];
     for (const Sightings::Sight& sight : sightings.sights) {
         Sum& sum = sums[static_cast<size_t>(sight.image)];
         const auto point = static_cast<size_t>(sight.point);
+        const int32_t others = seenBy[point] - hasPlace[static_cast<size_t>(sight.image)];
         ++sum.sightCount;
-        sum.sharedCount += seenBy[point] > 1;
-        sum.tiedCount += seenBy[point] > 1 && !sightings.points[point].isSeenFromOnePlace;
-        sum.inThree += seenBy[point] > 2;
+        sum.sharedCount += others > 0;
+        sum.tiedCount += others > 0 && !sightings.points[point].isSeenFromOnePlace;
+        sum.inThree += others > 1;
         if (!sight.isUsed || !std::isfinite(sight.residual.x)) continue;
         ++sum.usedCount;
         sum.squares += sight.residual.x * sight.residual.x + sight.residual.y * sight.residual.y;
