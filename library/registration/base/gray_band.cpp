@@ -52,8 +52,12 @@ void clearBeyond(const Box2& part, const CellArea& area, const Plane& plane) {
 
 class GrayBand final : public DerivedSource {
 public:
-    GrayBand(SourceShape shape, const Pixels& source, std::optional<Box2> part)
-        : DerivedSource(std::move(shape), {source}), isColored_(source->shape()->bands.size() > 2), part_(part) {
+    GrayBand(SourceShape shape, const Pixels& source, const GrayOptions& options)
+        : DerivedSource(std::move(shape), {source}),
+          isColored_(source->shape()->bands.size() > 2),
+          keepsValues_(options.keepsValues),
+          part_(options.part) {
+        if (keepsValues_) return;
         const GridGeometry& grid = shape_->grid;
         const OwnedPlane seen(std::min(grid.columns, 1024), std::min(grid.rows, 1024), PT_F32);
         readPart({0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)}, seen.plane(),
@@ -76,6 +80,7 @@ private:
         const OwnedPlanes exactPlanes(planes[0].width, planes[0].height, 1, PT_F32);
         const Plane& plane = exactPlanes[0];
         readPart(area, plane, resampling);
+        if (keepsValues_) return exactPlanes.convertTo(planes);
         float* const values = static_cast<float*>(plane.pixels);
         const size_t count = plane.size();
         const float darkest = darkest_, gain = gain_, most = shape_->type() == PT_U8 ? 255 : 1;
@@ -93,7 +98,7 @@ private:
         if (part_) clearBeyond(*part_, area, plane);
     }
 
-    const bool isColored_;
+    const bool isColored_, keepsValues_;
     const std::optional<Box2> part_;
     float darkest_ = 0, gain_ = 0;
 };
@@ -139,7 +144,7 @@ std::shared_ptr<const PixelSource> grayBand(const Variant& image, const GrayOpti
             pixels = inColors(withoutInterpolation(image, pixels), std::move(colors));
     SourceShape shape = *pixels->shape();
     shape.bands = {{options.bytes ? PT_U8 : PT_F32, std::nullopt}};
-    return std::make_shared<GrayBand>(std::move(shape), pixels, options.part);
+    return std::make_shared<GrayBand>(std::move(shape), pixels, options);
 }
 
 }  // namespace vexa

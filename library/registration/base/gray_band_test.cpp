@@ -43,6 +43,14 @@ TEST_F(GrayBandTest, IsOneForAllImages) {
     }
     EXPECT_NEAR(meanOf(named, {.bytes = true}).first, 255 * meanOf(named).first, 1);
     EXPECT_NE(meanOf(Variant(dataset), {.extractBand = true}), meanOf(Variant(dataset)));
+
+    const auto unchanged = grayBand(Variant(photos[TestBlock::of16Bits]), {.keepsValues = true});
+    const OwnedPlane pixel(1, 1, PT_F32);
+    unchanged->read(1, {300, 200, 1, 1}, pixel.plane());
+    const TestBlock::Place ground = TestBlock::groundAt(TestBlock::cameraOf(TestBlock::of16Bits), 300, 200);
+    const double grey = 0.299 * TestBlock::colourAt(ground, 0) + 0.587 * TestBlock::colourAt(ground, 1) +
+                        0.114 * TestBlock::colourAt(ground, 2);
+    EXPECT_NEAR(*static_cast<const float*>(pixel.plane().pixels), 4000 * grey, 1);
 }
 
 }  // namespace

@@ -14,15 +14,19 @@
 namespace vexa {
 namespace {
 
-// The picture has the image's own pixels and colours. It is grey when the image's bands or values don't fit into it.
-void writeChip(const std::string& path, const Ref<IRasterDataset>& dataset, const CellWindow& window) {
+// Chips have the image's own pixels and colours. They are grey when the image's bands or values don't fit into them.
+std::shared_ptr<const PixelSource> pictureOf(const Ref<IRasterDataset>& dataset) {
     std::shared_ptr<const PixelSource> source = pixelsBehind(Variant(dataset));
     if (source->shape()->type() != PT_U8 || source->shape()->bands.size() < 3)
         source = grayBand(Variant(dataset), {.bytes = true});
+    return source;
+}
+
+void writeChip(const std::string& path, const PixelSource& picture, const CellWindow& window) {
     const auto columns = static_cast<int32_t>(window.columns), rows = static_cast<int32_t>(window.rows);
-    const int32_t bands = source->shape()->bands.size() < 3 ? 1 : 3;
+    const int32_t bands = picture.shape()->bands.size() < 3 ? 1 : 3;
     const OwnedPlanes planes(columns, rows, static_cast<size_t>(bands), PT_U8);
-    source->read(1, asArea(window), planes);
+    picture.read(1, asArea(window), planes);
     RasterWriter writer(
         path, formatNamed("JPEG"),
         {.columns = columns, .rows = rows, .bands = bands, .hasHoles = false, .options = {"QUALITY=100"}}, true);
@@ -40,38 +44,54 @@ std::vector<double> exportImageChips(const Job& job, IUnknown* catalog, IQueryFi
     const double heightUnit = heightUnitOf(images);
     int32_t count = 0;
     check(points->get_Count(&count));
-    makeFolders(folder);
-    RasterStatusHelper status(job.cancel);
-    status.FireStart(count);
-    std::vector<double> records;
+    struct Place {
+        int32_t id = 0;
+        WKSPointZ ground{};
+        std::vector<double> records;
+    };
+    std::vector<Place> places;
     for (int32_t i = 0; i < count; ++i) {
         Ref<IGCPSet> point;
-        int32_t id = 0;
         check(points->get_Element(i, point.out()));
-        const WKSPointZ ground = point ? measuredGround(point.get(), map, heightUnit) : WKSPointZ{NAN, NAN, 0};
-        if (std::isnan(ground.x)) continue;
-        check(point->get_PointID(&id));
-        for (const CatalogImage& image : images) {
-            if (!containsPoint(image.footprint, {ground.x, ground.y})) continue;
+        Place place{.ground = point ? measuredGround(point.get(), map, heightUnit) : WKSPointZ{NAN, NAN, 0}};
+        if (std::isnan(place.ground.x)) continue;
+        check(point->get_PointID(&place.id));
+        places.push_back(std::move(place));
+    }
+    makeFolders(folder);
+    RasterStatusHelper status(job.cancel);
+    status.FireStart(static_cast<int32_t>(images.size()));
+    // Each image is opened once, as a large one takes seconds to be turned into grey.
+    for (const CatalogImage& image : images) {
+        Ref<IRasterDataset> dataset;
+        std::shared_ptr<const PixelSource> picture;
+        SensorView view;
+        for (Place& place : places) {
+            if (!containsPoint(image.footprint, {place.ground.x, place.ground.y})) continue;
             if (status.IsCancelled()) fail(E_ABORT);
-            const auto dataset = image.dataset();
-            if (!dataset) continue;
-            const SensorView view(dataset.get(), map);
-            const Coord pixel = view.pixelAt(ground);
+            if (!dataset) {
+                dataset = image.dataset();
+                if (!dataset) break;
+                view = SensorView(dataset.get(), map);
+            }
+            const Coord pixel = view.pixelAt(place.ground);
             const double column = std::floor(pixel.x + 0.5), row = std::floor(pixel.y + 0.5);
             if (!(column >= 0 && row >= 0 && column < view.columns() && row < view.rows())) continue;
             const auto half = size / 2;
             const CellWindow chip = CellWindow{static_cast<int64_t>(column) - half, static_cast<int64_t>(row) - half,
                                                int64_t{2} * half + 1, int64_t{2} * half + 1}
                                         .intersection({0, 0, view.columns(), view.rows()});
-            writeChip(folder + "/img_" + numberText(id) + "_" + numberText(image.id) + "_" + numberText(chip.row) +
-                          "_" + numberText(chip.column) + ".jpg",
-                      dataset, chip);
-            const Coord place = view.imageCoords(pixel);
-            records.insert(records.end(), {double(id), double(image.id), place.x, place.y});
+            if (!picture) picture = pictureOf(dataset);
+            writeChip(folder + "/img_" + numberText(place.id) + "_" + numberText(image.id) + "_" +
+                          numberText(chip.row) + "_" + numberText(chip.column) + ".jpg",
+                      *picture, chip);
+            const Coord coords = view.imageCoords(pixel);
+            place.records.insert(place.records.end(), {double(place.id), double(image.id), coords.x, coords.y});
         }
         status.FireSteps();
     }
+    std::vector<double> records;
+    for (const Place& place : places) records.insert(records.end(), place.records.begin(), place.records.end());
     return records;
 }
 

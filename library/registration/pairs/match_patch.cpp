@@ -34,15 +34,15 @@ struct Views {
     std::shared_ptr<const PixelSource> patternView, searchedView;
 
     // The finer image is read as coarsely as the other one.
-    Views(IRaster* pattern, IRaster* searchedRaster, const SpatialReference& map, bool extractBand)
-        : patternView(shownIn(pattern, map, extractBand)), searchedView(shownIn(searchedRaster, map, extractBand)) {
+    Views(IRaster* pattern, IRaster* searchedRaster, const SpatialReference& map, const GrayOptions& options)
+        : patternView(shownIn(pattern, map, options)), searchedView(shownIn(searchedRaster, map, options)) {
         const auto cellOf = [](const auto& source) {
             return Coord{source->shape()->grid.cellWidth, source->shape()->grid.cellHeight};
         };
         if (cellOf(patternView).x < cellOf(searchedView).x)
-            patternView = shownIn(pattern, map, extractBand, cellOf(searchedView));
+            patternView = shownIn(pattern, map, options, cellOf(searchedView));
         else if (cellOf(searchedView).x < cellOf(patternView).x)
-            searchedView = shownIn(searchedRaster, map, extractBand, cellOf(patternView));
+            searchedView = shownIn(searchedRaster, map, options, cellOf(patternView));
     }
 };
 
@@ -164,7 +164,7 @@ bool matchImagePatch(const Job& job, IRaster* pattern, IRaster* searchedRaster, 
     const Ref<ISpatialReference> reference = referenceShown(searchedRaster);
     const SpatialReference map = systemOf(reference.get());
     const Args args = job.args();
-    const Views views(pattern, searchedRaster, map, args.flag("ExtractBand"));
+    const Views views(pattern, searchedRaster, map, {.extractBand = args.flag("ExtractBand"), .keepsValues = true});
     const GridGeometry& grid = views.searchedView->shape()->grid;
     const Trust trust(args);
     const TemplateSearch search(args);

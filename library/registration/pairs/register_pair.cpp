@@ -12,7 +12,6 @@
 #include "platform/core/progress.h"
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"
-#include "registration/base/gray_band.h"
 #include "registration/base/ground_units.h"
 
 namespace vexa {
@@ -168,7 +167,7 @@ Ref<ISpatialReference> referenceShown(IRaster* raster) {
     return reference;
 }
 
-Source shownIn(IRaster* raster, const SpatialReference& map, bool extractBand, Coord cell) {
+Source shownIn(IRaster* raster, const SpatialReference& map, const GrayOptions& options, Coord cell) {
     if (!raster) fail(E_INVALIDARG, "There is no raster.");
     const auto shownRaster = copyOf(Ref(raster));
     const auto props = shownRaster.query<IRasterProps>();
@@ -184,13 +183,13 @@ Source shownIn(IRaster* raster, const SpatialReference& map, bool extractBand, C
         check(props->put_Height(grid.rows));
         check(props->put_Extent(newEnvelope(grid.extent(), map.isKnown() ? newReference(map).get() : nullptr).get()));
     }
-    return grayBand(Variant(shownRaster), {.extractBand = extractBand});
+    return grayBand(Variant(shownRaster), options);
 }
 
 std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialReference& map,
                                  const PairOptions& options) {
-    Source firstSource = shownIn(first, map, options.extractBand),
-           secondSource = shownIn(second, map, options.extractBand);
+    const GrayOptions gray{.extractBand = options.extractBand};
+    Source firstSource = shownIn(first, map, gray), secondSource = shownIn(second, map, gray);
     const Box2 a = firstSource->shape()->grid.extent(), b = secondSource->shape()->grid.extent();
     Coord cell = cellOf(*firstSource), cellThere = cellOf(*secondSource);
     // Near the 180th meridian, the second image may show the same ground a full turn of the earth away.
@@ -211,9 +210,8 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
         };
         const Box2 near = a.grown(a.width() / 2, a.height() / 2).intersection(movedEast(b, turn));
         if (!near.isEmpty())
-            coarse = matchCoarsely(
-                *shownIn(first, map, options.extractBand, cellFor(a, cell, 2 * options.blockSize)),
-                *shownIn(second, map, options.extractBand, cellFor(near, cellThere, 4 * options.blockSize)), turn);
+            coarse = matchCoarsely(*shownIn(first, map, gray, cellFor(a, cell, 2 * options.blockSize)),
+                                   *shownIn(second, map, gray, cellFor(near, cellThere, 4 * options.blockSize)), turn);
         if (coarse && options.coarseIsEnough) return inOneTurn(std::move(coarse->links));
     }
     const MapTransform transform = coarse ? coarse->transform : MapTransform{.toMap = {.c = -turn}};
@@ -236,9 +234,9 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
                  factor = std::max(std::sqrt(cellThere.x * cellThere.y) / size, 1.0);
     if (!std::isfinite(factor)) fail(E_FAIL, "The images show no ground in common.");
     // Matching tolerates slightly different cells, whereas resampling would move what they show.
-    if (factor > minFactor) firstSource = shownIn(first, map, options.extractBand, {cell.x * factor, cell.y * factor});
+    if (factor > minFactor) firstSource = shownIn(first, map, gray, {cell.x * factor, cell.y * factor});
     if (const double there = size * factor / std::sqrt(cellThere.x * cellThere.y); there > minFactor)
-        secondSource = shownIn(second, map, options.extractBand, {cellThere.x * there, cellThere.y * there});
+        secondSource = shownIn(second, map, gray, {cellThere.x * there, cellThere.y * there});
 
     const GridGeometry grid = firstSource->shape()->grid;
     const CellWindow area = grid.window(commonArea).intersection({0, 0, grid.columns, grid.rows});

@@ -9,6 +9,7 @@
 #include <vexa/ref.h>
 
 #include "platform/raster_core/pixel_source.h"
+#include "registration/base/gray_band.h"
 
 #include <vector>
 
@@ -20,8 +21,8 @@ struct ISpatialReference;
 Ref<ISpatialReference> referenceShown(IRaster* raster);  // raises E_INVALIDARG without a raster
 
 // One grey band of a raster as it is shown, in the given map, with cells of the given size or of its own. The raster
-// stays as it is. `extractBand` is that of GrayOptions.
-std::shared_ptr<const PixelSource> shownIn(IRaster* raster, const SpatialReference& map, bool extractBand,
+// stays as it is.
+std::shared_ptr<const PixelSource> shownIn(IRaster* raster, const SpatialReference& map, const GrayOptions& options,
                                            Coord cell = {0, 0});
 
 struct PairOptions {
