@@ -5,6 +5,7 @@
 #include "command/commander.h"
 #include "command/new_command.h"
 #include "command/open_input.h"
+#include "matching/robust_fit.h"
 #include "platform/core/in_order.h"
 #include "platform/core/messages.h"
 #include "platform/core/progress.h"
@@ -23,6 +24,8 @@
 
 #include <bit>
 #include <cfloat>
+#include <functional>
+#include <map>
 
 namespace vexa {
 namespace {
@@ -91,12 +94,19 @@ std::vector<LocatingImage> imagesOf(const Job& job, const std::vector<Ref<IUnkno
     return images;
 }
 
+// The perspective from the first image to each other one; none where it isn't known.
+using Perspectives = std::function<std::optional<Projective>(const LocatingImage&)>;
+
 std::vector<LocatedPoint> locateIn(const Job& job, const std::vector<LocatingImage>& images, const Pattern& pattern,
-                                   const WKSPointZ& anchor) {
+                                   const WKSPointZ& anchor, const Perspectives& perspectiveTo = {}) {
     RasterStatusHelper status(job.cancel);
     std::vector<LocatedPoint> locatedPoints{shownBy(images[0], anchor)};
     inOrder(
-        images.size() - 1, helpersOf(job), [&](size_t i) { return locate(images[0], images[i + 1], pattern, anchor); },
+        images.size() - 1, helpersOf(job),
+        [&](size_t i) {
+            const LocatingImage& image = images[i + 1];
+            return locate(images[0], image, pattern, anchor, perspectiveTo ? perspectiveTo(image) : std::nullopt);
+        },
         [&](size_t, LocatedPoint one) {
             if (status.IsCancelled()) fail(E_ABORT);
             locatedPoints.push_back(std::move(one));
@@ -117,8 +127,8 @@ Ref<ITiePoint3> tiePointOf(const LocatedPoint& locatedPoint, const SensorView& v
 }
 
 std::vector<Ref<ITiePoint3>> locatedIn(const Job& job, const std::vector<LocatingImage>& images,
-                                       const WKSPointZ& anchor, size_t most) {
-    std::vector<LocatedPoint> found = locateIn(job, images, patternOf(images[0], anchor), anchor);
+                                       const WKSPointZ& anchor, size_t most, const Perspectives& perspectiveTo = {}) {
+    std::vector<LocatedPoint> found = locateIn(job, images, patternOf(images[0], anchor), anchor, perspectiveTo);
     ConsolidateLocatedPoints(found, most);
     const Ref<ISpatialReference> map = newReference(images[0].view.map());
     std::vector<Ref<ITiePoint3>> points;
@@ -377,6 +387,63 @@ private:
     Ref<IArray> photos_ = newArray();
 };
 
+// The tie points around a place in an image, as other images see them. They tell better than a GPS position or a height
+// where these images show the place.
+class TiesAround {
+public:
+    TiesAround(const std::optional<PointTable>& points, int32_t image, const SensorView& view, Coord pixel) {
+        if (!points) return;
+        constexpr size_t maxCount = 200;
+        struct Tie {
+            double distance;
+            int32_t point;
+            Coord pixel;
+        };
+        std::vector<Tie> ties;
+        eachTie(*points, ofImage(image), [&](const PointRow& row) {
+            const Coord at = view.pixelOf({row.v1, row.v2});
+            ties.push_back({std::hypot(at.x - pixel.x, at.y - pixel.y), row.point, at});
+        });
+        std::ranges::stable_sort(ties, {}, &Tie::distance);
+        if (ties.size() > maxCount) ties.resize(maxCount);
+        for (const Tie& tie : ties)
+            eachTie(*points, ofPoint(tie.point), [&](const PointRow& row) {
+                if (row.image != image) sights_[row.image].push_back({tie.pixel, {row.v1, row.v2}});
+            });
+    }
+
+    bool areKnown() const {
+        return std::ranges::any_of(sights_, [](const auto& one) { return one.second.size() >= minCount; });
+    }
+    bool areSeenBy(int32_t image) const {
+        const auto sights = sights_.find(image);
+        return sights != sights_.end() && sights->second.size() >= minCount;
+    }
+
+    // From pixels around the place to those of another image; none when it sees too few of the points.
+    std::optional<Projective> perspectiveTo(const LocatingImage& image) const {
+        if (!areSeenBy(image.id)) return std::nullopt;
+        std::vector<PlacePair> pairs = sights_.at(image.id);
+        for (PlacePair& pair : pairs) pair.to = image.view.pixelOf(pair.to);
+        // The ground isn't level, and things stand on it: the finer the pixels, the more of them points may be off.
+        const double tolerance = std::max(image.view.columns(), image.view.rows()) / 150.0;
+        const auto fit = robustFit<PerspectiveModel>(pairs, tolerance);
+        return fit && fit->count >= std::max(minCount, pairs.size() / 2) ? std::optional(fit->model.transform)
+                                                                         : std::nullopt;
+    }
+
+private:
+    static constexpr size_t minCount = 10;
+
+    static void eachTie(const PointTable& points, const Query& query, const auto& use) {
+        PointRow row;
+        for (auto rows = points.search(query); rows.nextRecord(row);)
+            if (!row.isGround() && row.status > 0 && std::isfinite(row.v1 + row.v2)) use(row);
+    }
+
+    std::map<int32_t, std::vector<PlacePair>> sights_;  // by image; from pixels to its image coordinates
+};
+
 }  // namespace
 
 void locateAllTiePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter, IGCPSets* points,
@@ -394,6 +461,7 @@ void locateAllTiePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter,
     const auto limit = static_cast<size_t>(std::max(job.args().number("IPSLimit", 0), 0));
     const Projection toCatalog(map, images.reference());
     const double heightUnit = heightUnitOf(images);
+    const std::optional<PointTable> knownPoints = table ? std::optional<PointTable>(table.get()) : std::nullopt;
 
     int32_t count = 0;
     check(points->get_Count(&count));
@@ -415,33 +483,43 @@ void locateAllTiePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter,
             height = meetingOf(sightOf(firstPhoto.view, firstPhoto.pixel, 0),
                                sightOf(point.photos[1].view, point.photos[1].pixel, 0), map)
                          .z;
-        const WKSPointZ anchor = firstPhoto.view.groundAt(firstPhoto.pixel, height);
-
-        // Images from right above the point show it best.
-        const Coord catalogPlace = toCatalog.apply(Coord{anchor.x, anchor.y}),
-                    unit = groundUnits(images.reference(), catalogPlace);
-        std::vector<std::pair<double, const CatalogImage*>> otherImages;
-        for (const CatalogImage& image : images) {
-            if (std::ranges::find(point.photos, &image, &MeasuredPoint::Photo::image) != point.photos.end() ||
-                !containsPoint(image.footprint, catalogPlace))
-                continue;
-            const Coord middle = centroidOf(image.footprint);
-            otherImages.emplace_back(
-                std::hypot((middle.x - catalogPlace.x) * unit.x, (middle.y - catalogPlace.y) * unit.y), &image);
-        }
-        std::ranges::stable_sort(otherImages, {}, &std::pair<double, const CatalogImage*>::first);
-        if (limit > 0 && otherImages.size() > limit + limit / 3) otherImages.resize(limit + limit / 3);
-
-        std::vector<Ref<IUnknown>> datasets;
-        std::vector<int32_t> ids;
-        otherImages.insert(otherImages.begin(), {0, firstPhoto.image});
-        for (const auto& [distance, image] : otherImages)
-            if (const auto dataset = image->dataset(); dataset && SensorView(dataset.get(), map).model()) {
-                datasets.emplace_back(dataset);
-                ids.push_back(image->id);
+        const TiesAround ties(knownPoints, firstPhoto.image->id, firstPhoto.view, firstPhoto.pixel);
+        const auto locateFrom = [&](const WKSPointZ& anchor) -> std::vector<Ref<ITiePoint3>> {
+            if (!std::isfinite(anchor.x + anchor.y)) return {};
+            // Images from right above the point show it best.
+            const Coord catalogPlace = toCatalog.apply(Coord{anchor.x, anchor.y}),
+                        unit = groundUnits(images.reference(), catalogPlace);
+            std::vector<std::pair<double, const CatalogImage*>> otherImages;
+            for (const CatalogImage& image : images) {
+                if (std::ranges::find(point.photos, &image, &MeasuredPoint::Photo::image) != point.photos.end() ||
+                    !(containsPoint(image.footprint, catalogPlace) || ties.areSeenBy(image.id)))
+                    continue;
+                const Coord middle = centroidOf(image.footprint);
+                otherImages.emplace_back(
+                    std::hypot((middle.x - catalogPlace.x) * unit.x, (middle.y - catalogPlace.y) * unit.y), &image);
             }
-        if (ids.size() < 2 || ids[0] != firstPhoto.image->id) continue;
-        const auto found = locatedIn(job, imagesOf(job, datasets, ids, map), anchor, limit > 0 ? limit : ids.size());
+            std::ranges::stable_sort(otherImages, {}, &std::pair<double, const CatalogImage*>::first);
+            if (limit > 0 && otherImages.size() > limit + limit / 3) otherImages.resize(limit + limit / 3);
+
+            std::vector<Ref<IUnknown>> datasets;
+            std::vector<int32_t> ids;
+            otherImages.insert(otherImages.begin(), {0, firstPhoto.image});
+            for (const auto& [distance, image] : otherImages)
+                if (const auto dataset = image->dataset(); dataset && SensorView(dataset.get(), map).model()) {
+                    datasets.emplace_back(dataset);
+                    ids.push_back(image->id);
+                }
+            if (ids.size() < 2 || ids[0] != firstPhoto.image->id) return {};
+            return locatedIn(job, imagesOf(job, datasets, ids, map), anchor, limit > 0 ? limit : ids.size(),
+                             [&](const LocatingImage& image) { return ties.perspectiveTo(image); });
+        };
+        // Many surveys count heights from another level than the photos do. Where tie points tell where to search, no
+        // height is needed. Elsewhere the ground may also be where the photo itself expects it.
+        std::vector<Ref<ITiePoint3>> found;
+        if (isHeight(height) && !ties.areKnown())
+            found = locateFrom(firstPhoto.view.groundAt(firstPhoto.pixel, height));
+        if (auto others = locateFrom(firstPhoto.view.groundAt(firstPhoto.pixel)); others.size() > found.size())
+            found = std::move(others);
         for (size_t k = 1; k < found.size(); ++k) point.add(found[k]);
     }
     if (table) check(sets->SaveToTable(table.get()));

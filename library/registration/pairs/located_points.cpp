@@ -17,8 +17,9 @@ namespace {
 constexpr int32_t searchSide = 511;
 constexpr double minCorrelation = 0.6, sureCorrelation = 0.8;
 
-// Resamples an image to a level plane. The sensor model is only asked for a few places, and interpolated between them.
-GrayImage levelView(const LocatingImage& image, const GridGeometry& grid, double height) {
+// Resamples an image to a level plane. `toPixels` leads from there into the image; it is only asked for a few places,
+// and interpolated between them.
+GrayImage levelView(const LocatingImage& image, const GridGeometry& grid, double height, const auto& toPixels) {
     constexpr int32_t step = 16;
     const int32_t nodesAcross = (grid.columns + step - 1) / step + 1, nodesDown = (grid.rows + step - 1) / step + 1;
     std::vector<WKSPointZ> nodes;
@@ -27,7 +28,7 @@ GrayImage levelView(const LocatingImage& image, const GridGeometry& grid, double
             const Coord place = grid.centreOf(column * step, row * step);
             nodes.push_back({place.x, place.y, height});
         }
-    image.view.toPixels(nodes);
+    toPixels(nodes);
     Box2 visibleArea;
     for (const WKSPointZ& p : nodes)
         if (std::isfinite(p.x + p.y)) visibleArea.add(Coord{p.x, p.y});
@@ -79,10 +80,26 @@ GridGeometry gridAround(Coord place, const Pattern& pattern, int32_t side) {
             side};
 }
 
+// Where the surroundings of a pattern's middle lie in an image. Both are compared at a quarter of their resolution. NaN
+// when the pattern shows too little around its middle.
+Coord placeOfSurroundings(const GrayImage& pattern, const GrayImage& image) {
+    constexpr int32_t middle = (Pattern::side / 2 - 3) / 4;  // pixel x of such an overview lies at 4x + 3
+    const GrayImage smallPattern = Downsample2x(Downsample2x(pattern)), smallImage = Downsample2x(Downsample2x(image));
+    // Less is known around places at an edge, or from callers who have small pictures.
+    for (int32_t half = 15; half >= 5; half -= 5) {
+        const Spot corner =
+            findPattern(smallPattern.part({middle - half, middle - half, 2 * half + 1, 2 * half + 1}), smallImage);
+        if (corner.correlation > 0) return {4 * (corner.column + half) + 3, 4 * (corner.row + half) + 3};
+    }
+    return {NAN, NAN};
+}
+
 }  // namespace
 
 LocatingImage::LocatingImage(int32_t id, IUnknown* dataset, const SpatialReference& map, bool extractBand)
-    : id(id), view(dataset, map), gray(grayBand(Variant(Ref(dataset)), {.extractBand = extractBand, .bytes = true})) {}
+    : id(id),
+      view(dataset, map),
+      gray(grayBand(Variant(Ref(dataset)), {.extractBand = extractBand, .keepsValues = true})) {}
 
 void measureCells(const SensorView& view, const WKSPointZ& anchor, Pattern& pattern) {
     const Coord at = view.pixelAt(anchor);
@@ -99,7 +116,8 @@ void measureCells(const SensorView& view, const WKSPointZ& anchor, Pattern& patt
 Pattern patternOf(const LocatingImage& image, const WKSPointZ& anchor) {
     Pattern pattern;
     measureCells(image.view, anchor, pattern);
-    pattern.pixels = levelView(image, gridAround({anchor.x, anchor.y}, pattern, Pattern::side), anchor.z);
+    pattern.pixels = levelView(image, gridAround({anchor.x, anchor.y}, pattern, Pattern::side), anchor.z,
+                               [&](std::span<WKSPointZ> places) { image.view.toPixels(places); });
     return pattern;
 }
 
@@ -129,10 +147,21 @@ LocatedPoint shownBy(const LocatingImage& image, const WKSPointZ& anchor) {
 }
 
 LocatedPoint locate(const LocatingImage& from, const LocatingImage& searchedImage, const Pattern& pattern,
-                    const WKSPointZ& anchor) {
+                    const WKSPointZ& anchor, const std::optional<Projective>& perspective) {
     LocatedPoint located{searchedImage.id, {}};
     const GridGeometry grid = gridAround({anchor.x, anchor.y}, pattern, searchSide);
-    const GrayImage searchedView = levelView(searchedImage, grid, anchor.z);
+    const auto toPixels = [&](std::span<WKSPointZ> places) {
+        if (!perspective) return searchedImage.view.toPixels(places);
+        from.view.toPixels(places);
+        for (WKSPointZ& one : places) {
+            const Coord pixel = (*perspective)({one.x, one.y});
+            one = {pixel.x, pixel.y, one.z};
+        }
+    };
+    WKSPointZ expectedPixel = anchor;
+    toPixels({&expectedPixel, 1});
+    if (perspective && !searchedImage.view.shows({expectedPixel.x, expectedPixel.y})) return located;
+    const GrayImage searchedView = levelView(searchedImage, grid, anchor.z, toPixels);
 
     // A point that is higher or lower than expected lies on the epipolar line: the first image's ray, as the other
     // image sees it.
@@ -173,12 +202,20 @@ LocatedPoint locate(const LocatingImage& from, const LocatingImage& searchedImag
         }
         exactSpots.push_back(*match);
     }
+    // Small pieces often look like others nearby, with high scores. Their wide surroundings hardly ever do.
+    if (!exactSpots.empty()) {
+        const Coord surroundings = placeOfSurroundings(pattern.pixels, searchedView);
+        std::erase_if(exactSpots, [&](const Spot& spot) {
+            return !(std::fabs(spot.column - surroundings.x) <= 9 && std::fabs(spot.row - surroundings.y) <= 9);
+        });
+    }
     std::ranges::stable_sort(exactSpots, std::ranges::greater{}, &Spot::correlation);
     for (const Spot& spot : exactSpots) {
         const Coord place{grid.left + (spot.column + 0.5) * grid.cellWidth,
                           grid.top - (spot.row + 0.5) * grid.cellHeight};
-        const Coord pixel = searchedImage.view.pixelAt({place.x, place.y, anchor.z}),
-                    image = searchedImage.view.imageCoords(pixel);
+        WKSPointZ spotPlace{place.x, place.y, anchor.z};
+        toPixels({&spotPlace, 1});
+        const Coord pixel{spotPlace.x, spotPlace.y}, image = searchedImage.view.imageCoords(pixel);
         if (!std::isfinite(image.x + image.y)) continue;
         located.candidates.push_back(
             {static_cast<int32_t>(100 * spot.correlation + 0.5),

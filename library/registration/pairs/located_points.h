@@ -8,6 +8,7 @@
 #pragma once
 
 #include "matching/gray_image.h"
+#include "platform/geometry/planar.h"
 #include "platform/raster_core/pixel_source.h"
 #include "registration/base/sensor_view.h"
 
@@ -19,7 +20,7 @@ namespace vexa {
 struct LocatingImage {
     int32_t id = 0;
     SensorView view;
-    std::shared_ptr<const PixelSource> gray;  // values from 0 to 255
+    std::shared_ptr<const PixelSource> gray;  // with the image's own values
 
     LocatingImage(int32_t id, IUnknown* dataset, const SpatialReference& map, bool extractBand = false);
 };
@@ -48,8 +49,10 @@ struct LocatedPoint {
 };
 // The point in the image that the pattern comes from.
 LocatedPoint shownBy(const LocatingImage& image, const WKSPointZ& anchor);
+// `perspective` leads from the first image's pixels to the other's where that is known better than by their sensor
+// models, which may be far off before an adjustment.
 LocatedPoint locate(const LocatingImage& from, const LocatingImage& searchedImage, const Pattern& pattern,
-                    const WKSPointZ& anchor);
+                    const WKSPointZ& anchor, const std::optional<Projective>& perspective = {});
 
 // The point where two rays come closest to each other. A ray is two places, the upper one first. Parallel rays meet at
 // the upper place of the first one.

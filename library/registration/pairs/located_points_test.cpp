@@ -181,6 +181,72 @@ TEST_F(LocatedPoints, ControlPointsAreFoundInAllOtherImages) {
     EXPECT_EQ(likeness("BrutalForceMatching", "NativeFeaturePoints", native, 1, 3), -1);
 }
 
+Ref<IFrameXform5> farOffCamera(int image) {
+    const Ref<IFrameXform5> camera = testCamera(image);
+    Ref<IPoint> place;
+    WKSPointZ at{};
+    double omega = 0, phi = 0, kappa = 0;
+    VARIANT_BOOL clockwise = VARIANT_TRUE;
+    check(camera->get_SensorPosition(place.out()));
+    check(place->QueryCoords(&at.x, &at.y));
+    check(place->get_Z(&at.z));
+    check(camera->QueryOrientationAngles(&omega, &phi, &kappa, &clockwise));
+    check(camera->putref_SensorPosition(newPoint({at.x + 15 * (image % 3), at.y - 10 * (image % 2)}, at.z).get()));
+    check(camera->PutOrientationAngles(omega, phi, kappa + (image % 4 == 1 ? 90 : 0), clockwise));
+    return camera;
+}
+
+// Before an adjustment, photos may lie far from their places and be turned. Tie points tell where to search; without
+// them, few marks are found, but none at a wrong place.
+TEST_F(LocatedPoints, MarksAreFoundInPhotosThatAreFarOff) {
+    const auto city = writeTestCatalog(path(""), 14, farOffCamera);
+    Ref<IFeatureClass> catalog;
+    check(city->get_Catalog(catalog.out()));
+    for (const bool hasTies : {true, false}) {
+        const auto table = newTestTable(RegistrationTable::tiePoints);
+        if (hasTies) writeTestPoints(table.get());
+        std::vector<TestBlock::Point> marks;
+        std::string json;
+        size_t visibleCount = 0;
+        for (const TestBlock::Point& point : TestBlock::points(17)) {
+            std::vector<TestBlock::Observation> sights;
+            for (const auto& one : point.seenBy)
+                if (one.image < 14 && one.pixel.column > 60 && one.pixel.column < 580 && one.pixel.row > 60 &&
+                    one.pixel.row < 420)
+                    sights.push_back(one);
+            if (sights.size() < 3) continue;
+            marks.push_back(point);
+            visibleCount += sights.size();
+            // The heights count from elsewhere.
+            json += std::string(json.empty() ? "[" : ",") + R"({"pointID":)" + std::to_string(marks.size()) +
+                    R"(,"x":)" + numberText(point.ground[0]) + R"(,"y":)" + numberText(point.ground[1]) + R"(,"z":)" +
+                    numberText(point.ground[2] - 50) +
+                    R"(,"spatialReference":{"code":32633},"imagePoints":[{"imageID":)" +
+                    std::to_string(sights[0].image + 1) + R"(,"u":)" + numberText(sights[0].pixel.column) + R"(,"v":)" +
+                    numberText(-sights[0].pixel.row) + "}]}";
+        }
+        const auto sets = create<IGCPSets>(classes::GCPSets);
+        check(sets->FromJSON(Bstr(json + "]")));
+        locateAllTiePoints(Job({.threads = 4}, newPropertySet(), nullptr), catalog.get(), nullptr, sets.get(),
+                           table.get());
+        size_t foundCount = 0;
+        const PointTable points(table.get());
+        const auto ground = points.allRecords({.where = "ImageID = 0", .orderBy = "PointID"});
+        ASSERT_EQ(ground.size(), marks.size());
+        for (size_t i = 0; i < marks.size(); ++i)
+            for (const PointRow& row : points.allRecords(ofPoint(ground[i].point))) {
+                if (row.isGround()) continue;
+                const TestBlock::Pixel pixel = TestBlock::pixelOf(TestBlock::cameraOf(row.image - 1), marks[i].ground);
+                EXPECT_LT(std::hypot(row.v1 - pixel.column, -row.v2 - pixel.row), 1)
+                    << i << " in image " << row.image << (hasTies ? " with ties" : "");
+                ++foundCount;
+            }
+        if (hasTies) {
+            EXPECT_GE(foundCount, visibleCount * 9 / 10);
+        }
+    }
+}
+
 // In such tiles a place in degrees may look like a pixel: both grow to the right and down from zero.
 TEST_F(LocatedPoints, PointsOfMapTilesInDegreesStayWhereTheyWereMeasured) {
     const SpatialReference degrees = SpatialReference::fromCode(4326);
