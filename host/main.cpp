@@ -112,7 +112,7 @@ Without --class, MultiLabeled_Tiles needs a text field "ClassName", or a field f
      R"(  POINTS.json                   [{"tag": "North", "x": 412010.5, "y": 5200031.2, "z": 301.7,
                                   "spatialReference": "EPSG:32633",
                                   "imagePoints": [{"imageID": 3, "u": 210.5, "v": -97.25}]}, ...]
-Measure each point in one image at least. Its other images are found, more reliably after `vexa adjust`.
+Measure each point in one image at least. Its other images are found, most reliably after `vexa tiepoints`.
 If places in the list were wrong, mend them there and run this again: they replace the earlier ones.
 The images need places on the map before: `vexa align` gives one to a photo without a GPS position.
   tag                           the point's name in messages and reports; without one, its pointID counts
