@@ -40,7 +40,7 @@ public:
     const Values& areas() const { return areas_; }  // the triangles' areas, divided among their corners
 
     // Returns the surface for which this sum is least: the weighted squares of its distances from the given heights,
-    // and `stiffness` times the squares of the changes of slope at all edges, multiplied by the edges' lengths.
+    // and `stiffness` times the resistance of all edges against being bent.
     Values fit(const Values& heights, const Values& weights, double stiffness) {
         checkWanted();
         Eigen::SparseMatrix<double> matrix = stiffness * resistance_;
@@ -74,6 +74,9 @@ private:
         return {to.x - from.x, to.y - from.y};
     }
 
+    // An edge resists by the square of its curvature, times the area around it, and times its length, so that it doesn't
+    // matter how far apart the points are. The slope of a triangle may be that of any place in the circle around it.
+    // This circle is large for the thin triangles along the outline, whose slopes tell little.
     void addEdge(int32_t side, std::vector<Eigen::Triplet<double>>& entries) const {
         const std::span<const int32_t> corners = triangles_.corners();
         const std::array points{corners[side], corners[TriangleNet::nextSide(side)],
@@ -82,16 +85,20 @@ private:
         const Coord edge = wayFrom(points[0], points[1]);
         const double length = std::hypot(edge.x, edge.y);
         std::array<double, 4> shares{};  // of each point's height in the change of slope
+        double area = 0, radii = 0;      // of both triangles, and of the circles around them
         for (const size_t opposite : {2, 3}) {
-            const Coord way = wayFrom(points[0], points[opposite]);
+            const Coord way = wayFrom(points[0], points[opposite]), rest = wayFrom(points[1], points[opposite]);
             const double along = (way.x * edge.x + way.y * edge.y) / (length * length),
                          across = std::max(std::fabs(cross(way, edge)) / length, length / 1000);
             shares[0] -= (1 - along) / across;
             shares[1] -= along / across;
             shares[opposite] = 1 / across;
+            area += length * across / 2;
+            radii += std::max(length, std::hypot(way.x, way.y) * std::hypot(rest.x, rest.y) / across) / 2;
         }
+        const double weight = length * area / (radii * radii);
         for (size_t i = 0; i < 4; ++i)
-            for (size_t k = 0; k < 4; ++k) entries.emplace_back(points[i], points[k], length * shares[i] * shares[k]);
+            for (size_t k = 0; k < 4; ++k) entries.emplace_back(points[i], points[k], weight * shares[i] * shares[k]);
     }
 
     const std::span<const Coord> places_;
@@ -124,7 +131,7 @@ Values groundOf(std::span<const WKSPointZ> points) {
     const std::vector<PointsAround> neighbours = pointsAroundEach(points);
     const Values distances = distancesAround(neighbours, sheet.areas());
     const Values exactness = (0.02 * distances).cwiseMax(0.001);
-    constexpr double stiff = 100, supple = 3, ignored = 1e-6;
+    constexpr double stiff = 300, supple = 3, ignored = 1e-6;
     Values weights = Values::Ones(heights.size()), ground;
 
     // Distances count, not their squares, so that a roof doesn't lift the surface. What lies above it counts less.

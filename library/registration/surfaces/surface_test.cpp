@@ -12,6 +12,7 @@
 #include "registration/base/registration_tables.h"
 #include "registration/base/test_photos.h"
 #include "registration/surfaces/agreeing_points.h"
+#include "registration/surfaces/bare_ground.h"
 #include "registration/surfaces/cell_means.h"
 #include "registration/surfaces/las_file.h"
 #include "registration/surfaces/operations.h"
@@ -368,6 +369,20 @@ TEST_F(SurfaceTest, TheGroundLiesBelowHousesAndKeepsRidgesAndTerraces) {
             if (std::fabs(place.x - 500080) < 3) continue;  // the terrace's edge lies somewhere between the points
             ASSERT_NEAR(ground.at(x, y), groundAt(place.x, place.y), 0.8) << x << " " << y;
         }
+}
+
+// Long, thin triangles lie along the straight edges of an area.
+TEST(GroundBelow, FollowsMountainsUpToStraightEdges) {
+    std::mt19937 random(7);
+    const auto some = [&](double most) { return most * static_cast<double>(random()) / 4294967296.0; };
+    std::vector<WKSPointZ> points;
+    for (int i = 0; i < 3000; ++i) {
+        const double along = some(4000), across = some(2500), x = along - 0.2 * across, y = across + 0.2 * along;
+        points.push_back({x, y, 300 * std::sin(x / 300) * std::cos(y / 250)});
+    }
+    const std::vector<double> ground = groundBelow(points);
+    for (size_t i = 0; i < points.size(); ++i)
+        ASSERT_NEAR(ground[i], points[i].z, 10) << points[i].x << " " << points[i].y;
 }
 
 // Hills beside a plain are as rough as their surroundings, and stay.
