@@ -50,23 +50,6 @@ public:
         return solver_.solve(weights.cwiseProduct(heights));
     }
 
-    // How many times longer a way up or down the surface is than on the map, at each point.
-    Values stretch(const Values& surface) const {
-        const std::span<const int32_t> corners = triangles_.corners();
-        Values x = Values::Zero(surface.size()), y = x;
-        for (size_t side = 0; side < corners.size(); side += 3) {
-            const int32_t a = corners[side], b = corners[side + 1], c = corners[side + 2];
-            const Coord toB = wayFrom(a, b), toC = wayFrom(a, c);
-            const double riseToB = surface[b] - surface[a], riseToC = surface[c] - surface[a];
-            for (const int32_t corner : {a, b, c}) {  // the slope times the area, as large triangles count more
-                x[corner] += (riseToB * toC.y - riseToC * toB.y) / 6;
-                y[corner] += (riseToC * toB.x - riseToB * toC.x) / 6;
-            }
-        }
-        const auto squares = areas_.array().square().max(1e-12);
-        return (1 + (x.array().square() + y.array().square()) / squares).sqrt();
-    }
-
 private:
     static double cross(Coord a, Coord b) { return a.x * b.y - a.y * b.x; }
     Coord wayFrom(int32_t a, int32_t b) const {
@@ -74,8 +57,8 @@ private:
         return {to.x - from.x, to.y - from.y};
     }
 
-    // An edge resists by the square of its curvature, times the area around it, and times its length, so that it doesn't
-    // matter how far apart the points are. The slope of a triangle may be that of any place in the circle around it.
+    // An edge resists by the square of its curvature, times the area around it, and times its length, so that the
+    // distance between points doesn't matter. The slope of a triangle may be that of any place in the circle around it.
     // This circle is large for the thin triangles along the outline, whose slopes tell little.
     void addEdge(int32_t side, std::vector<Eigen::Triplet<double>>& entries) const {
         const std::span<const int32_t> corners = triangles_.corners();
@@ -131,7 +114,7 @@ Values groundOf(std::span<const WKSPointZ> points) {
     const std::vector<PointsAround> neighbours = pointsAroundEach(points);
     const Values distances = distancesAround(neighbours, sheet.areas());
     const Values exactness = (0.02 * distances).cwiseMax(0.001);
-    constexpr double stiff = 300, supple = 3, ignored = 1e-6;
+    constexpr double stiff = 300, supple = 1, ignored = 1e-6;
     Values weights = Values::Ones(heights.size()), ground;
 
     // Distances count, not their squares, so that a roof doesn't lift the surface. What lies above it counts less.
@@ -139,29 +122,16 @@ Values groundOf(std::span<const WKSPointZ> points) {
         const double above = heights[i] - ground[i];
         return (above > 0 ? 0.2 : 1.8) / std::max(std::fabs(above), exactness[i]);
     };
-    for (int round = 0; round < 12; ++round) {
+    for (int round = 0; round < 8; ++round) {
         ground = sheet.fit(heights, weights, stiff);
         for (Eigen::Index i = 0; i < heights.size(); ++i) weights[i] = doubtfulWeight(i);
     }
 
+    // A point is sure if it and all its neighbours are near. Others may lie half way up the sides of what stands out.
     std::vector<char> isNear(points.size());
-    const auto findNear = [&] {
-        const Values reach = distances.cwiseProduct(sheet.stretch(ground));
+    for (int round = 0; round < 15; ++round) {
         for (Eigen::Index i = 0; i < heights.size(); ++i)
-            isNear[static_cast<size_t>(i)] = heights[i] - ground[i] < reach[i];
-    };
-    for (int round = 0; round < 30; ++round) {
-        const std::vector<char> before = isNear;
-        findNear();
-        if (isNear == before) break;
-        for (Eigen::Index i = 0; i < heights.size(); ++i)
-            weights[i] = (isNear[static_cast<size_t>(i)] ? 1 : ignored) / exactness[i];
-        ground = sheet.fit(heights, weights, supple);
-    }
-
-    // Beside what stands out, other points may lie half way up its sides.
-    for (int round = 0; round < 10; ++round) {
-        findNear();
+            isNear[static_cast<size_t>(i)] = heights[i] - ground[i] < distances[i];
         for (size_t i = 0; i < points.size(); ++i) {
             const auto row = static_cast<Eigen::Index>(i);
             const bool isSure = std::ranges::all_of(neighbours[i], [&](uint32_t k) { return isNear[k]; });

@@ -1,11 +1,11 @@
 // Finds the ground below adjusted points. Some of these lie on roofs, walls and trees. A map of photos that are drawn
 // over such heights shows straight edges as waves.
 //
-// First, a stiff surface is laid over the points, which rather passes below some of them than above others. Then all
-// points near to it shape it in detail. As this brings it closer to their neighbours, it grows up slopes, ridges and
-// terraces. In the end, only what has steep sides all around still stands out. Beside that, the lowest points shape the
-// surface, since others may lie half way up its sides. The distance between the points decides what is near, as smaller
-// shapes don't show in them.
+// First, a stiff surface is laid over the points, which rather passes below some of them than above others. Then it
+// becomes supple, and all points near to it shape it in detail. As this brings it closer to their neighbours, it grows
+// up slopes, ridges and terraces. In the end, only what has steep sides all around still stands out. Beside that, the
+// lowest points shape the surface, since others may lie half way up its sides. Near is what lies less above the surface
+// than the points are apart, as smaller shapes don't show in them.
 #pragma once
 
 #include <vexa/geometry.h>

@@ -371,6 +371,28 @@ TEST_F(SurfaceTest, TheGroundLiesBelowHousesAndKeepsRidgesAndTerraces) {
         }
 }
 
+// On a slope, the upper eaves lie close to the ground. Roofs have few points, so that gaps between them are wide.
+TEST(GroundBelow, DoesNotClimbOntoRoofsOnASlope) {
+    std::mt19937 random(7);
+    const auto some = [&](double most) { return most * static_cast<double>(random()) / 4294967296.0; };
+    constexpr double slope = 0.36;
+    std::vector<WKSPointZ> points;
+    std::vector<double> heights;  // of the true ground
+    std::vector<size_t> roofs;
+    while (points.size() < 10000) {
+        const double x = some(120), y = some(110), east = std::remainder(x, 24), ground = slope * x,
+                     inner = std::min(6 - std::fabs(east), 8 - std::fabs(std::remainder(y, 22)));
+        if (inner > 0 && some(1) > 0.2) continue;
+        const double roof = slope * (x - east) + 2.8 + 0.45 * inner;
+        if (inner > 1) roofs.push_back(points.size());
+        points.push_back({x, y, (inner > 0 ? std::max(roof, ground) : ground) + some(0.1)});
+        heights.push_back(ground);
+    }
+    const std::vector<double> found = groundBelow(points);
+    const auto isLifted = [&](size_t i) { return found[i] > heights[i] + 1; };
+    EXPECT_LT(std::ranges::count_if(roofs, isLifted), std::ssize(roofs) / 20);
+}
+
 // Long, thin triangles lie along the straight edges of an area.
 TEST(GroundBelow, FollowsMountainsUpToStraightEdges) {
     std::mt19937 random(7);
