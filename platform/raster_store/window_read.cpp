@@ -10,6 +10,7 @@
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
 #include "platform/raster_store/gdal_gaps/picture_tiles.h"
+#include "platform/raster_store/gdal_gaps/plain_cells.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/written_file.h"
 
@@ -476,13 +477,15 @@ void putMask(GDALRasterBand& maskBand, const CellWindow& part, const BitMask& va
     if (!writeFinishedBlocks(maskBands, part)) errors.raise("can't be written", STG_E_WRITEFAULT);
 }
 
-// How many rows of a part are written at once, up to the end of a block. While changed blocks are held, GDAL looks through
-// all of its cache for each further one that has no room, which takes minutes for hundreds of bands.
-int32_t rowsToHold(GDALRasterBand& band, int32_t row, int32_t columns, size_t bands) {
+// How many rows of a part are written at once, up to the end of a block. Where blocks have hundreds of bands, these take
+// much memory.
+int32_t rowsAtOnce(GDALDataset& dataset, int32_t row, int32_t columns) {
+    GDALRasterBand& band = *dataset.GetRasterBand(1);
+    if (!shareBlocks(dataset)) return band.GetYSize();
     int width = 0, height = 0;
     band.GetBlockSize(&width, &height);
     const int64_t rowBytes = int64_t{std::max(std::min(width, band.GetXSize()), columns)} *
-                             GDALGetDataTypeSizeBytes(band.GetRasterDataType()) * static_cast<int64_t>(bands),
+                             GDALGetDataTypeSizeBytes(band.GetRasterDataType()) * dataset.GetRasterCount(),
                   blocks = std::max<int64_t>(GDALGetCacheMax64() / 16 / (rowBytes * height), 1);
     return static_cast<int32_t>(std::min<int64_t>((row / height + blocks) * height, band.GetYSize()) - row);
 }
@@ -517,21 +520,30 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
                  const GdalErrors& errors, std::span<const std::optional<double>> noDataOfBands,
                  std::optional<double> inHoles) {
     if (planes.empty()) return false;
-    const int32_t width = planes[0].width, height = planes[0].height,
-                  most = rowsToHold(*dataset.GetRasterBand(firstBand), row, width, planes.size());
+    const int32_t width = planes[0].width, height = planes[0].height, most = rowsAtOnce(dataset, row, width);
     if (most < height) {
         bool madeMask = false;
         for (int32_t y = 0, rows = 0; y < height; y += rows) {
-            rows = std::min(rowsToHold(*dataset.GetRasterBand(firstBand), row + y, width, planes.size()), height - y);
+            rows = std::min(rowsAtOnce(dataset, row + y, width), height - y);
             const OwnedPlanes some(width, rows, planes);
             for (size_t i = 0; i < planes.size(); ++i) copyPart(planes[i], 0, y, some[i], 0, 0, width, rows);
             madeMask |= writePlanes(dataset, firstBand, column, row + y, some, errors, noDataOfBands, inHoles);
         }
         return madeMask;
     }
-    const auto put = [&](GDALRasterBand& to, const Plane& size, void* data, GDALDataType type) {
-        if (to.RasterIO(GF_Write, column, row, size.width, size.height, data, size.width, size.height, type, 0, 0,
-                        nullptr) != CE_None)
+    const CellWindow part{column, row, width, height};
+    std::vector<GDALRasterBand*> bands;
+    for (size_t i = 0; i < planes.size(); ++i)
+        bands.push_back(dataset.GetRasterBand(firstBand + static_cast<int32_t>(i)));
+    std::optional<PlainCells> plainCells;
+    if (PlainCells::areIn(dataset)) plainCells.emplace(bands, part, errors);
+    const bool share = !plainCells && shareBlocks(dataset);
+    const auto put = [&](GDALRasterBand& to, void* cells, GDALDataType type) {
+        if (plainCells) return plainCells->put(to, cells, type);
+        GDALRasterBand* const alone[] = {&to};
+        std::optional<HeldBlocks> held;
+        if (!share) held.emplace(alone, part, errors);
+        if (to.RasterIO(GF_Write, column, row, width, height, cells, width, height, type, 0, 0, nullptr) != CE_None)
             errors.raise("can't be written", STG_E_WRITEFAULT);
     };
     const bool validByWriting = hasMaskForEachBand(dataset.GetDriverName());
@@ -539,11 +551,8 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
     // another thread might write some of them at the same time to make room in the cache, and would find tiles without
     // a size.
     if (isTiff(dataset)) dataset.GetRasterBand(1)->GetMaskFlags();
-    std::vector<GDALRasterBand*> bands;
-    for (size_t i = 0; i < planes.size(); ++i)
-        bands.push_back(dataset.GetRasterBand(firstBand + static_cast<int32_t>(i)));
-    const CellWindow part{column, row, planes[0].width, planes[0].height};
-    std::optional<HeldBlocks> heldBlocks(std::in_place, bands, part, errors);
+    std::optional<HeldBlocks> sharedBlocks;
+    if (share) sharedBlocks.emplace(bands, part, errors);
     std::optional<WholeTiles> tiles(std::in_place, dataset, part, errors);
     GDALRasterBand* sharedMask = nullptr;  // the mask for all bands
     bool madeMask = false;
@@ -572,11 +581,13 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
         const int oldFlags = band.GetMaskFlags();
         const bool marksNone = oldFlags & GMF_ALL_VALID || (oldFlags & GMF_NODATA && !noData);
         if (!allValid && !isAlpha && !laterNoData && marksNone) {
+            sharedBlocks.reset();
             endWriting(dataset, band, errors);
             makeMask(dataset, band, errors);
             madeMask = true;
+            if (share) sharedBlocks.emplace(bands, part, errors);
         }
-        put(band, pixels, pixels.pixels, gdalTypeOf(type));
+        put(band, pixels.pixels, gdalTypeOf(type));
 
         if (isAlpha || laterNoData) continue;
         const int flags = band.GetMaskFlags();
@@ -585,10 +596,8 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
         if (flags & GMF_PER_DATASET) sharedMask = band.GetMaskBand();
         else putMask(*band.GetMaskBand(), part, pixels.mask, errors);
     }
-    // In RST files, GDAL writes rows of the first band over those of the others, so these have to be written after it.
-    if (EQUAL(dataset.GetDriverName(), "RST"))
-        for (GDALRasterBand* band : bands) writeWaitingBlocks(*band, errors);
-    heldBlocks.reset();
+    if (sharedBlocks && mixesRows(dataset)) sharedBlocks->write(errors);
+    sharedBlocks.reset();
     tiles.reset();
     // The mask is written before the cache is emptied below, because HeldBlocks waits for other threads only if the
     // cache is rather full.

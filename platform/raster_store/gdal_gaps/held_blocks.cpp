@@ -1,49 +1,117 @@
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
 
+#include <rawdataset.h>
+
+#include <algorithm>
+#include <functional>
+
 namespace vexa {
 namespace {
 
-// Waits until no other thread is writing blocks of the file, as GDAL does before it reads one.
-void awaitOthers(GDALDataset& file) {
-    struct Opened : GDALDataset {
-        using GDALDataset::EnterReadWrite;
-        using GDALDataset::LeaveReadWrite;
-    };
-    if ((file.*&Opened::EnterReadWrite)(GF_Read)) (file.*&Opened::LeaveReadWrite)();
+struct Opened : GDALDataset {
+    using GDALDataset::EnterReadWrite;
+    using GDALDataset::LeaveReadWrite;
+};
+
+bool take(GDALDataset& file) {
+    // A thread may just be choosing a block to take out. It holds the lock of the cache meanwhile, for which the end of
+    // any block waits.
+    { const GDALRasterBlock none(file.GetRasterBand(1), 0, 0); }
+    return (file.*&Opened::EnterReadWrite)(GF_Read);
 }
 
-bool holdsAllBlocks(GDALRasterBand& band, const CellWindow& part) {
+struct Place {
+    GDALRasterBand* band;
+    int x, y;
+    bool isReplaced;  // all cells of the block get new values, in all of its bands
+};
+
+// The blocks that the part touches, and those of other bands that are written with them.
+std::vector<Place> placesIn(const CellWindow& part, std::span<GDALRasterBand* const> bands) {
+    GDALRasterBand& first = *bands[0];
+    GDALDataset& file = *first.GetDataset();
+    std::vector<GDALRasterBand*> sharers(bands.begin(), bands.end());
+    if (shareBlocks(file)) {
+        sharers.clear();
+        for (GDALRasterBand* band : file.GetBands()) sharers.push_back(band);
+    }
     int width = 0, height = 0;
-    band.GetBlockSize(&width, &height);
+    first.GetBlockSize(&width, &height);
+    const auto covers = [](int64_t from, int64_t count, int64_t block, int64_t size, int64_t all) {
+        return from <= block * size && from + count >= std::min((block + 1) * size, all);
+    };
+    const bool replaces = bands.size() == sharers.size() && !mixesRows(file);
+    std::vector<Place> places;
     for (int64_t y = part.row / height; y * height < part.row + part.rows; ++y)
         for (int64_t x = part.column / width; x * width < part.column + part.columns; ++x) {
-            GDALRasterBlock* const block = band.TryGetLockedBlockRef(static_cast<int>(x), static_cast<int>(y));
-            if (!block) return false;
-            block->DropLock();
+            const bool isReplaced = replaces && covers(part.column, part.columns, x, width, first.GetXSize()) &&
+                                    covers(part.row, part.rows, y, height, first.GetYSize());
+            for (GDALRasterBand* band : sharers)
+                places.push_back({band, static_cast<int>(x), static_cast<int>(y), isReplaced});
         }
-    return true;
+    return places;
+}
+
+// True if GDAL writes past the cache and empties it, as it does with narrow plain files since 3.10, and where hosts want it.
+bool skipsCache(GDALRasterBand& band) {
+    const bool isNarrow = GDAL_VERSION_NUM >= GDAL_COMPUTE_VERSION(3, 10, 0) && band.GetXSize() <= 64;
+    return dynamic_cast<RawRasterBand*>(&band) &&
+           (isNarrow || CPLTestBool(CPLGetConfigOption("GDAL_ONE_BIG_READ", "NO")));
 }
 
 }  // namespace
 
-HeldBlocks::HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part, const GdalErrors& errors) {
-    // A thread may just be choosing a block to take out. It holds the lock of the cache meanwhile, for which the end of
-    // any block waits.
-    { const GDALRasterBlock none(bands[0], 0, 0); }
-    // GDAL doesn't wait for blocks of a mask inside of the file, which has no driver. Flushing the mask does.
-    GDALDataset* const file = bands[0]->GetDataset();
-    const bool isAwaited = file && file->GetDriver();
-    if (isAwaited) awaitOthers(*file);
-    const int64_t used = GDALGetCacheUsed64(), most = GDALGetCacheMax64();
-    // Large parts would fill the cache with changed blocks. GDAL then looks through all of them for each further one.
-    const int64_t partBytes = part.columns * part.rows * static_cast<int64_t>(bands.size()) *
-                              GDALGetDataTypeSizeBytes(bands[0]->GetRasterDataType());
-    const bool isLarge = partBytes > most / 32 && used > most / 2;
-    for (GDALRasterBand* band : bands)
-        // The cache only exceeds its limit when nearly all of its blocks are changed ones that were held before.
-        if (used > most || isLarge || (!isAwaited && used > most / 4 && !holdsAllBlocks(*band, part)))
-            writeWaitingBlocks(*band, errors);
+FileTurn::FileTurn(GDALDataset& file) : file_(file), isTaken_(take(file)) {}
+FileTurn::~FileTurn() {
+    if (isTaken_) (file_.*&Opened::LeaveReadWrite)();
 }
+
+HeldBlocks::HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part, const GdalErrors& errors) {
+    GDALDataset* const file = bands[0]->GetDataset();
+    if (!file || skipsCache(*bands[0])) return;
+    std::vector<Place> missing;
+    for (const Place& place : placesIn(part, bands))
+        if (GDALRasterBlock* const block = place.band->TryGetLockedBlockRef(place.x, place.y))
+            blocks_.emplace_back(block);
+        else missing.push_back(place);
+    const auto isChanged = [](const auto& block) { return block->GetDirty(); };
+    // Where blocks hold several bands, loading one puts the old state of the others into the cache. And GDAL writes long
+    // rows of plain files past the cache, unless it finds these rows there.
+    const bool needsAll =
+        shareBlocks(*file) || (dynamic_cast<RawRasterBand*>(bands[0]) && std::ranges::any_of(blocks_, isChanged));
+    if (!needsAll) std::erase_if(blocks_, std::not_fn(isChanged));
+    if (missing.empty()) return;
+    if (file->GetDriver()) {
+        const FileTurn waiting(*file);
+    } else if (GDALGetCacheUsed64() > GDALGetCacheMax64() / 4) {
+        // GDAL doesn't wait for blocks of a mask inside of the file, which has no driver. Flushing the mask does. While
+        // the cache is rather empty, no block is on its way.
+        blocks_.clear();
+        writeWaitingBlocks(*bands[0], errors);
+    }
+    for (const Place& place : missing) {
+        if (!needsAll || place.isReplaced) continue;
+        GDALRasterBlock* const block = place.band->GetLockedBlockRef(place.x, place.y);
+        if (!block) errors.raise("can't be read", STG_E_READFAULT);
+        blocks_.emplace_back(block);
+    }
+}
+
+void HeldBlocks::write(const GdalErrors& errors) {
+    std::ranges::stable_sort(blocks_, {}, [](const auto& block) { return block->GetBand()->GetBand(); });
+    for (const auto& block : blocks_)
+        if (block->Write() != CE_None) errors.raise("can't be written", STG_E_WRITEFAULT);
+}
+
+bool mixesRows(GDALDataset& file) {
+    if (file.GetRasterCount() < 2) return false;
+    GDALRasterBand& band = *file.GetRasterBand(1);
+    const auto* const plain = dynamic_cast<const RawRasterBand*>(&band);
+    return EQUAL(file.GetDriverName(), "RST") ||
+           (plain && plain->GetPixelOffset() > GDALGetDataTypeSizeBytes(band.GetRasterDataType()));
+}
+
+bool shareBlocks(GDALDataset& file) { return holdsBandsTogether(file) || mixesRows(file); }
 
 void writeWaitingBlocks(GDALRasterBand& band, const GdalErrors& errors) {
     if (band.FlushCache(false) != CE_None) errors.raise("can't be written", STG_E_WRITEFAULT);

@@ -1,29 +1,51 @@
-// Keeps changed blocks in GDAL's cache while a part of a raster is written. If the cache is full, another thread may take
-// one out and still be writing it to the file. GDAL would then load the block's old state from the file, and the cells
-// from that thread would be lost.
+// Keeps the cells of earlier parts while a part of a raster is written. GDAL writes through a cache that all threads share.
+// If it is full, any thread may take out a changed block, and still be writing it to the file while this thread loads its
+// old state from there. GDAL waits for such threads before it reads a block, but not if it does so to write a part.
+//
+// So changed blocks of the part are held in the cache, and those that are on their way to the file are awaited. Other
+// blocks, and other files, aren't touched: rasters that are saved at the same time would wait for each other. See
+// plain_cells.h for files that need no cache.
 #pragma once
 
 #include "platform/raster_core/grid_geometry.h"
 #include "platform/raster_store/gdal.h"
 
+#include <memory>
 #include <span>
+#include <vector>
 
 namespace vexa {
 
-// No thread makes room in the cache by writing changed blocks, of whatever file, while such an object lives. It doesn't
-// matter how a format uses the cache, so this holds for all of them.
 class HeldBlocks {
 public:
-    // Waits for threads that are writing blocks of this file. `bands` are those that get new cells, or a mask.
+    // `bands` are written together if they share blocks, and one by one otherwise. They must not be flushed while this
+    // object lives.
     HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part, const GdalErrors& errors);
+    void write(const GdalErrors& errors);  // now, band by band
 
 private:
-    struct Hold {
-        Hold() { GDALRasterBlock::EnterDisableDirtyBlockFlush(); }
-        ~Hold() { GDALRasterBlock::LeaveDisableDirtyBlockFlush(); }
-        Hold(const Hold&) = delete;
+    struct DropLock {
+        void operator()(GDALRasterBlock* block) const { block->DropLock(); }
     };
-    const Hold hold_;
+    std::vector<std::unique_ptr<GDALRasterBlock, DropLock>> blocks_;
+};
+
+// True if blocks hold several bands, so that GDAL loads and writes these together.
+bool shareBlocks(GDALDataset& file);
+// True if these blocks are rows, and GDAL writes one band over others, or one row over another that it loads. No changed
+// block may then be left when a part was written.
+bool mixesRows(GDALDataset& file);
+
+// GDAL's own lock of a file. An object gets it when no other thread is writing blocks of the file any more.
+class FileTurn {
+public:
+    explicit FileTurn(GDALDataset& file);
+    ~FileTurn();
+    FileTurn(const FileTurn&) = delete;
+
+private:
+    GDALDataset& file_;
+    const bool isTaken_;
 };
 
 // Writes all changed blocks of a band that are in the cache. Raises any error, including earlier ones of other threads,

@@ -4,6 +4,11 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <cstring>
+#include <string>
+#include <thread>
+
 namespace vexa {
 namespace {
 
@@ -33,39 +38,66 @@ TEST(HeldBlocks, TellWhatCouldNotBeWritten) {
     EXPECT_THROW(writeWaitingBlocks(*band, errors), Failure);
 }
 
-// Rows that are blocks. While one is read, the cache is full, and another thread would write a changed one.
+// Rows that are blocks. While the first is read, another thread makes room in the cache if it shall.
 class BusyFile final : public GDALDataset {
 public:
     BusyFile() {
-        nRasterXSize = nRasterYSize = 8;
+        nRasterXSize = 8, nRasterYSize = 2;
         eAccess = GA_Update;
+        poDriver = GetGDALDriverManager()->GetDriverByName("MEM");
         SetBand(1, new Band(*this));
     }
     ~BusyFile() override { FlushCache(true); }
-    bool hasMadeRoom = false;
+
+    std::string cells = "................";
+    bool makesRoom = false;
+    std::jthread other;
 
 private:
     struct Band final : GDALRasterBand {
         explicit Band(BusyFile& file) : file(file) {
             nBlockXSize = 8, nBlockYSize = 1, eDataType = GDT_Byte, eAccess = GA_Update;
         }
-        CPLErr IReadBlock(int, int, void*) override {
-            if (GDALRasterBlock::FlushCacheBlock(TRUE)) file.hasMadeRoom = true;
+        CPLErr IReadBlock(int, int row, void* to) override {
+            if (row == 0 && file.makesRoom) {
+                const GIntBig used = GDALGetCacheUsed64();
+                file.other = std::jthread([this] {
+                    while (GDALRasterBlock::FlushCacheBlock(TRUE)) {}
+                    isDone = true;
+                });
+                // The block is taken out now, and written when this thread is done.
+                while (!isDone && GDALGetCacheUsed64() == used) std::this_thread::yield();
+            }
+            file.cells.copy(static_cast<char*>(to), 8, static_cast<size_t>(row) * 8);
             return CE_None;
         }
-        CPLErr IWriteBlock(int, int, void*) override { return CE_None; }
+        CPLErr IWriteBlock(int, int row, void* from) override {
+            file.cells.replace(static_cast<size_t>(row) * 8, 8, static_cast<const char*>(from), 8);
+            return CE_None;
+        }
         BusyFile& file;
+        std::atomic<bool> isDone = false;
     };
 };
 
-TEST(HeldBlocks, StayWhileAPartIsWritten) {
+TEST(HeldBlocks, KeepCellsWhileOtherThreadsMakeRoom) {
     setUpGdal();
-    BusyFile file;
+    BusyFile file, beside;
     const GdalErrors errors("a.dat");
-    const OwnedPlane plane(4, 8, PT_U8);
-    plane.plane().mask.setAll();
-    writePlanes(file, 1, 0, 0, {&plane.plane(), 1}, errors);
-    EXPECT_FALSE(file.hasMadeRoom);
+    const auto write = [&](BusyFile& to, int column, int row, int rows, char cell) {
+        const OwnedPlane plane(4, rows, PT_U8);
+        std::memset(plane.plane().pixels, cell, plane.plane().size());
+        plane.plane().mask.setAll();
+        writePlanes(to, 1, column, row, {&plane.plane(), 1}, errors);
+    };
+    write(beside, 0, 0, 1, 'c');
+    write(file, 0, 1, 1, 'a');
+    file.makesRoom = true;
+    write(file, 4, 0, 2, 'b');
+    file.other.join();
+    EXPECT_EQ(beside.cells, "cccc............");  // other files can be written meanwhile
+    file.FlushCache(false);
+    EXPECT_EQ(file.cells, "....bbbbaaaabbbb");
 }
 
 // GDAL would look through all of a full cache for each further block.
@@ -74,9 +106,9 @@ TEST(HeldBlocks, DoNotFillTheCache) {
     const GIntBig room = GDALGetCacheMax64();
     GDALSetCacheMax64(1 << 20);
     {
-        const DatasetHandle file(
-            GetGDALDriverManager()->GetDriverByName("ENVI")->Create("/vsimem/a.dat", 3000, 512, 8, GDT_Byte, nullptr));
-        const GdalErrors errors("a.dat");
+        const DatasetHandle file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create("/vsimem/full.tif", 3000, 512,
+                                                                                          8, GDT_Byte, nullptr));
+        const GdalErrors errors("full.tif");
         const OwnedPlanes planes(2048, 512, 8, PT_U8);
         for (const Plane& plane : planes) plane.mask.setAll();
         writePlanes(*file, 1, 0, 0, planes, errors);

@@ -1,0 +1,85 @@
+#include "platform/raster_core/owned_planes.h"
+#include "platform/raster_store/gdal_gaps/plain_cells.h"
+#include "platform/raster_store/window_read.h"
+
+#include <gtest/gtest.h>
+
+#include <cpl_vsi.h>
+
+#include <string>
+
+namespace vexa {
+namespace {
+
+constexpr int width = 9, height = 6, bands = 3;
+
+int valueAt(int band, int x, int y) { return 1000 * band + 10 * x + y; }
+
+// Parts of all bands, of one, and over cells that were read before.
+void writeParts(GDALDataset& file, const GdalErrors& errors) {
+    const auto write = [&](int band, int count, int column, int row, int columns, int rows) {
+        const OwnedPlanes planes(columns, rows, static_cast<size_t>(count), PT_S16);
+        for (const Plane& plane : planes) {
+            plane.mask.setAll();
+            for (int i = 0; i < columns * rows; ++i)
+                static_cast<int16_t*>(plane.pixels)[i] =
+                    static_cast<int16_t>(valueAt(band, column + i % columns, row + i / columns));
+            ++band;
+        }
+        writePlanes(file, band - count, column, row, planes, errors);
+    };
+    write(1, bands, 0, 0, 5, height);
+    for (int band = 1; band <= bands; ++band) {
+        int16_t row[width];
+        ASSERT_EQ(file.GetRasterBand(band)->RasterIO(GF_Read, 0, 2, width, 1, row, width, 1, GDT_Int16, 0, 0, nullptr),
+                  CE_None);
+        write(band, 1, 5, 0, 4, height);
+    }
+}
+
+void expectAll(GDALDataset& file) {
+    for (int band = 1; band <= bands; ++band)
+        for (int y : {2, 0, 1, 3, 4, 5}) {
+            int16_t row[width];
+            ASSERT_EQ(
+                file.GetRasterBand(band)->RasterIO(GF_Read, 0, y, width, 1, row, width, 1, GDT_Int16, 0, 0, nullptr),
+                CE_None);
+            for (int x = 0; x < width; ++x) ASSERT_EQ(row[x], valueAt(band, x, y)) << band << ": " << x << ", " << y;
+        }
+}
+
+TEST(PlainCells, LieWhereGdalReadsThem) {
+    setUpGdal();
+    for (const auto& [driver, option] : {std::pair("ENVI", "INTERLEAVE=BSQ"),
+                                         {"ENVI", "INTERLEAVE=BIL"},
+                                         {"ENVI", "INTERLEAVE=BIP"},
+                                         {"EHdr", "NBITS=16"},
+                                         {"ERS", "PIXELTYPE="}})
+        for (const bool isTurned : {false, true}) {
+            if (isTurned && driver != std::string("ENVI")) continue;
+            SCOPED_TRACE(std::string(driver) + " " + option + (isTurned ? ", other byte order" : ""));
+            const std::string path = std::string("/vsimem/plain.") + (driver == std::string("ERS") ? "ers" : "bil");
+            const GdalErrors errors(path);
+            const char* const options[] = {option, nullptr};
+            DatasetHandle file(GetGDALDriverManager()->GetDriverByName(driver)->Create(
+                path.c_str(), width, height, bands, GDT_Int16, const_cast<char**>(options)));
+            if (isTurned) {
+                file.reset();
+                VSILFILE* const header = VSIFOpenL("/vsimem/plain.hdr", "a");
+                VSIFPrintfL(header, "byte order = 1\n");
+                VSIFCloseL(header);
+                file.reset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
+            }
+            ASSERT_TRUE(file && PlainCells::areIn(*file));
+            writeParts(*file, errors);
+            expectAll(*file);
+            file.reset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER));
+            ASSERT_TRUE(file);
+            expectAll(*file);
+            file.reset();
+            GetGDALDriverManager()->GetDriverByName(driver)->Delete(path.c_str());
+        }
+}
+
+}  // namespace
+}  // namespace vexa
