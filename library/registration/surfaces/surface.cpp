@@ -371,8 +371,9 @@ LaserCloud laserPoints(LaserFiles& files, const SurfaceToMake& surfaceToMake, bo
             countBefore = count, wantedBefore = wantedCount;
         });
     if (!surfaceToMake.extent) {
-        if (!neededArea.holds(files.extent())) {  // headers told too small an extent; now that of the points is known
-            cloud = {};                           // frees its memory for the next attempt
+        const Box2 extent = files.extent();
+        if (!extent.isEmpty() && !neededArea.holds(extent)) {  // headers told another extent than the points have
+            cloud = {};                                        // frees its memory for the next attempt
             return laserPoints(files, surfaceToMake, isDrawn, status);
         }
         cloud.extent = covered;

@@ -208,6 +208,8 @@ TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
     replaceFile(path("points.las"), readFile(path("points.las")).substr(0, 5000));
     EXPECT_THROW(interpolateSurface(job, terms), Failure);
     EXPECT_THROW(interpolateSurface(job, wanted("none.tif", newPropertySet().get())), Failure);
+    setProperty(folder.get(), "path", path("empty.las"));
+    EXPECT_THROW(interpolateSurface(job, terms), Failure);
 }
 
 // Pulses come back from the crowns of trees, and again from the ground. Files of ground points have later echoes only; the
@@ -251,8 +253,8 @@ TEST_F(SurfaceTest, LaserSurfacesEndAtTheOutlineOfTheirFiles) {
             const std::string tile = "tile" + std::to_string(column) + std::to_string(row) + ".las";
             writeLas(tile, points);
             if (name == std::string("right")) continue;
-            const bool isNone = name == std::string("none");
-            const double extent[]{isNone ? 0 : 500310, isNone ? 0 : 500300, isNone ? 0 : 5000310, isNone ? 0 : 5000300};
+            const double scale = name == std::string("none") ? 0 : 1,
+                         extent[]{500310 * scale, 500300 * scale, 5000310 * scale, 5000300 * scale};
             std::string bytes = readFile(path(tile));
             std::memcpy(bytes.data() + 179, extent, sizeof extent);
             replaceFile(path(tile), bytes);
