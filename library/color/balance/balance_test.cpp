@@ -263,7 +263,8 @@ TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
                   ->RasterIO(GF_Write, 3, 3, 8, 5, roof.data(), 8, 5, GDT_UInt16, 0, 0, nullptr),
               CE_None);
     const Ref<IRaster> model = full(open("model.tif")), elsewhere = image("elsewhere.tif", 1000, 1000, 20, 20, 180),
-                       black = image("black.tif", 0, 0, 120, 230, 0);
+                       black = image("black.tif", 0, 0, 120, 230, 0),
+                       unknown = image("unknown.tif", 0, 0, 120, 230, NAN, GDT_Float32);
     const Ref<IRaster> mask = maskOver(0, side);
     const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
     const auto balanceLike = [&](const Ref<IRaster>& picture) {
@@ -275,7 +276,7 @@ TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
     };
     check(correction->put_BalanceMethod(BalanceLocally));
     check(correction->putref_SourceMask(nullptr, mask.get()));
-    for (const auto& picture : {elsewhere, black})
+    for (const auto& picture : {elsewhere, black, unknown})
         EXPECT_EQ(balanceLike(picture), std::pair(S_FALSE, std::string(messageText(683))));
     image("palette.tif", 0, 0, 120, 230, 180);
     GDALColorTable colors;

@@ -91,12 +91,14 @@ ModelColors::ModelColors(const SourceBands& picture, const MosaicColors& mosaic)
     size_t next = 0;
     std::erase_if(planes, [&](const Plane&) { return !isColor[next++]; });
 
-    // Pictures may be much smaller than their files, with NoData or black around them.
-    const bool isBlank = std::ranges::none_of(planes, [](const Plane& plane) {
-        bool isAny = false;
-        plane.as<float>().forEachValid([&](float value) { isAny |= value != 0; });
-        return isAny;
-    });
+    // Pictures may be much smaller than their files, with NoData, not-a-number or black around them.
+    bool isBlank = true;
+    for (const Plane& plane : planes) {
+        const auto view = plane.as<float>();
+        for (size_t i = 0; i < view.size(); ++i)
+            if (!std::isfinite(view.pixels[i])) view.mask.clear(i);
+            else if (view.pixels[i] != 0 && view.mask.isValid(i)) isBlank = false;
+    }
     if (isBlank) throw NotCorrected(message::targetElsewhere);
 
     const double gain = gainFor(shape.type(), planes, mosaic);
