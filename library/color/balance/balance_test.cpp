@@ -256,13 +256,19 @@ TEST_F(BalanceTest, BlackTellsNoBrightness) {
 // roofs is far brighter than all else.
 TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
     photograph();
-    image("model.tif", 0, 0, 120, 230, 180 * 16, GDT_UInt16);
-    std::vector<uint16_t> roof(8 * 5, 16000);
-    ASSERT_EQ(DatasetHandle(GDALDataset::Open(path("model.tif").c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE))
-                  ->GetRasterBand(1)
-                  ->RasterIO(GF_Write, 3, 3, 8, 5, roof.data(), 8, 5, GDT_UInt16, 0, 0, nullptr),
-              CE_None);
-    const Ref<IRaster> model = full(open("model.tif")), elsewhere = image("elsewhere.tif", 1000, 1000, 20, 20, 180),
+    const auto pictureWith = [&](const char* name, int ground, uint16_t bright, int width, int height) {
+        image(name, 0, 0, 120, 230, ground, GDT_UInt16);
+        std::vector<uint16_t> values(static_cast<size_t>(width * height), bright);
+        if (DatasetHandle(GDALDataset::Open(path(name).c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE))
+                ->GetRasterBand(1)
+                ->RasterIO(GF_Write, 3, 3, width, height, values.data(), width, height, GDT_UInt16, 0, 0, nullptr) !=
+            CE_None)
+            fail(E_FAIL, "The picture isn't written.");
+        return full(open(name));
+    };
+    const Ref<IRaster> model = pictureWith("model.tif", 180 * 16, 16000, 8, 5),
+                       reflectances = pictureWith("reflectances.tif", 1000, 11000, 40, 30);
+    const Ref<IRaster> elsewhere = image("elsewhere.tif", 1000, 1000, 20, 20, 180),
                        black = image("black.tif", 0, 0, 120, 230, 0),
                        unknown = image("unknown.tif", 0, 0, 120, 230, NAN, GDT_Float32);
     const Ref<IRaster> mask = maskOver(0, side);
@@ -284,12 +290,15 @@ TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
     colors.SetColorEntry(180, &red);
     DatasetHandle(GDALDataset::Open(path("palette.tif").c_str()))->GetRasterBand(1)->SetColorTable(&colors);
     EXPECT_EQ(balanceLike(full(open("palette.tif"))), std::pair(S_FALSE, std::string(messageText(653))));
+    const auto brightnessOf = [&](const std::vector<uint16_t>& shown) {
+        return std::accumulate(shown.begin(), shown.end(), 0.0) / (side * side);
+    };
+    ASSERT_EQ(balanceLike(reflectances).first, S_OK);
+    EXPECT_GT(brightnessOf(corrected()[19]), 60) << "dark if clouds told the bit depth";
     const auto [done, message] = balanceLike(model);
     EXPECT_EQ(done, S_OK);
     EXPECT_TRUE(message.starts_with(messageText(659)) && message.ends_with(" keep their colors: 1")) << message;
-    const auto expectLike = [&](const std::vector<uint16_t>& shown) {
-        EXPECT_NEAR(std::accumulate(shown.begin(), shown.end(), 0.0) / (side * side), 180, 3);
-    };
+    const auto expectLike = [&](const std::vector<uint16_t>& shown) { EXPECT_NEAR(brightnessOf(shown), 180, 3); };
     const auto all = corrected();
     EXPECT_EQ(all[0], pixels[0]) << "the mask leaves nothing of it";
     expectLike(all[1]);

@@ -21,26 +21,25 @@ class Brightness {
 public:
     explicit Brightness(rstPixelType type) : isByte_(isInteger(type) && bitsPerPixel(type) <= 8) {}
     void add(double value, double count = 1) {
-        const auto bits = static_cast<size_t>(std::clamp(std::ceil(std::log2(std::max(value, 0.0) + 1)), 1.0, 32.0));
+        const double light = std::max(value, 0.0);
+        const auto bits = static_cast<size_t>(std::clamp(std::ceil(std::log2(light + 1)), 1.0, 32.0));
         counts_[isByte_ ? 8 : bits] += count;
-        all_.add(value, count);
+        all_.add(light, count);
     }
     double mean() const { return all_.mean; }
-    int32_t bits() const {
-        const auto last = std::find_if(counts_.rbegin(), counts_.rend(), [](double count) { return count > 0; });
-        return static_cast<int32_t>(counts_.rend() - last) - 1;
-    }
-    // Without the few pixels that are far brighter than all others, such as a roof in the sun.
-    int32_t bitsOfMost() const {
+    // The highest value of the bit depth. A few pixels that are far brighter than all others, such as a roof in the sun,
+    // don't count.
+    double highest() const {
+        size_t most = counts_.size() - 1;
+        while (most > 0 && counts_[most] == 0) --most;
         double beyond = 0;
         bool areApart = false;
-        for (int32_t bits = this->bits(); bits > 0 && beyond < all_.weight / 100; --bits) {
-            const double count = counts_[static_cast<size_t>(bits)];
-            if (4 * count < beyond) areApart = true;
-            else if (areApart) return bits;
-            else beyond += count;
+        for (size_t bits = most; bits > 0 && beyond < all_.weight / 100; --bits) {
+            if (4 * counts_[bits] < beyond) areApart = true;
+            else if (areApart) return std::exp2(bits) - 1;
+            else beyond += counts_[bits];
         }
-        return this->bits();
+        return std::exp2(most) - 1;
     }
 
 private:
@@ -49,7 +48,7 @@ private:
     Moments all_;
 };
 
-// The factor from the highest value of the picture's bit depth to that of the mosaic's bit depth.
+// The factor from the picture's values to those of the mosaic.
 double gainFor(rstPixelType type, std::span<const Plane> planes, const MosaicColors& mosaic) {
     if (type == mosaic.type) return 1;
     Brightness own(type), wanted(mosaic.type);
@@ -60,13 +59,10 @@ double gainFor(rstPixelType type, std::span<const Plane> planes, const MosaicCol
             if (histogram.bins[i] > 0)
                 wanted.add(histogram.limitMin + static_cast<double>(i) * histogram.resolution, histogram.bins[i]);
     }
-    const auto gainOf = [](int32_t bits, int32_t wantedBits) {
-        return (std::exp2(wantedBits) - 1) / (std::exp2(bits) - 1);
-    };
-    // Lamps at night are far brighter than all else, too, but do tell the depth. Without them, a picture of the same
-    // ground would be much brighter than the mosaic.
-    const double gain = gainOf(own.bitsOfMost(), wanted.bitsOfMost()), change = own.mean() * gain / wanted.mean();
-    return change > 0.25 && change < 4 ? gain : gainOf(own.bits(), wanted.bits());
+    // The same ground isn't four times as bright or dark. If it seems so, the values don't use their bit depth, as those of
+    // reflectances or of lamps at night, and the mosaic keeps its mean brightness.
+    const double gain = wanted.highest() / own.highest(), change = own.mean() * gain / wanted.mean();
+    return change > 0.25 && change < 4 ? gain : wanted.mean() / own.mean();
 }
 
 }  // namespace
@@ -97,7 +93,7 @@ ModelColors::ModelColors(const SourceBands& picture, const MosaicColors& mosaic)
         const auto view = plane.as<float>();
         for (size_t i = 0; i < view.size(); ++i)
             if (!std::isfinite(view.pixels[i])) view.mask.clear(i);
-            else if (view.pixels[i] != 0 && view.mask.isValid(i)) isBlank = false;
+            else if (view.pixels[i] > 0 && view.mask.isValid(i)) isBlank = false;
     }
     if (isBlank) throw NotCorrected(message::targetElsewhere);
 
