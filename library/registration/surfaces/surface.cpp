@@ -277,7 +277,8 @@ public:
             });
             finish(file.path());
             extent.add(fileExtent);
-            if (beyondCount > file.count() / 1000) fileExtent.add(extentBeyond);  // fewer may be errors, such as zeros
+            // Fewer may be errors, such as zeros.
+            if (beyondCount > 1 + file.count() / 1000) fileExtent.add(extentBeyond);
             areas_[i] = fileExtent;
         }
         return extent;
