@@ -134,6 +134,7 @@ void fitRatio(const Eigen::MatrixXd& termValues, const Eigen::VectorXd& ratios, 
     Eigen::VectorXd shares = Eigen::VectorXd::Ones(unknowns);  // of the damping
     shares.head(4).setZero();
     shares.segment(usedTerms, 3).setConstant(0.1);
+    const Eigen::VectorXd largest = termValues.rightCols(usedTerms - 1).cwiseAbs().colwise().maxCoeff();
     Eigen::MatrixXd system(rows + unknowns, unknowns);
     Eigen::VectorXd values = Eigen::VectorXd::Zero(rows + unknowns), best = Eigen::VectorXd::Zero(unknowns);
     double leastError = INFINITY;
@@ -149,7 +150,8 @@ void fitRatio(const Eigen::MatrixXd& termValues, const Eigen::VectorXd& ratios, 
             solution = factors.solve(values);
             const Eigen::VectorXd denominator =
                 (termValues.rightCols(usedTerms - 1) * solution.tail(usedTerms - 1)).array() + 1;
-            if (!(denominator.minCoeff() > leastDenominator)) error = INFINITY;
+            // It mustn't become 0 between the points either, so all terms are taken at their largest values.
+            if (!(1 - largest.dot(solution.tail(usedTerms - 1).cwiseAbs()) > leastDenominator)) error = INFINITY;
             weight = denominator.cwiseInverse();
             if (round < rounds) continue;
             // A point's error in the model of the others is its residual, divided by its freedom.

@@ -108,6 +108,24 @@ TEST(RpcModel, FewMeasuredPointsDoNotLeadItAstrayBetweenThem) {
     }
 }
 
+// In a radar image whose scale of ranges changes along the flight, no model fits exactly.
+TEST(RpcModel, StaysNearBetweenPointsThatNoModelFits) {
+    const auto seenByRadar = [](const WKSPointZ& place) {
+        const double along = (place.y - 47) * 111200, across = 490000 + (place.x - 12) * 75900;
+        const double range = std::hypot(across, 700000 - place.z), scale = 1 + 1e-4 * std::tanh(along / 3000);
+        return Coord{5000 + (std::sqrt(range * range - 4.9e11) * scale - 490000) / 10, along / 10 - 6000};
+    };
+    Pairs given, between;
+    for (int i = 0; i < 20000; ++i) {
+        const auto spread = [i](double step) { return std::fmod((i + 1) * step, 1); };
+        const WKSPointZ place{11.5 + spread(0.8191725), 46.6 + 0.8 * spread(0.6710436), 100 + 1000 * spread(0.5497005)};
+        Pairs& pairs = i < 89 ? given : between;
+        pairs.ground.push_back(place);
+        pairs.image.push_back(seenByRadar(place));
+    }
+    EXPECT_LT(worstOff(RpcModel::fit(given.ground, given.image), between), 10);
+}
+
 TEST(RpcModel, RefusesWhatSettlesNoModel) {
     Pairs given = pairs(7, 2, 500);
     const auto codeOf = [](const Pairs& pairs) {
