@@ -166,8 +166,14 @@ TEST_F(RasterWorkspaceTest, AValueForNoDataMayComeAfterThePixels) {
             const std::string expected = bands == 1 ? "x..x...." : "x.xx....x.xx....";
             EXPECT_EQ(validPixels(), expected);
             if (std::string_view(format) != "BIL") {  // its header can't get another value
-                setNoData(Variant(4));
-                EXPECT_EQ(validPixels(), expected) << "holes of an earlier value stay";
+                setNoData(Variant(5));
+                EXPECT_EQ(validPixels(), bands == 1 ? "...x...." : expected) << "holes of an earlier value stay";
+                const GDALDatasetUniquePtr other(GDALDataset::Open(path(name).c_str()));
+                int16_t pixel = 0;
+                EXPECT_EQ(
+                    other->GetRasterBand(1)->RasterIO(GF_Read, 1, 0, 1, 1, &pixel, 1, 1, GDT_Int16, 0, 0, nullptr),
+                    CE_None);
+                EXPECT_EQ(pixel, -9) << "only the mask changes";
             }
             check(dataset.query<IDataset>()->Delete());
         }

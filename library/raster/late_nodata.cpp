@@ -12,7 +12,7 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t tileWidth = 4096, tileHeight = 256;
+constexpr int32_t tileWidth = 1024, tileHeight = 256;
 
 // The blocks of the mask that have valid pixels. A new raster has none, however large it is.
 std::vector<CellWindow> writtenBlocks(const RasterSource& file, int32_t band) {
@@ -22,7 +22,6 @@ std::vector<CellWindow> writtenBlocks(const RasterSource& file, int32_t band) {
         GDALRasterBand& mask = *dataset.GetRasterBand(band)->GetMaskBand();
         int blockWidth = 0, blockHeight = 0;
         mask.GetBlockSize(&blockWidth, &blockHeight);
-        std::vector<uint8_t> pixels;
         for (int row = 0; row < mask.GetYSize(); row += blockHeight)
             for (int column = 0; column < mask.GetXSize(); column += blockWidth) {
                 const int width = std::min(blockWidth, mask.GetXSize() - column),
@@ -30,12 +29,15 @@ std::vector<CellWindow> writtenBlocks(const RasterSource& file, int32_t band) {
                 if (mask.GetDataCoverageStatus(column, row, width, height, 0, nullptr) ==
                     GDAL_DATA_COVERAGE_STATUS_EMPTY)
                     continue;
-                pixels.resize(static_cast<size_t>(width) * static_cast<size_t>(height));
-                if (mask.RasterIO(GF_Read, column, row, width, height, pixels.data(), width, height, GDT_Byte, 0, 0,
-                                  nullptr) != CE_None)
-                    errors.raise("can't be read", STG_E_READFAULT);
-                if (std::ranges::any_of(pixels, [](uint8_t value) { return value != 0; }))
+                const int x = column / blockWidth, y = row / blockHeight;
+                GDALRasterBlock* const block = mask.GetLockedBlockRef(x, y);
+                if (!block) errors.raise("can't be read", STG_E_READFAULT);
+                const std::span values(static_cast<const uint8_t*>(block->GetDataRef()),
+                                       static_cast<size_t>(block->GetBlockSize()));
+                if (std::ranges::any_of(values, [](uint8_t value) { return value != 0; }))
                     written.push_back({column, row, width, height});
+                block->DropLock();
+                mask.FlushBlock(x, y);  // thousands of them would fill GDAL's cache in vain
             }
     });
     return written;
@@ -49,13 +51,15 @@ void maskWrittenNoData(RasterSource& file, int32_t band) {
     const int32_t firstBand = hasOwnMask ? band : 1;
     const auto bands =
         std::span(info->bands).subspan(static_cast<size_t>(firstBand - 1), hasOwnMask ? 1 : info->bands.size());
-    if (!std::ranges::all_of(
-            bands, [](const BandInfo& one) { return one.noData && one.validity == BandInfo::Validity::byMask; }))
+    const std::optional<double> noData = bands[0].noData;
+    if (!noData || !std::ranges::all_of(bands, [&](const BandInfo& one) {
+            return one.validity == BandInfo::Validity::byMask && sameNoData(one.noData, noData);
+        }))
         return;
     // Returns whether that makes pixels invalid.
     const auto maskValues = [&](std::span<const Plane> planes) {
         const size_t validCount = validInAny(planes).countValid();
-        for (size_t i = 0; i < planes.size(); ++i) maskNoData(planes[i], *bands[i].noData);
+        for (const Plane& plane : planes) maskNoData(plane, *noData);
         return validInAny(planes).countValid() < validCount;
     };
     const auto alone = file.exclusiveLock();
@@ -71,7 +75,7 @@ void maskWrittenNoData(RasterSource& file, int32_t band) {
         const OwnedPlanes planes(static_cast<int32_t>(tile.columns), static_cast<int32_t>(tile.rows), bands);
         file.read(firstBand, asArea(tile), planes);
         maskValues(planes);
-        file.write(firstBand, static_cast<int32_t>(tile.column), static_cast<int32_t>(tile.row), planes);
+        file.writeMask(firstBand, static_cast<int32_t>(tile.column), static_cast<int32_t>(tile.row), planes);
     }
     if (!changed.empty()) file.flush();
 }

@@ -7,7 +7,7 @@
 namespace vexa {
 
 // Takes the pixels out of the file's mask that have the band's value for no data. Bands that share a mask lose a pixel
-// once each of them has its value there, as if the values had been set first. Pixels that were invalid before stay so.
+// where all of them have the value, once it is set for all. Pixels that were invalid before stay so.
 void maskWrittenNoData(RasterSource& file, int32_t band);
 
 }  // namespace vexa

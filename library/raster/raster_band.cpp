@@ -324,8 +324,9 @@ HRESULT RasterBand::put_NoDataValue(VARIANT noData) {
     return guarded([&] {
         const auto file = this->file();
         const auto turn = file->turn();
-        const std::optional<double> oldValue = info().noData;
-        storeNoData(*file, number(), noDataOf(noData, 0));
+        const std::optional<double> oldValue = info().noData, newValue = noDataOf(noData, 0);
+        storeNoData(*file, number(), newValue);
+        if (sameNoData(oldValue, newValue)) return;
         try {
             maskWrittenNoData(*file, number());
         } catch (const Failure&) {  // the value would have no effect

@@ -619,15 +619,25 @@ void RasterSource::write(int32_t firstBand, int32_t column, int32_t row, std::sp
         all.insert(all.end(), others.begin(), others.end());
         return write(1, column, row, all);
     }
+    changePixels([&](GDALDataset& dataset, const GdalErrors& errors) {
+        const KeptHoles kept(dataset, firstBand, column, row, planes, errors);
+        if (writePlanes(dataset, firstBand, column, row, kept.planes(), errors)) state_->describe(dataset);
+    });
+}
+
+void RasterSource::writeMask(int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes) {
+    changePixels([&](GDALDataset& dataset, const GdalErrors& errors) {
+        vexa::writeMask(dataset, firstBand, column, row, planes, errors);
+    });
+}
+
+void RasterSource::changePixels(const std::function<void(GDALDataset&, const GdalErrors&)>& work) {
+    const auto alone = this->exclusiveLock();
     const std::lock_guard lock(state_->writerMutex);
     if (!state_->writer) state_->beginWriting();
     state_->revision = newRevision();
     const GdalErrors errors(path());
-    state_->writing([&] {
-        const KeptHoles kept(*state_->writer, firstBand, column, row, planes, errors);
-        if (writePlanes(*state_->writer, firstBand, column, row, kept.planes(), errors))
-            state_->describe(*state_->writer);
-    });
+    state_->writing([&] { work(*state_->writer, errors); });
 }
 
 void RasterSource::flush() {

@@ -21,6 +21,7 @@ class GDALDataset;
 
 namespace vexa {
 
+class GdalErrors;
 class Turns;
 struct FileChange;
 
@@ -66,6 +67,9 @@ public:
     // Writes several bands at once, starting with `firstBand`. In a mask that they share, a pixel is valid if any of them
     // has a value.
     void write(int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes);
+    // Writes only which pixels are valid, into a file that has a mask. The pixels stay as they are, also below holes and in
+    // files whose compression changes them with each write.
+    void writeMask(int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes);
     void flush();  // call it after writing; raises errors from writing
     // For several threads that write at the same time: the first flush writes the pixels of all of them. Each thread
     // gets the number of losses before it writes, and passes it to its flush. If other pixels were lost in between,
@@ -128,6 +132,7 @@ private:
 
     struct State;
     explicit RasterSource(std::unique_ptr<State> state);
+    void changePixels(const std::function<void(GDALDataset&, const GdalErrors&)>& work);
     void change(const FileChange& change);
     void forgetPyramidsOfOthers();
     bool isStillTrue();  // checks the files; false if another raster has replaced this one

@@ -505,7 +505,7 @@ void writeCompleteBlocks(GDALDataset& dataset, std::vector<GDALRasterBand*> band
 
 }  // namespace
 
-void writeMask(GDALDataset& dataset, int32_t column, int32_t row, std::span<const Plane> planes,
+void writeMask(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes,
                const GdalErrors& errors) {
     const CellWindow part{column, row, planes[0].width, planes[0].height};
     GDALRasterBand& first = *dataset.GetRasterBand(1);
@@ -513,7 +513,7 @@ void writeMask(GDALDataset& dataset, int32_t column, int32_t row, std::span<cons
     if (first.GetMaskFlags() & (GMF_ALL_VALID | GMF_NODATA)) makeMask(dataset, first, errors);
     if (first.GetMaskFlags() & GMF_PER_DATASET) return putMask(*first.GetMaskBand(), part, validInAny(planes), errors);
     for (size_t i = 0; i < planes.size(); ++i)
-        putMask(*dataset.GetRasterBand(static_cast<int>(i + 1))->GetMaskBand(), part, planes[i].mask, errors);
+        putMask(*dataset.GetRasterBand(firstBand + static_cast<int>(i))->GetMaskBand(), part, planes[i].mask, errors);
 }
 
 bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes,

@@ -26,8 +26,8 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
                  const GdalErrors& errors, std::span<const std::optional<double>> noDataOfBands = {},
                  std::optional<double> inHoles = {});
 
-// Writes only the validity of pixels, for all bands.
-void writeMask(GDALDataset& dataset, int32_t column, int32_t row, std::span<const Plane> planes,
+// Writes only the validity of pixels, for the bands from `firstBand` on. If the bands share a mask, it is as above.
+void writeMask(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes,
                const GdalErrors& errors);
 
 // Has masks of TIFF files written into the file itself, as long as the object lives.

@@ -206,7 +206,7 @@ bool makeHolesOfLostBlocks(DatasetHandle& dataset, const std::string& path) {
                           top = static_cast<int>(block / columns) * height;
                 const OwnedPlane hole(std::min(width, right - left), std::min(height, bottom - top), PT_U8);
                 clearPlane(hole.plane());
-                writeMask(*dataset, left, top, {&hole.plane(), 1}, errors);
+                writeMask(*dataset, 1, left, top, {&hole.plane(), 1}, errors);
             }
             closeChecked(std::move(dataset), errors);
         } catch (...) {

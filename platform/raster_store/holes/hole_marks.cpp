@@ -137,7 +137,7 @@ void HoleMarks::switchToMask(GDALDataset& draft) {
             maskNoData(plane, *oldValues[i]);
         }
         note(planes);
-        writeMask(draft, column, row, planes, errors);
+        writeMask(draft, 1, column, row, planes, errors);
         if (keepsOwn_) ownHoles_.keep(column, row, planes, tells_);
     }
     // Last, because GDAL leaves out blocks of nothing but this value. Without it they would be read as zeros.
