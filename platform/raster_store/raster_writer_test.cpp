@@ -932,6 +932,10 @@ TEST_F(RasterWriterTest, LiesWhereItBelongsBesideOtherWorldFiles) {
         }
         removeRasterFiles(path(name));
     }
+    // Other formats believe their own headers. So the file isn't even opened, and may be damaged.
+    std::ofstream(path("map.wld")) << elsewhere;
+    std::ofstream(path("cut.tif")) << "II*";
+    moveRasterFiles(path("cut.tif"), path("map.tif"));
 }
 
 // GDAL describes the bands of the draft in a file of its own.

@@ -83,10 +83,7 @@ void SaveFolder::publish(bool replace) {
     if (isWholeName(target_)) return send(replace);
     const bool exists = fileExists(target_);
     if (exists && !replace) fail(E_FAIL, target_ + " exists.");
-    // Companions of the old raster that the new one doesn't have are deleted.
-    std::vector<std::string> oldFiles = exists ? filesOfRaster(target_) : std::vector<std::string>();
-    std::erase_if(oldFiles, [&](const std::string& file) { return file == target_ || isShared(target_, file); });
-    keepPlace(oldFiles);
+    keepPlace();
     checkOthers();
     if (!exists) {  // the companions come first, so that the raster is complete when it appears
         removeLeftBehind();
@@ -101,8 +98,12 @@ void SaveFolder::publish(bool replace) {
         return;
     }
     checkKeepsParts(target_, path_);
+    // Companions of the old raster that the new one doesn't have are deleted.
+    std::vector<std::string> oldFiles = filesOfRaster(target_);
     const std::vector<std::string> made = companions();
-    std::erase_if(oldFiles, [&](const std::string& file) { return std::ranges::count(made, file) > 0; });
+    std::erase_if(oldFiles, [&](const std::string& file) {
+        return file == target_ || std::ranges::count(made, file) > 0 || isShared(target_, file);
+    });
     writeRecoveryNote(path_, oldFiles);
     const bool folders = fs::is_directory(target_) || fs::is_directory(path_);
     if (!folders) renameFile(path_, target_);
@@ -127,33 +128,20 @@ void SaveFolder::removeLeftBehind() const {
         if (file.starts_with(target_ + ".") && !isShared(target_, file)) removeFile(file);
 }
 
-// Formats such as PNG believe any world file with the raster's stem more than their own companion: map.wld of map.jpg
-// would also place map.png. The world file with the raster's own extension, map.pgw, takes precedence.
-void SaveFolder::keepPlace(const std::vector<std::string>& old) const {
-    std::vector<std::string> worldFiles = worldFilesOf(target_);
+// GDAL's drivers for these formats believe any world file with the raster's stem more than its own companion: map.wld of
+// map.jpg would also place map.png. The world file with the raster's own extension, map.pgw, takes precedence.
+void SaveFolder::keepPlace() const {
+    constexpr std::string_view formats[] = {"BMP", "GIF", "PNG"};
     const auto inDraft = [&](const std::string& file) { return joinPath(folder_, splitPath(file).name); };
-    std::erase_if(worldFiles, [&](const std::string& file) {
-        return std::ranges::count(old, file) > 0 || fileExists(inDraft(file)) || !mayRead(file);
-    });
-    if (worldFiles.empty()) return;
-    const RasterInfo draft = describedAnew(path_);
-    if (!draft.transform) return;  // people place such a raster by a world file
-    const auto isInPlace = [&] {
-        const auto transform = describedAnew(path_).transform;
-        return transform && areSamePlace(*transform, *draft.transform, draft.columns, draft.rows);
-    };
-    for (const std::string& file : worldFiles) copyFile(file, inDraft(file));
-    std::string ownFile;
-    if (!isInPlace()) {
-        ownFile = worldFileOf(target_);
-        for (const std::string& file : worldFiles)  // one in capital letters would count as well
-            if (equalNoCase(file, ownFile)) ownFile = file;
-        replaceFile(inDraft(ownFile), worldFileText(*draft.transform));
-        if (!isInPlace())
-            fail(E_FAIL, target_ + " can't be written: " + worldFiles.front() + " would place it elsewhere.");
-    }
-    for (const std::string& file : worldFiles)
-        if (file != ownFile) removeFile(inDraft(file));
+    std::vector<std::string> others = worldFilesOf(target_);
+    std::erase_if(others, [&](const std::string& file) { return fileExists(inDraft(file)); });
+    std::string ownFile = worldFileOf(target_);
+    if (others.empty() || ownFile.empty() || std::ranges::count(formats, driverOf(path_)) == 0) return;
+    const auto transform = describedAnew(path_).transform;
+    if (!transform) return;                 // people place such a raster by a world file
+    for (const std::string& file : others)  // one in capital letters would count as well
+        if (equalNoCase(file, ownFile)) ownFile = file;
+    replaceFile(inDraft(ownFile), worldFileText(*transform));
 }
 
 void SaveFolder::checkOthers() const {

@@ -29,9 +29,8 @@ public:
     const std::string& path() const { return path_; }  // the path at which to write the raster
     const std::string& target() const { return target_; }
 
-    // Adds a world file to the draft if one that is beside the target would place it elsewhere. Those among `old` don't
-    // count, since they will be deleted. `publish` calls this itself.
-    void keepPlace(const std::vector<std::string>& old = {}) const;
+    // Adds a world file to the draft if one beside the target might place it elsewhere. `publish` calls this itself.
+    void keepPlace() const;
     // `replace`: an existing raster is deleted with its companions; otherwise it raises an error. Other data in its file
     // is never deleted: if the new file lacks it, that is an error, too.
     void publish(bool replace);
