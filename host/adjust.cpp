@@ -61,7 +61,7 @@ std::set<int64_t> imagesWithOldPoints(ITable* points) {
     });
     return images;
 }
-constexpr const char* needsPoints = "it needs new tie points, as its file may have moved: `vexa tiepoints` finds them";
+constexpr const char* needsPoints = "it needs new tie points, as its file has changed: `vexa tiepoints` finds them";
 
 std::vector<std::string> namesOf(const RegistrationTables& tables, const std::vector<int64_t>& images) {
     std::vector<std::string> names;
