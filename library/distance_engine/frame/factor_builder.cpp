@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <fstream>
+#include <regex>
 #include <sstream>
 
 namespace vexa::fmm {
@@ -63,17 +64,12 @@ bool parse(const std::string& line, FactorPoint& point) {
 }
 
 // Whether a line says something else to readers who write decimal commas. "22,5;1,5" would become the angle 22 with the
-// factor 5, and "60 1,5" the factor 1.
-bool hasDecimalCommas(std::string line, const FactorPoint& point) {
-    constexpr const char *digits = "0123456789", *marks = ".,", *numbers = "0123456789.,";
-    for (std::size_t start = 0, end; (start = line.find_first_of(digits, start)) != std::string::npos; start = end) {
-        end = std::min(line.find_first_not_of(numbers, start), line.size());
-        const std::size_t mark = line.find_first_of(marks, start);
-        // Among several marks, as in "30,1.5", the comma separates two numbers.
-        if (mark < end - 1 && line[mark] == ',' && line.find_first_of(marks, mark + 1) >= end) line[mark] = '.';
-    }
+// factor 5, and "60 1,5" the factor 1. Beside a decimal point, as in "30,1.5", a comma separates two numbers.
+bool hasDecimalCommas(const std::string& line, const FactorPoint& point) {
+    static const std::regex number("(^|[^0-9.,])([0-9]+),([0-9]+)(?![.,]?[0-9])");
     FactorPoint other;
-    return parse(line, other) && (other.angle != point.angle || other.factor != point.factor);
+    return parse(std::regex_replace(line, number, "$1$2.$3"), other) &&
+           (other.angle != point.angle || other.factor != point.factor);
 }
 
 }  // namespace

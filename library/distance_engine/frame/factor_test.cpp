@@ -154,8 +154,9 @@ TEST(FactorTable, RejectsWhatIsNoTable) {
     const struct {
         const char* text;
         int code;
-    } cases[] = {{"ten 1\n", 10774},         {" # indented\n", 10774}, {"10 1\n5 1\n", 10775}, {"181 1\n", 10776},
-                 {"0 1\n22,5;1,5\n", 10774}, {"60 1,5\n", 10774},      {"22,5\t2\r\n", 10774}};
+    } cases[] = {{"ten 1\n", 10774},         {" # indented\n", 10774},   {"10 1\n5 1\n", 10775},
+                 {"181 1\n", 10776},         {"0 1\n22,5;1,5\n", 10774}, {"60 1,5\n", 10774},
+                 {"60 1,5, steep\n", 10774}, {"22,5\t2\r\n", 10774},     {"22,5, 1,5\n", 10774}};
     for (const auto& c : cases) {
         const TableFile file(c.text);
         try {
