@@ -233,6 +233,15 @@ TEST(Engine, NamesTheControlPointThatLiesALittleBesideItsMark) {
     EXPECT_NEAR(std::stod(warning.substr(warning.find(" lies ") + 6)), 1.2, 0.5) << warning;
 }
 
+// Rows that are read one after the other while a drone flies on shorten all photos, so that no control point fits well.
+TEST(Engine, NamesNoRightControlPointWhereAllAreMissed) {
+    Json flight = descriptionOf({});
+    for (Json& image : flight["images"])
+        for (Json& point : image["tiepoints"]) point["y"] = 0.99 * point["y"].get<double>();
+    std::string points;
+    EXPECT_EQ(solutionOf(flight, points)["warnings"], Json::array());
+}
+
 // Three photos of moving water contradict each other, and share too few points with photos that have a place.
 TEST(Engine, TellsWhatPhotosWithoutAPlaceLack) {
     constexpr size_t first = TestBlock::images - 3, moving = 20, others = 3;

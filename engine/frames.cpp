@@ -403,8 +403,8 @@ private:
                 return missed ? std::hypot(missed->x, missed->y) : NAN;
             });
         };
-        if (options_.points.empty()) return;
-        constexpr double ofMeasurement = 1;  // pixels
+        if (options_.points.size() < 4) return;  // fewer than three others don't hold a block
+        constexpr double ofMeasurement = 1;      // pixels
         const auto worst = std::ranges::max_element(options_.points, {},
                                                     [&](const KnownPlace& control) { return missIn(block_, control); });
         if (missIn(block_, *worst) < ofMeasurement) return;
@@ -419,7 +419,10 @@ private:
             const Vector3& deviations = fit.images[static_cast<size_t>(sight.image)].centre;
             return std::hypot(deviations[0], deviations[1]);
         });
-        const double deviation = std::hypot(ofMeasurement, std::hypot(control.deviations[0], ofImages) / cell);
+        // Where a block is bent, all others are missed as well.
+        double ofOthers = ofMeasurement;
+        for (const KnownPlace& other : options.points) ofOthers = std::max(ofOthers, missIn(block, other));
+        const double deviation = std::hypot(ofOthers, std::hypot(control.deviations[0], ofImages) / cell);
         if (miss < likely * deviation) return;
         warn("Control point " + sightings_.points[static_cast<size_t>(control.of)].control->nameInMessages() +
              " lies " + numberText(std::round(miss * cell * sightings_.unit[0] * 100) / 100) +
