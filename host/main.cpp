@@ -123,7 +123,8 @@ The images need places on the map before: `vexa align` gives one to a photo with
   imageID                       the image's row in the mosaic dataset: 1 for the image that was added first
   u, v                          pixels from the centre of the first one, to the right and up
   xyAccuracy, zAccuracy         how far off the point may be, in metres; by default it counts as exact
-  gCPType                       3 for a check point
+  gCPType                       3 for a check point, 0 for one that no longer counts. A point that is only deleted
+                                from the list still does
 )"},
     {"copy",
      "SOURCE TARGET",
