@@ -166,5 +166,21 @@ TEST_F(FailingWrite, IsTold) {
     }
 }
 
+// ENVI files are written past GDAL.
+TEST_F(FailingWrite, TellsThatTheDiskIsFull) {
+    make("a.tif", 1);
+    const auto raster = saveRaster(*RasterSource::open(path("a.tif")), path("a.dat"), formatNamed("ENVI"));
+    raster->write(1, 0, 0, filled(2).plane());
+    HRESULT code = S_OK;
+    callsLeft = 0;
+    try {
+        raster->write(1, 0, 0, filled(3).plane());
+    } catch (const Failure& failure) {
+        code = failure.code();
+    }
+    callsLeft = -1;
+    EXPECT_EQ(code, STG_E_MEDIUMFULL);
+}
+
 }  // namespace
 }  // namespace vexa

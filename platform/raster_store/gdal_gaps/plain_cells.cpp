@@ -1,6 +1,7 @@
 #include "platform/raster_store/gdal_gaps/plain_cells.h"
 
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
+#include "platform/raster_store/gdal_gaps/lost_writes.h"
 
 #include <rawdataset.h>
 
@@ -8,6 +9,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <string>
 #include <string_view>
 
 namespace vexa {
@@ -73,8 +75,14 @@ template<class Work> void PlainCells::eachRow(GDALRasterBand& first, Work&& work
                               static_cast<int64_t>(step_) * part_.column;
         if (VSIFSeekL(band.GetFPL(), static_cast<vsi_l_offset>(place), SEEK_SET) != 0 ||
             !work(band.GetFPL(), pixels_.data() + bytes * static_cast<size_t>(i), bytes))
-            errors_.raise("can't be written", STG_E_WRITEFAULT);
+            raise(first);
     }
+}
+
+void PlainCells::raise(GDALRasterBand& band) const {
+    checkLostWrites(band.GetDataset()->GetDescription(),
+                    std::string(errors_.name()));  // raises the reason, if it is known
+    errors_.raise("can't be written", STG_E_WRITEFAULT);
 }
 
 void PlainCells::put(GDALRasterBand& band, const void* cells, GDALDataType type) {
@@ -91,9 +99,10 @@ void PlainCells::put(GDALRasterBand& band, const void* cells, GDALDataType type)
     GDALRasterBand& first = areTogether_ ? *band.GetDataset()->GetRasterBand(1) : band;
     eachRow(first,
             [](VSILFILE* file, const uint8_t* row, size_t size) { return VSIFWriteL(row, 1, size, file) == size; });
-    if (VSIFFlushL(plain(band).GetFPL()) != 0) errors_.raise("can't be written", STG_E_WRITEFAULT);
-    // GDAL would go on showing the row that it read last as it was.
-    plain(first).*& Opened::nLoadedScanline = Opened::NO_SCANLINE_LOADED;
+    if (VSIFFlushL(plain(band).GetFPL()) != 0) raise(band);
+    // GDAL would go on showing the row that it read last as it was. If rows have a margin, it keeps one for each band.
+    for (GDALRasterBand* one : band.GetDataset()->GetBands())
+        plain(*one).*& Opened::nLoadedScanline = Opened::NO_SCANLINE_LOADED;
 }
 
 }  // namespace vexa

@@ -22,6 +22,7 @@ public:
 private:
     // Calls `work` with the position of each row in the file, and its bytes.
     template<class Work> void eachRow(GDALRasterBand& first, Work&& work);
+    [[noreturn]] void raise(GDALRasterBand& band) const;
 
     const std::span<GDALRasterBand* const> bands_;
     const CellWindow part_;

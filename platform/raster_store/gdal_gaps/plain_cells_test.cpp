@@ -55,18 +55,19 @@ TEST(PlainCells, LieWhereGdalReadsThem) {
                                          {"ENVI", "INTERLEAVE=BIP"},
                                          {"EHdr", "NBITS=16"},
                                          {"ERS", "PIXELTYPE="}})
-        for (const bool isTurned : {false, true}) {
-            if (isTurned && driver != std::string("ENVI")) continue;
-            SCOPED_TRACE(std::string(driver) + " " + option + (isTurned ? ", other byte order" : ""));
+        for (const std::string more : {"", "byte order = 1\n", "major frame offsets = {0, 4}\n"}) {
+            const bool isInRows = option != std::string("INTERLEAVE=BSQ") || more.starts_with("byte");
+            if (!more.empty() && (driver != std::string("ENVI") || !isInRows)) continue;
+            SCOPED_TRACE(std::string(driver) + " " + option + " " + more);
             const std::string path = std::string("/vsimem/plain.") + (driver == std::string("ERS") ? "ers" : "bil");
             const GdalErrors errors(path);
             const char* const options[] = {option, nullptr};
             DatasetHandle file(GetGDALDriverManager()->GetDriverByName(driver)->Create(
                 path.c_str(), width, height, bands, GDT_Int16, const_cast<char**>(options)));
-            if (isTurned) {
+            if (!more.empty()) {
                 file.reset();
                 VSILFILE* const header = VSIFOpenL("/vsimem/plain.hdr", "a");
-                VSIFPrintfL(header, "byte order = 1\n");
+                VSIFPrintfL(header, "%s", more.c_str());
                 VSIFCloseL(header);
                 file.reset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
             }
