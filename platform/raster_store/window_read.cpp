@@ -37,7 +37,12 @@ bool isTiff(GDALDataset& dataset) { return EQUAL(dataset.GetDriverName(), "GTiff
 
 bool isJpeg2000(GDALDataset* dataset) { return dataset && EQUAL(dataset->GetDriverName(), "JP2OpenJPEG"); }
 
-bool isWrittenTiff(GDALDataset& dataset) { return dataset.GetAccess() == GA_Update && isTiff(dataset); }
+// True if new cells may still be in GDAL's cache, or on their way from there to the file.
+bool isWrittenByBlocks(GDALDataset& dataset) { return dataset.GetAccess() == GA_Update && !PlainCells::areIn(dataset); }
+// Masks that GDAL computes have no number.
+bool isWrittenByBlocks(GDALRasterBand& band) {
+    return band.GetBand() > 0 && band.GetDataset() && isWrittenByBlocks(*band.GetDataset());
+}
 
 struct BandPixels {
     GDALRasterBand* band;
@@ -62,14 +67,18 @@ void transferBlock(const BandPixels& to, const CellWindow& from, const CellWindo
     lockedBlock->DropLock();
 }
 
-// Reads pixels of a TIFF file block by block through GDAL's cache. While the file is being written, this is the only safe
-// way: for several blocks at once, GDAL's threads would read the file past the cache. If another thread was writing one
-// of these blocks to make room in the cache, that would return old pixels, and disturb the queue of blocks to be
-// compressed. Bands in the same blocks are read together, as GDAL may keep only the last block that it decompressed.
+// Reads pixels block by block through GDAL's cache. While the file is being written, this is the only safe way: RasterIO
+// waits only at its start for threads that are writing blocks of the file to make room in the cache. It would return the
+// old pixels of later ones, and keep them in the cache. For several blocks of a TIFF file, GDAL's threads would also
+// disturb the queue of blocks to be compressed. Bands in the same blocks are read together, as GDAL may keep only the last
+// block that it decompressed.
 void transferByBlocks(std::span<const BandPixels> bands, const CellWindow& window, GDALDataType type,
                       const GdalErrors& errors) {
     int width = 0, height = 0;
     bands[0].band->GetBlockSize(&width, &height);
+    const bool isWritten = isWrittenByBlocks(*bands[0].band);
+    std::vector<GDALRasterBand*> all;
+    for (const BandPixels& band : bands) all.push_back(band.band);
     const auto endOfBlock = [](int64_t at, int64_t block, int64_t end) {
         return std::min((at / block + 1) * block, end);
     };
@@ -78,6 +87,8 @@ void transferByBlocks(std::span<const BandPixels> bands, const CellWindow& windo
         for (int64_t x = window.column, right; x < window.column + window.columns; x = right) {
             right = endOfBlock(x, width, window.column + window.columns);
             checkWanted();
+            std::optional<HeldBlocks> held;
+            if (isWritten) held.emplace(all, CellWindow{x, y, right - x, below - y}, errors);
             for (const BandPixels& band : bands)
                 transferBlock(band, window, {x, y, right - x, below - y}, type, errors);
         }
@@ -101,7 +112,7 @@ bool isFasterByRasterIO(GDALRasterBand& band, const CellWindow& window) {
 
 void transfer(GDALRasterBand& band, const CellWindow& window, void* pixels, GDALDataType type,
               const GdalErrors& errors) {
-    if (band.GetDataset() && isWrittenTiff(*band.GetDataset())) {
+    if (isWrittenByBlocks(band)) {
         if (!isFasterByRasterIO(band, window)) {
             const BandPixels one{&band, pixels};
             return transferByBlocks({&one, 1}, window, type, errors);
@@ -161,6 +172,8 @@ void pickAs(GDALRasterBand& band, std::span<const int> columns, std::span<const 
             const GdalErrors& errors) {
     int width = 0, height = 0;
     band.GetBlockSize(&width, &height);
+    const bool isWritten = isWrittenByBlocks(band);
+    GDALRasterBand* const alone[] = {&band};
     const auto endOfBlock = [](std::span<const int> places, size_t from, int size) {
         const auto next = std::ranges::lower_bound(places.subspan(from), (places[from] / size + 1) * int64_t{size});
         return static_cast<size_t>(next - places.begin());
@@ -172,6 +185,8 @@ void pickAs(GDALRasterBand& band, std::span<const int> columns, std::span<const 
             const int x = columns[left] / width, y = rows[top] / height;
             const size_t count = right - left, step = count > 1 ? columns[left + 1] - columns[left] : 1;
             const bool isEven = columns[right - 1] - columns[left] == static_cast<int64_t>((count - 1) * step);
+            std::optional<HeldBlocks> held;
+            if (isWritten) held.emplace(alone, CellWindow{columns[left], rows[top], 1, 1}, errors);
             GDALRasterBlock* const block = band.GetLockedBlockRef(x, y);
             if (!block) errors.raise("can't be read", STG_E_READFAULT);
             for (size_t row = top; row < bottom; ++row) {
@@ -381,7 +396,7 @@ void readTogether(GDALDataset& dataset, const RasterInfo& info, int32_t first, c
                   std::span<const Plane> targets, bool usesCache, const GdalErrors& errors) {
     std::vector<int> bands(targets.size());
     std::iota(bands.begin(), bands.end(), first);
-    if (isWrittenTiff(dataset) || (isTiff(dataset) ? usesCache : !comesByBlocks(info))) {
+    if (isWrittenByBlocks(dataset) || (isTiff(dataset) ? usesCache : !comesByBlocks(info))) {
         std::vector<BandPixels> all;
         for (size_t i = 0; i < targets.size(); ++i) all.push_back({dataset.GetRasterBand(bands[i]), targets[i].pixels});
         transferByBlocks(all, window, gdalTypeOf(targets[0].type), errors);
@@ -422,7 +437,7 @@ void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t firstBand,
         readRowsBefore(*dataset.GetRasterBand(1),
                        static_cast<int>(cellForCell ? area.row : std::floor(area.row + area.rows)), errors);
     // A file that is being written is read by whole blocks, whatever it is like.
-    const bool comesAtOnce = comesByBlocks(info) || isWrittenTiff(dataset) || comesByRows(dataset, info, area);
+    const bool comesAtOnce = comesByBlocks(info) || isWrittenByBlocks(dataset) || comesByRows(dataset, info, area);
     // Virtual rasters may keep the order of a file's bands, and have others of another type.
     const bool haveOneType =
         std::ranges::all_of(targets, [&](const Plane& target) { return target.type == targets[0].type; });

@@ -1,5 +1,6 @@
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
+#include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/window_read.h"
 
 #include <gtest/gtest.h>
@@ -98,6 +99,21 @@ TEST(HeldBlocks, KeepCellsWhileOtherThreadsMakeRoom) {
     EXPECT_EQ(beside.cells, "cccc............");  // other files can be written meanwhile
     file.FlushCache(false);
     EXPECT_EQ(file.cells, "....bbbbaaaabbbb");
+}
+
+TEST(HeldBlocks, AreReadWhileOtherThreadsMakeRoom) {
+    setUpGdal();
+    BusyFile file;
+    const GdalErrors errors("a.dat");
+    const OwnedPlane row(8, 1, PT_U8), all(8, 2, PT_U8);
+    std::memset(row.plane().pixels, 'a', 8);
+    row.plane().mask.setAll();
+    writePlanes(file, 1, 0, 1, {&row.plane(), 1}, errors);
+    file.makesRoom = true;
+    readWindow(file, describeRaster("a.dat", file), 1, {0, 0, 8, 2}, {&all.plane(), 1}, Resampling::nearest, true,
+               errors);
+    file.other.join();
+    EXPECT_EQ(std::string(static_cast<const char*>(all.plane().pixels), 16), "........aaaaaaaa");
 }
 
 // GDAL would look through all of a full cache for each further block.
