@@ -484,12 +484,16 @@ void putMask(GDALRasterBand& maskBand, const CellWindow& part, const BitMask& va
     const auto width = static_cast<int>(part.columns), height = static_cast<int>(part.rows);
     std::vector<uint8_t> mask(static_cast<size_t>(part.columns * part.rows));
     maskToBytes(valid, 0, mask.size(), mask.data());
-    GDALRasterBand* const maskBands[] = {&maskBand};
-    const HeldBlocks held(maskBands, part, errors);
+    // No changed block of a mask may be left to other threads, which write some to make room in the cache: GDAL doesn't
+    // wait for them before it closes the file, and would crash.
+    struct Hold {
+        Hold() { GDALRasterBlock::EnterDisableDirtyBlockFlush(); }
+        ~Hold() { GDALRasterBlock::LeaveDisableDirtyBlockFlush(); }
+    } const hold;
     if (maskBand.RasterIO(GF_Write, static_cast<int>(part.column), static_cast<int>(part.row), width, height,
                           mask.data(), width, height, GDT_Byte, 0, 0, nullptr) != CE_None)
         errors.raise("can't be written", STG_E_WRITEFAULT);
-    if (!writeFinishedBlocks(maskBands, part)) errors.raise("can't be written", STG_E_WRITEFAULT);
+    writeWaitingBlocks(maskBand, errors);
 }
 
 // How many rows of a part are written at once, up to the end of a block. Where blocks have hundreds of bands, these take
