@@ -8,6 +8,7 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/gdal_gaps/held_blocks.h"
 #include "platform/raster_store/georeference/file_place.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_describe.h"
@@ -382,6 +383,7 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
             const CPLStringList options = s.optionsOf(s.format, s.shape.options, hasOpacity);
             GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(s.format.driver.c_str());
             const CopySettings settings;
+            const KeptChanges keptChanges(locksCopies(s.format.driver));
             RasterStatusHelper status;
             DatasetHandle copy(driver.CreateCopy(s.save.path().c_str(), view ? view.get() : &dataset, FALSE,
                                                  const_cast<char**>(options.List()), goesOn, &status));

@@ -87,6 +87,38 @@ protected:
     std::string lastWords;
 };
 
+// GDAL holds a lock for all netCDF files while it writes one. Threads that need room in its cache, such as those whose saves
+// are cancelled here, would wait for each other.
+TEST_F(RasterWriterTest, NetCdfFilesAreSavedWhileTheCacheIsFull) {
+    constexpr int32_t columns = 3000, rows = 600;
+    NewRaster shape = plain;
+    shape.columns = columns;
+    shape.rows = rows;
+    shape.type = PT_S16;
+    const GIntBig room = GDALGetCacheMax64();
+    GDALSetCacheMax64(1 << 20);
+    std::atomic<int> saving = 2;
+    std::vector<std::jthread> threads;
+    for (int number = 0; number < 4; ++number)
+        threads.emplace_back([&, number] {
+            const bool isSaved = number < 2;
+            const OwnedPlane part(600, 100, PT_S16);
+            part.plane().mask.setAll();
+            for (int turn = 0; isSaved ? turn < 5 : saving > 0; ++turn) {
+                const std::string name = std::to_string(number) + "-" + std::to_string(turn) + ".nc";
+                RasterWriter writer(path(name), formatNamed("netCDF"), shape, false);
+                for (int32_t row = 0; row < (isSaved ? rows : rows / 2); row += 100)
+                    for (int32_t column = 0; column < columns; column += 600)
+                        writer.write(column, row, {&part.plane(), 1});
+                if (isSaved) writer.finish();
+            }
+            if (isSaved) --saving;
+        });
+    threads.clear();
+    GDALSetCacheMax64(room);
+    EXPECT_TRUE(fileExists(path("0-4.nc")) && fileExists(path("1-4.nc")));
+}
+
 // To make room in GDAL's cache, a thread writes blocks of others. The cache is much too small here, as with many bands,
 // and each part ends within compressed blocks. In some files a valid pixel with the NoData value comes late, so that a
 // mask replaces the value.

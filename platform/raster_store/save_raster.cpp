@@ -9,6 +9,7 @@
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/raster_store/gdal_gaps/held_blocks.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
 #include "platform/raster_store/key_properties.h"
 #include "platform/raster_store/raster_describe.h"
@@ -323,6 +324,7 @@ void writeByGdal(const Translation& job, GDALDataset& dataset, const std::string
     const GdalErrors errors(path);
     const InternalMasks masks;
     const CopySettings settings;
+    const KeptChanges keptChanges(locksCopies(job.format.driver));
     const std::string atOnce = rowsAtOnce(job, dataset);
     const ThreadOption rows("GDAL_SWATH_SIZE", atOnce.empty() ? nullptr : atOnce.c_str());
     CPLStringList creation = job.creation;

@@ -486,10 +486,7 @@ void putMask(GDALRasterBand& maskBand, const CellWindow& part, const BitMask& va
     maskToBytes(valid, 0, mask.size(), mask.data());
     // No changed block of a mask may be left to other threads, which write some to make room in the cache: GDAL doesn't
     // wait for them before it closes the file, and would crash.
-    struct Hold {
-        Hold() { GDALRasterBlock::EnterDisableDirtyBlockFlush(); }
-        ~Hold() { GDALRasterBlock::LeaveDisableDirtyBlockFlush(); }
-    } const hold;
+    const KeptChanges keptChanges;
     if (maskBand.RasterIO(GF_Write, static_cast<int>(part.column), static_cast<int>(part.row), width, height,
                           mask.data(), width, height, GDT_Byte, 0, 0, nullptr) != CE_None)
         errors.raise("can't be written", STG_E_WRITEFAULT);

@@ -12,6 +12,7 @@
 
 #include <memory>
 #include <span>
+#include <string_view>
 #include <vector>
 
 namespace vexa {
@@ -47,6 +48,25 @@ private:
     GDALDataset& file_;
     const bool isTaken_;
 };
+
+// No thread makes room in the cache by writing changed blocks, of whatever file, while such an object lives. All other saves
+// become slower meanwhile, so it is only for places where GDAL would crash or wait forever.
+class KeptChanges {
+public:
+    explicit KeptChanges(bool isNeeded = true) : isNeeded_(isNeeded) {
+        if (isNeeded_) GDALRasterBlock::EnterDisableDirtyBlockFlush();
+    }
+    ~KeptChanges() {
+        if (isNeeded_) GDALRasterBlock::LeaveDisableDirtyBlockFlush();
+    }
+    KeptChanges(const KeptChanges&) = delete;
+
+private:
+    const bool isNeeded_;
+};
+// True for formats to which GDAL copies a raster under a lock, and waits for its blocks before it leaves that. A thread that
+// had taken out such a block would wait for the lock.
+inline bool locksCopies(std::string_view driver) { return driver == "netCDF"; }
 
 // Writes all changed blocks of a band that are in the cache. Raises any error, including earlier ones of other threads,
 // which GDAL reports only once.
