@@ -127,14 +127,20 @@ Values groundOf(std::span<const WKSPointZ> points) {
         for (Eigen::Index i = 0; i < heights.size(); ++i) weights[i] = doubtfulWeight(i);
     }
 
-    // A point is sure if it and all its neighbours are near. Others may lie half way up the sides of what stands out.
+    // A near point may lie half way up the side of something, unless all that stands out beside it is about as low. Then
+    // the ground goes on there, up to the edge of a wall. The least distance around tells what is about as low, since
+    // points are further apart on roofs, which are no more level for that.
     std::vector<char> isNear(points.size());
     for (int round = 0; round < 15; ++round) {
         for (Eigen::Index i = 0; i < heights.size(); ++i)
             isNear[static_cast<size_t>(i)] = heights[i] - ground[i] < distances[i];
         for (size_t i = 0; i < points.size(); ++i) {
             const auto row = static_cast<Eigen::Index>(i);
-            const bool isSure = std::ranges::all_of(neighbours[i], [&](uint32_t k) { return isNear[k]; });
+            double least = distances[row];
+            for (const uint32_t k : neighbours[i]) least = std::min(least, distances[k]);
+            const double level = heights[row] + least / 3;
+            const bool isSure =
+                std::ranges::all_of(neighbours[i], [&](uint32_t k) { return isNear[k] || heights[k] < level; });
             weights[row] = !isNear[i] ? ignored : isSure ? 1 / exactness[row] : doubtfulWeight(row);
         }
         ground = sheet.fit(heights, weights, supple);

@@ -395,6 +395,21 @@ TEST(GroundBelow, DoesNotClimbOntoRoofsOnASlope) {
     EXPECT_LT(std::ranges::count_if(roofs, isLifted), std::ssize(roofs) / 20);
 }
 
+// Walls hold up the terraces of a vineyard. Beside each, some points lie far above others.
+TEST(GroundBelow, FollowsNarrowTerracesUpToTheirWalls) {
+    std::mt19937 random(7);
+    const auto some = [&](double most) { return most * static_cast<double>(random()) / 4294967296.0; };
+    std::vector<WKSPointZ> points;
+    for (int i = 0; i < 5000; ++i) {
+        const double x = some(70), y = some(60);
+        points.push_back({x, y, 1.5 * std::floor((x + 4 * std::sin(y / 17)) / 5) + 0.15 * x + some(0.1)});
+    }
+    const std::vector<double> ground = groundBelow(points);
+    int low = 0;
+    for (size_t i = 0; i < points.size(); ++i) low += ground[i] < points[i].z - 1;
+    EXPECT_LT(low, std::ssize(points) / 20);
+}
+
 // Long, thin triangles lie along the straight edges of an area.
 TEST(GroundBelow, FollowsMountainsUpToStraightEdges) {
     std::mt19937 random(7);
