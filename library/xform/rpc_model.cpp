@@ -150,7 +150,7 @@ void fitRatio(const Eigen::MatrixXd& termValues, const Eigen::VectorXd& ratios, 
             solution = factors.solve(values);
             const Eigen::VectorXd denominator =
                 (termValues.rightCols(usedTerms - 1) * solution.tail(usedTerms - 1)).array() + 1;
-            // It mustn't become 0 between the points either, so all terms are taken at their largest values.
+            // The denominator mustn't become 0 between the points either, so all terms are taken at their largest values.
             if (!(1 - largest.dot(solution.tail(usedTerms - 1).cwiseAbs()) > leastDenominator)) error = INFINITY;
             weight = denominator.cwiseInverse();
             if (round < rounds) continue;

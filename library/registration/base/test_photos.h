@@ -17,6 +17,8 @@
 #include "registration/base/registration_tables.h"
 #include "registration/base/test_block.h"
 
+#include <array>
+
 namespace vexa {
 
 inline const SpatialReference& testMap() {
@@ -57,8 +59,8 @@ inline Ref<IFrameXform5> testCamera(int image) {
     return xform;
 }
 
-// The same camera with errors like those of a small aircraft's instruments: 5 m away and rotated by a degree.
-inline Ref<IFrameXform5> displacedCamera(int image) {
+// The same camera elsewhere, in metres, and rotated further, in degrees.
+inline Ref<IFrameXform5> movedCamera(int image, Coord move, std::array<double, 3> turns) {
     const Ref<IFrameXform5> camera = testCamera(image);
     Ref<IPoint> place;
     WKSPointZ at{};
@@ -68,10 +70,15 @@ inline Ref<IFrameXform5> displacedCamera(int image) {
     check(place->QueryCoords(&at.x, &at.y));
     check(place->get_Z(&at.z));
     check(camera->QueryOrientationAngles(&omega, &phi, &kappa, &clockwise));
-    const double side = image % 2 ? 1 : -1;
-    check(camera->putref_SensorPosition(newPoint({at.x + 4 * side, at.y + 3}, at.z).get()));
-    check(camera->PutOrientationAngles(omega + 0.6 * side, phi - 0.6, kappa + 0.5, clockwise));
+    check(camera->putref_SensorPosition(newPoint({at.x + move.x, at.y + move.y}, at.z).get()));
+    check(camera->PutOrientationAngles(omega + turns[0], phi + turns[1], kappa + turns[2], clockwise));
     return camera;
+}
+
+// The same camera with errors like those of a small aircraft's instruments: 5 m away and rotated by a degree.
+inline Ref<IFrameXform5> displacedCamera(int image) {
+    const double side = image % 2 ? 1 : -1;
+    return movedCamera(image, {4 * side, 3}, {0.6 * side, -0.6, 0.5});
 }
 
 // Writes the files "frame1.tif" and so on, and returns their paths.

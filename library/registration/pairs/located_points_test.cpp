@@ -182,18 +182,7 @@ TEST_F(LocatedPoints, ControlPointsAreFoundInAllOtherImages) {
 }
 
 Ref<IFrameXform5> farOffCamera(int image) {
-    const Ref<IFrameXform5> camera = testCamera(image);
-    Ref<IPoint> place;
-    WKSPointZ at{};
-    double omega = 0, phi = 0, kappa = 0;
-    VARIANT_BOOL clockwise = VARIANT_TRUE;
-    check(camera->get_SensorPosition(place.out()));
-    check(place->QueryCoords(&at.x, &at.y));
-    check(place->get_Z(&at.z));
-    check(camera->QueryOrientationAngles(&omega, &phi, &kappa, &clockwise));
-    check(camera->putref_SensorPosition(newPoint({at.x + 15 * (image % 3), at.y - 10 * (image % 2)}, at.z).get()));
-    check(camera->PutOrientationAngles(omega, phi, kappa + (image % 4 == 1 ? 90 : 0), clockwise));
-    return camera;
+    return movedCamera(image, {15.0 * (image % 3), -10.0 * (image % 2)}, {0, 0, image % 4 == 1 ? 90.0 : 0});
 }
 
 // Before an adjustment, photos may lie far from their places and be turned. Tie points tell where to search; without
