@@ -255,7 +255,7 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
         city.followImages();
         EXPECT_EQ(points.count({.where = "Status = 1"}), pointsInUse);
     }
-    // Such a photo lies where its file says at once. If its row told the former place, `add` would undo the next
+    // A photo of another size lies where its file says at once. If its row told the former place, `add` would undo the next
     // adjustment.
     EXPECT_EQ(city.item(row.id).properties.at("EXIF_GPSLatitude").text(), "(45) (9) (2)");
 }
