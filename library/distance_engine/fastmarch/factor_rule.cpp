@@ -2,8 +2,9 @@
 
 namespace vexa::fmm {
 
-void FactorRule::offer(FmmRunState& run, const Taken& taken, bool& valueWarning) {
-    const Surroundings surroundings(tiles_, taken);
+template<class PlaceOf>
+void FactorRule::offer(FmmRunState& run, const Taken& taken, PlaceOf placeOf, bool& valueWarning) {
+    const Surroundings surroundings(tiles_, taken, placeOf);
     straight_.clear();
     surroundings.forEachStraightWay([&](const Way& way) { straight_.push_back(way); });
     std::array<Crossing, directions> crossings;
@@ -18,6 +19,9 @@ void FactorRule::offer(FmmRunState& run, const Taken& taken, bool& valueWarning)
         due_ = std::min(due_, way.lowerBound);
     });
 }
+
+template void FactorRule::offer(FmmRunState&, const Taken&, CellOrder::Rows, bool&);
+template void FactorRule::offer(FmmRunState&, const Taken&, CellOrder::Squares, bool&);
 
 void FactorRule::searchAll(FmmRunState& run, bool& valueWarning) {
     std::erase_if(waysAcross_, [&](const Way& way) { return way.lowerBound >= tiles_.cells[way.target].value; });

@@ -16,7 +16,7 @@ class FactorRule {
 public:
     explicit FactorRule(const Tiles& tiles) : tiles_(tiles), search_(tiles), leastPrice_(tiles) {}
 
-    void offer(FmmRunState& run, const Taken& taken, bool& valueWarning);
+    template<class PlaceOf> void offer(FmmRunState& run, const Taken& taken, PlaceOf placeOf, bool& valueWarning);
 
     // Searches the waiting ways if one of them may lead to a value below that of the next cell.
     void settle(FmmRunState& run, bool& valueWarning) {

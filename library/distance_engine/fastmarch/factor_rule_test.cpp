@@ -256,6 +256,7 @@ TEST(FactorRule, HardlyNoticesHowTheRasterIsCut) {
         request.settings.margin = 4;
         const std::vector<double> whole = runDistance(request).distance();
         request.settings.tileWidth = request.settings.tileHeight = 8;
+        request.settings.memoryBudget = 1;  // keeps all cells in scratch files
         EXPECT_EQ(whole, runDistance(request).distance());
         const std::vector<double> cut = runDistance(request, {.width = 16, .height = 19}).distance();
         EXPECT_EQ(cut, runDistance(request, {.width = 16, .height = 19, .threads = 4}).distance());

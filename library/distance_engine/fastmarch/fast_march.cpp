@@ -41,14 +41,14 @@ private:
 };
 
 // The fast marching loop. The rule makes the offers of each cell whose value has become final.
-template<class Rule> void march(FmmRunState& run, Rule rule) {
+template<class Rule, class PlaceOf> void march(FmmRunState& run, Rule rule, PlaceOf placeOf) {
     Tiles& tiles = run.tiles;
     RepeatedCells echoes(run);
     bool valueWarning = false;
     while (rule.settle(run, valueWarning), run.PopCheapest()) {
         const Cell& cell = tiles.cells[run.cell];
         const Taken taken{run.cell, cell.value, cell.source, *tiles.sources[cell.source].characteristics};
-        rule.offer(run, taken, valueWarning);
+        rule.offer(run, taken, placeOf, valueWarning);
         echoes.repeatAround(taken);
     }
     run.valueWarning = valueWarning;
@@ -58,9 +58,11 @@ template<class Rule> void march(FmmRunState& run, Rule rule) {
 
 void propagateFastMarching(FmmRunState& run) {
     const DistanceSettings& settings = run.tiles.settings();
-    if (settings.hasFactors()) march(run, FactorRule(run.tiles));
-    else if (settings.geodesic || settings.inputs.surface) march(run, TriangleRule(run.tiles));
-    else march(run, FlatRule(run.tiles));
+    run.tiles.order().choose([&](auto placeOf) {
+        if (settings.hasFactors()) march(run, FactorRule(run.tiles), placeOf);
+        else if (settings.geodesic || settings.inputs.surface) march(run, TriangleRule(run.tiles), placeOf);
+        else march(run, FlatRule(run.tiles), placeOf);
+    });
 }
 
 }  // namespace vexa::fmm

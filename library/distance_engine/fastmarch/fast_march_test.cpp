@@ -331,6 +331,7 @@ TEST(FastMarch, SameDistanceHoweverTheRasterIsCut) {
             const std::vector<double> whole = runDistance(request).distance();
             EXPECT_EQ(whole, runDistance(request, {.width = 16, .height = 9}).distance());
             request.settings.tileWidth = request.settings.tileHeight = 8;
+            request.settings.memoryBudget = 1;  // keeps all cells in scratch files
             const BlockCut halves{.width = 30, .height = 43, .threads = 2};
             EXPECT_EQ(whole, runDistance(request, halves).distance());
         }

@@ -23,9 +23,12 @@ public:
     }
 
     void settle(FmmRunState&, bool&) const {}
-    void offer(FmmRunState& run, const Taken& taken, bool& valueWarning) const {
-        const Cell* const takenCell = &run.tiles.cells[taken.cell];
+    template<class PlaceOf>
+    void offer(FmmRunState& run, const Taken& taken, PlaceOf placeOf, bool& valueWarning) const {
         const auto& steps = run.tiles.steps();
+        const auto neighbour = [&](Direction d) -> const Cell& {
+            return run.tiles.cells[placeOf(taken.cell + steps[d])];
+        };
         const double multiplier = taken.characteristics.costMultiplier;
 
         // The four side neighbours of A, clockwise from the east, and behind each of them a corner cell that may belong
@@ -33,13 +36,13 @@ public:
         std::array<bool, 4> ground;
         std::array<double, 4> corner;
         for (int k = 0; k < 4; ++k) {
-            ground[k] = takenCell[steps[2 * k]].value != closed;
-            const Cell& q = takenCell[steps[2 * k + 1]];
+            ground[k] = neighbour(2 * k).value != closed;
+            const Cell& q = neighbour(2 * k + 1);
             corner[k] = taken.isFrontWith(q, taken.cell + steps[2 * k + 1]) ? q.value : noLine;
         }
 
         for (int k = 0; k < 4; ++k) {
-            const Cell& target = takenCell[steps[2 * k]];
+            const Cell& target = neighbour(2 * k);
             if (!(target.value > taken.value)) continue;
             const double cost = multiplier * costOf(target, valueWarning);
             // The cell K in the square of each line must be open, too. Otherwise the line would cut a corner of closed
@@ -54,7 +57,7 @@ public:
             make(run, taken, 2 * k, offer, valueWarning);
         }
         for (Direction d = 1; d < directions; d += 2) {
-            const Cell& target = takenCell[steps[d]];
+            const Cell& target = neighbour(d);
             if (!(target.value > taken.value)) continue;
             const double cost = multiplier * costOf(target, valueWarning);
             make(run, taken, d, straight(taken, cost * lengths_[d]), valueWarning);

@@ -52,7 +52,7 @@ public:
 
     // The position in space of a cell, which lies the given number of columns and rows from an origin that the caller
     // chooses.
-    Vector point(CellIndex cell, int columns, int rows) const {
+    Vector point(CellPlace cell, int columns, int rows) const {
         if (geodesic_) {
             const GeocentricPoint& p = tiles_.surfacePoint[cell];
             return {p.x, p.y, p.z};

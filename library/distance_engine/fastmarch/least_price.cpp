@@ -67,16 +67,17 @@ LeastPrice::LeastPrice(const Tiles& tiles)
 
 double LeastPrice::operator()(const Way& way, double sufficientValue) const {
     if (tiles_.settings().geodesic) return way.openingValue;
-    const Cell &a = tiles_.cells[way.a], &b = tiles_.cells[way.b], &target = tiles_.cells[way.target];
+    const CellPlace atA = tiles_.placeOf(way.a), atB = tiles_.placeOf(way.b), here = tiles_.placeOf(way.target);
+    const Cell &a = tiles_.cells[atA], &b = tiles_.cells[atB], &target = tiles_.cells[here];
     const SourceCharacteristicsEntry& source = *tiles_.sources[a.source].characteristics;
     const Shape& shape = shapes_[placeOf(way.toA, way.segmentDirection)];
     double rate = source.costMultiplier * std::max(target.cost, 0.0f) * leastFactor_;
     const double least = std::min(a.value, b.value) + rate * shape.height;
     if (least >= sufficientValue) return std::max(least, way.openingValue);
     if (walking_) {
-        const double sign = source.towardsSource ? 1 : -1, here = tiles_.vertical[way.target];
-        rate *= leastPace(sign * (tiles_.vertical[way.a] - here) * shape.perA,
-                          sign * (tiles_.vertical[way.b] - here) * shape.perB);
+        const double sign = source.towardsSource ? 1 : -1, height = tiles_.vertical[here];
+        rate *= leastPace(sign * (tiles_.vertical[atA] - height) * shape.perA,
+                          sign * (tiles_.vertical[atB] - height) * shape.perB);
     }
     const auto best = [&] {
         const double q = (b.value - a.value) * shape.perSide, root = std::sqrt(std::max(rate * rate - q * q, 0.0));

@@ -51,20 +51,22 @@ public:
     explicit TriangleRule(const Tiles& tiles) : geometry_(tiles) {}
 
     void settle(FmmRunState&, bool&) const {}
-    void offer(FmmRunState& run, const Taken& taken, bool& valueWarning) const {
+    template<class PlaceOf>
+    void offer(FmmRunState& run, const Taken& taken, PlaceOf placeOf, bool& valueWarning) const {
         const Tiles& tiles = run.tiles;
         // For the eight neighbours: which are open, which belong to the front, and their positions.
         std::array<const Cell*, directions> ring;
         std::array<Vector, directions> point;
         unsigned openNeighbours = 0, frontNeighbours = 0;
         for (Direction d = 0; d < directions; ++d) {
-            const CellIndex place = taken.cell + tiles.steps()[d];
+            const CellIndex cell = taken.cell + tiles.steps()[d];
+            const CellPlace place = placeOf(cell);
             ring[d] = &tiles.cells[place];
             point[d] = geometry_.point(place, columnStep[d], rowStep[d]);
             openNeighbours |= static_cast<unsigned>(ring[d]->value > taken.value) << d;
-            frontNeighbours |= static_cast<unsigned>(taken.isFrontWith(*ring[d], place)) << d;
+            frontNeighbours |= static_cast<unsigned>(taken.isFrontWith(*ring[d], cell)) << d;
         }
-        const Vector takenPoint = geometry_.point(taken.cell, 0, 0);
+        const Vector takenPoint = geometry_.point(placeOf(taken.cell), 0, 0);
 
         for (const Direction d : readingOrder) {
             if (!(openNeighbours >> d & 1)) continue;

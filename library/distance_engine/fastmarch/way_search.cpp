@@ -96,34 +96,35 @@ void WaySearch::prepare(std::span<const Way> ways, bool& valueWarning) {
 }
 
 void WaySearch::prepareWay(int i, const Way& way, bool& valueWarning) {
-    const SourceCharacteristicsEntry& source = *tiles_.sources[tiles_.cells[way.a].source].characteristics;
-    value0_[i] = tiles_.cells[way.a].value;
-    value1_[i] = tiles_.cells[way.b].value;
-    rate_[i] = source.costMultiplier * geometry_.lengthScale() * costOf(tiles_.cells[way.target], valueWarning);
+    const CellPlace a = tiles_.placeOf(way.a), b = tiles_.placeOf(way.b), target = tiles_.placeOf(way.target);
+    const SourceCharacteristicsEntry& source = *tiles_.sources[tiles_.cells[a].source].characteristics;
+    value0_[i] = tiles_.cells[a].value;
+    value1_[i] = tiles_.cells[b].value;
+    rate_[i] = source.costMultiplier * geometry_.lengthScale() * costOf(tiles_.cells[target], valueWarning);
 
-    const Vector here = geometry_.point(way.target, 0, 0);
-    const Vector toA = geometry_.point(way.a, way.toA.columns, way.toA.rows) - here;
-    const Vector toB = geometry_.point(way.b, way.toB.columns, way.toB.rows) - here;
+    const Vector here = geometry_.point(target, 0, 0);
+    const Vector toA = geometry_.point(a, way.toA.columns, way.toA.rows) - here;
+    const Vector toB = geometry_.point(b, way.toB.columns, way.toB.rows) - here;
     length_.set(i, toA, toB);
 
     const double sign = source.towardsSource ? 1 : -1;  // with `towardsSource`, the move is the way back
     if (angleFactors_) {
-        const MapVector a = vectorBack(way, 0), b = vectorBack(way, 1);
-        direction_[i] = tiles_.horizontal[way.target];
-        east0_[i] = sign * a.east;
-        north0_[i] = sign * a.north;
-        east1_[i] = sign * b.east;
-        north1_[i] = sign * b.north;
+        const MapVector back0 = vectorBack(way, 0), back1 = vectorBack(way, 1);
+        direction_[i] = tiles_.horizontal[target];
+        east0_[i] = sign * back0.east;
+        north0_[i] = sign * back0.north;
+        east1_[i] = sign * back1.east;
+        north1_[i] = sign * back1.north;
     }
     if (slopeFactors_) {
-        rise0_[i] = sign * (tiles_.vertical[way.a] - tiles_.vertical[way.target]);
-        rise1_[i] = sign * (tiles_.vertical[way.b] - tiles_.vertical[way.target]);
+        rise0_[i] = sign * (tiles_.vertical[a] - tiles_.vertical[target]);
+        rise1_[i] = sign * (tiles_.vertical[b] - tiles_.vertical[target]);
         if (geometry_.geodesic()) {
-            const auto point = [&](CellIndex cell) {
+            const auto point = [&](CellPlace cell) {
                 const GeocentricPoint& p = tiles_.verticalPoint[cell];
                 return Vector{p.x, p.y, p.z};
             };
-            run_.set(i, point(way.a) - point(way.target), point(way.b) - point(way.target));
+            run_.set(i, point(a) - point(target), point(b) - point(target));
         } else {
             run_.set(i, {toA.x, toA.y, 0}, {toB.x, toB.y, 0});
         }

@@ -71,7 +71,7 @@ private:
             if (cell != way.target && cell != way.a && cell != way.b) use(cell);
         }
     }
-    static constexpr int looksInCell = 4, mostLooks = looksInCell * Surroundings::reach;
+    static constexpr int looksInCell = 4, mostLooks = looksInCell * reachOfWays;
 
     void prepare(std::span<const Way> ways, bool& valueWarning);
     void prepareWay(int i, const Way& way, bool& valueWarning);

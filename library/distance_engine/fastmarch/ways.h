@@ -34,13 +34,14 @@ struct Way {
     double lowerBound = closed;  // lower bound for the value at the target, see LeastPrice
 };
 
-class Surroundings {
-public:
-    // The distance, in cells, up to which the search for ways looks in any direction.
-    static constexpr int reach = 6;
+// The distance, in cells, up to which the search for ways looks in any direction.
+inline constexpr int reachOfWays = 6;
 
-    Surroundings(const Tiles& tiles, const Taken& taken)
-        : cells_(tiles.cells.data()), steps_(tiles.steps()), value_(taken.value), takenCell_(taken.cell) {}
+// For `placeOf`, see CellOrder::choose.
+template<class PlaceOf> class Surroundings {
+public:
+    Surroundings(const Tiles& tiles, const Taken& taken, PlaceOf placeOf)
+        : cells_(tiles.cells), placeOf_(placeOf), steps_(tiles.steps()), value_(taken.value), takenCell_(taken.cell) {}
 
     template<class Use> void forEachStraightWay(Use use) const {
         for (const Direction d : {5, 6, 7, 4, 0, 3, 2, 1})
@@ -61,10 +62,11 @@ public:
     }
 
 private:
-    bool ofOneFront(CellIndex a, CellIndex b) const { return cells_[a].source == cells_[b].source; }
-    bool isClosed(CellIndex cell) const { return cells_[cell].value == closed; }
+    const Cell& at(CellIndex cell) const { return cells_[placeOf_(cell)]; }
+    bool ofOneFront(CellIndex a, CellIndex b) const { return at(a).source == at(b).source; }
+    bool isClosed(CellIndex cell) const { return at(cell).value == closed; }
     bool isOpen(CellIndex cell) const {
-        return cells_[cell].value > value_ || (cells_[cell].value == value_ && cell > takenCell_);
+        return at(cell).value > value_ || (at(cell).value == value_ && cell > takenCell_);
     }
     bool isTaken(CellIndex cell) const { return !isOpen(cell) && !isClosed(cell); }
     // Whether the cell was taken and has an open neighbour.
@@ -114,7 +116,7 @@ private:
     // Finds segments for an open neighbour in direction `d` that the front touches for the first time, or that none of
     // its taken neighbours could reach, because their directions were forbidden.
     template<class Use> void findEarlierSegments(CellIndex target, Direction d, Use use) const {
-        if (cells_[target].value != notReached)
+        if (at(target).value != notReached)
             for (Direction n = 0; n < directions; ++n)
                 if (n != opposite(d) && isTaken(target + steps_[n])) return;
         for (Direction ray = 0; ray < directions; ++ray)
@@ -133,7 +135,8 @@ private:
             }
     }
 
-    const Cell* cells_;
+    const CellPlane<Cell>& cells_;
+    PlaceOf placeOf_;
     const std::array<CellIndex, directions>& steps_;
     double value_;
     CellIndex takenCell_;

@@ -4,6 +4,8 @@
 // needed. Between runs of the block, these files aren't mapped. The system writes them again and again while a front
 // changes cells all over the block, so a block that is alone keeps as many cells as possible in memory.
 
+#include "distance_engine/frame/cell_order.h"
+
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
@@ -17,6 +19,7 @@ struct CellMemory {
     bool scratchFile = false;
     std::string folder;                  // folder for scratch files; empty: the system's
     std::size_t bytesBesideScratch = 0;  // the part of the next plane that stays out of the scratch file
+    CellOrder order;                     // of all planes
 };
 
 // openCells creates a scratch file, or returns -1 if the memory budget makes that unnecessary. It reserves the disk
@@ -33,8 +36,9 @@ template<class T> class CellPlane {
 
 public:
     CellPlane() = default;
-    CellPlane(std::int64_t cells, const CellMemory& memory)
-        : bytes_(static_cast<std::size_t>(cells) * sizeof(T)),
+    CellPlane(CellIndex cells, const CellMemory& memory)
+        : order_(memory.order),
+          bytes_(static_cast<std::size_t>(order_.placesFor(cells)) * sizeof(T)),
           bytesBeside_(std::min(bytes_, memory.bytesBesideScratch) / hugePage * hugePage),
           file_(openCells(bytes_ - bytesBeside_, memory)) {
         try {
@@ -71,17 +75,19 @@ public:
 
     // False for planes that this run doesn't need.
     explicit operator bool() const { return data_; }
-    T& operator[](std::int64_t cell) const { return data_[cell]; }
-    T* data() const { return data_; }
+    T& operator[](CellPlace place) const { return data_[static_cast<std::int64_t>(place)]; }
+    T& operator[](CellIndex cell) const { return (*this)[order_.placeOf(cell)]; }
 
 private:
     void swap(CellPlane& other) noexcept {
+        std::swap(order_, other.order_);
         std::swap(bytes_, other.bytes_);
         std::swap(bytesBeside_, other.bytesBeside_);
         std::swap(data_, other.data_);
         std::swap(file_, other.file_);
     }
     static constexpr std::size_t hugePage = std::size_t{1} << 21;
+    CellOrder order_;
     std::size_t bytes_ = 0, bytesBeside_ = 0;
     T* data_ = nullptr;
     int file_ = -1;

@@ -17,7 +17,7 @@ void CellQueue::openNextBin(Row& row) {
     std::size_t validCount = 0;
     for (const Entry& entry : heap_) {
         heap_[validCount] = entry;
-        validCount += cells_[entry.cell].value == valueOf(entry.rank);
+        validCount += (*cells_)[entry.cell].value == valueOf(entry.rank);
     }
     heap_.resize(validCount);
     largeHeap_ = usualHeap;
@@ -28,8 +28,8 @@ void CellQueue::openNextBin(Row& row) {
     if (row.nextBin < binCount)
         for (const Entry& entry : row.bins[row.nextBin])
             for (const CellIndex middle : {entry.cell - stride_, entry.cell, entry.cell + stride_}) {
-                __builtin_prefetch(cells_ + middle - 1);
-                __builtin_prefetch(cells_ + middle + 1);
+                __builtin_prefetch(&(*cells_)[middle - 1]);
+                __builtin_prefetch(&(*cells_)[middle + 1]);
             }
 }
 

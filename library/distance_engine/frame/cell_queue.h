@@ -25,7 +25,7 @@ namespace vexa::fmm {
 class CellQueue {
 public:
     // The cells are needed to drop outdated entries, and to prefetch cells before their turn.
-    explicit CellQueue(const Tiles& tiles) : cells_(tiles.cells.data()), stride_(tiles.stride()) {}
+    explicit CellQueue(const Tiles& tiles) : cells_(&tiles.cells), stride_(tiles.stride()) {}
 
     bool empty() const { return heap_.empty(); }
     double topValue() const { return valueOf(heap_.front().rank); }
@@ -141,7 +141,7 @@ private:
     bool chooseBins(const std::vector<Entry>& entries, Row& row) const;
     void orderHeap();
 
-    const Cell* cells_;
+    const CellPlane<Cell>* cells_;
     CellIndex stride_;
     std::vector<Entry> heap_, pile_;
     std::vector<Row> rows_;              // each covers a single bin of the row before

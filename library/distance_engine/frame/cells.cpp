@@ -43,18 +43,19 @@ Tiles::Tiles(const DistanceSettings& settings, Host& host, const Box& block)
       host_(host),
       block_(block),
       box_(intersection(block, settings.heldCells())),
-      wraps_(settings.wrapAround && block.width >= settings.raster.width + 2 * settings.margin),
-      stride_(strideOf(box_)),
-      size_(sizeOf(box_)) {
+      wraps_(settings.wrapAround && block.width >= settings.raster.width + 2 * settings.margin) {
     const Box core = intersection(block.grown(-settings.margin), settings.raster);
     if (core.width < std::min(settings.margin, settings.raster.width) ||
         core.height < std::min(settings.margin, settings.raster.height))
         throw std::invalid_argument("a block is narrower than its margin");
-    for (Direction d = 0; d < directions; ++d) steps_[d] = rowStep[d] * stride_ + columnStep[d];
-
     const std::int64_t budget = settings.memoryBudget > 0 ? settings.memoryBudget : usableMemory() / 2;
     memory_.scratchFile = bytesFor(settings, block) > budget;
     memory_.folder = settings.scratchFolder;
+    if (memory_.scratchFile) memory_.order = CellOrder::inSquares(widthOf(box_));
+    stride_ = memory_.order.strideFor(widthOf(box_));
+    size_ = heightOf(box_) * stride_;
+    for (Direction d = 0; d < directions; ++d) steps_[d] = rowStep[d] * stride_ + columnStep[d];
+
     std::size_t bytesLeft = memory_.scratchFile && settings.singleBlock ? static_cast<std::size_t>(budget) : 0;
     forEachPlane(settings, [&](auto plane, bool wanted) {
         if (!wanted) return;
@@ -72,17 +73,13 @@ std::int64_t Tiles::bytesFor(const DistanceSettings& settings, const Box& block)
     std::size_t bytesACell = 1;  // for the marks of changed cells
     forEachPlane(settings, [&]<class T>(CellPlane<T> Tiles::*, bool wanted) { bytesACell += wanted ? sizeof(T) : 0; });
     if (!settings.sourceCharacteristics.empty()) bytesACell += sizeof(CellState);  // the best of several rounds
-    return sizeOf(intersection(block, settings.heldCells())) * static_cast<std::int64_t>(bytesACell);
+    const Box box = intersection(block, settings.heldCells());
+    return widthOf(box) * heightOf(box) * static_cast<std::int64_t>(bytesACell);
 }
 
 void Tiles::closeFrame() {
-    const auto close = [&](CellIndex from, CellIndex count) {
-        std::fill_n(cells.data() + from, count, Cell{closed, 1, 0});
-    };
-    close(0, reach * stride_);
-    // The closed cells at the right end of a row also serve as the left border of the next row.
-    for (CellIndex row = 0; row <= box_.height; ++row) close((row + reach) * stride_, reach);
-    close((CellIndex{box_.height} + reach) * stride_, reach * stride_ + reach);
+    for (const Box& side : SubtractBoxInto(box_.grown(reach), box_))
+        forEachCell(side, [&](CellIndex cell, std::int64_t, Position) { cells[cell] = {closed, 1, 0}; });
 }
 
 // --- changes ---------------------------------------------------------------------------------------------------------

@@ -1,8 +1,8 @@
 #pragma once
 // The cells of one block, with their values and inputs.
 //
-// Cells are stored row by row, so each neighbour is at a fixed offset. The block is surrounded by closed cells, so
-// loops don't need to check for its edges.
+// The indices of cells run row by row, so each neighbour is at a fixed offset. Where the cells are stored is up to the
+// CellOrder. The block is surrounded by closed cells, so loops don't need to check for its edges.
 //
 //     closed   -infinity   no data here, or outside the block: never a source, a target or a neighbour
 //     a value              the accumulated cost so far
@@ -23,9 +23,6 @@
 #include <vector>
 
 namespace vexa::fmm {
-
-// Index of a cell in the planes of its block. Indices rise in reading order.
-using CellIndex = std::int64_t;
 
 inline constexpr double closed = -std::numeric_limits<double>::infinity();
 
@@ -97,7 +94,7 @@ public:
     // Whether the block covers all longitudes, so that its outer columns exist twice.
     bool wraps() const { return wraps_; }
 
-    CellIndex size() const { return size_; }  // number of cells in a plane, including the border
+    CellIndex size() const { return size_; }  // number of indices, including the border
     // The memory for all planes of a block, with those that callers may add.
     static std::int64_t bytesFor(const DistanceSettings& settings, const Box& block);
     CellIndex indexOf(int column, int row) const {
@@ -115,6 +112,9 @@ public:
             for (int c = 0; c < box.width; ++c) use(first + c, i++, Position{box.column + c, row});
         }
     }
+    const CellOrder& order() const { return memory_.order; }
+    // Where all planes have a cell: saves time where several of them are used.
+    CellPlace placeOf(CellIndex cell) const { return memory_.order.placeOf(cell); }
     CellIndex stride() const { return stride_; }  // offset to the cell below
     // The offset to the neighbour in each direction.
     const std::array<CellIndex, directions>& steps() const { return steps_; }
@@ -154,7 +154,8 @@ public:
     const CellMemory& memory() const { return memory_; }
 
     void readInputs();  // tile by tile, with several threads if the settings allow it
-    CellState stateOf(CellIndex cell) const {
+    CellState stateOf(CellIndex index) const {
+        const CellPlace cell = placeOf(index);
         CellState state{cells[cell].value, cells[cell].source};
         if (sourceLocation) state.sourceLocation = sourceLocation[cell];
         if (localDirection) state.localDirection = localDirection[cell];
@@ -162,14 +163,15 @@ public:
         if (growth) state.growth = growth[cell];
         return state;
     }
-    void put(CellIndex cell, const CellState& state) {
+    void put(CellIndex index, const CellState& state) {
+        const CellPlace cell = placeOf(index);
         cells[cell].value = state.value;
         cells[cell].source = state.source;
         if (sourceLocation) sourceLocation[cell] = state.sourceLocation;
         if (localDirection) localDirection[cell] = state.localDirection;
         if (backLink) backLink[cell] = state.backLink;
         if (growth) growth[cell] = state.growth;
-        if (nearNeighbour_[cell >> stretchShift]) countChange(cell);
+        if (nearNeighbour_[index >> stretchShift]) countChange(index);
     }
     // Number of changes since the last call that each of `blocksAround` can see.
     std::array<std::int64_t, 8> takeChanges() { return std::exchange(changes_, {}); }
@@ -202,8 +204,9 @@ private:
         use(&Tiles::backLink, out.backlink);
         use(&Tiles::growth, settings.costsGrow());
     }
-    static CellIndex strideOf(const Box& box) { return CellIndex{box.width} + reach; }
-    static CellIndex sizeOf(const Box& box) { return (CellIndex{box.height} + 2 * reach) * strideOf(box) + reach; }
+    // With the closed border.
+    static CellIndex widthOf(const Box& box) { return CellIndex{box.width} + 2 * reach; }
+    static CellIndex heightOf(const Box& box) { return CellIndex{box.height} + 2 * reach; }
     void readTile(const Box& tile);
     void closeFrame();
     void watchNeighbours();

@@ -7,10 +7,13 @@ namespace vexa::fmm {
 namespace {
 
 // Computes the moves for runs with factors or a surface. The laws are selected once, as functions over all eight moves.
-class MoveCosts {
+template<class PlaceOf> class MoveCosts {
 public:
-    explicit MoveCosts(const Tiles& tiles)
-        : tiles_(tiles), settings_(tiles.settings()), table_(settings_.cellWidth, settings_.cellHeight) {
+    MoveCosts(const Tiles& tiles, PlaceOf placeOf)
+        : tiles_(tiles),
+          placeOf_(placeOf),
+          settings_(tiles.settings()),
+          table_(settings_.cellWidth, settings_.cellHeight) {
         if (tiles.horizontal)
             weigh_ = std::visit(
                 []<class Law>(const Law&) -> Weigh {
@@ -33,8 +36,8 @@ public:
         // An offer is never below the cell's own value, so only moves to more expensive cells are computed.
         moves.openDirections = 0;
         for (Direction d = 0; d < directions; ++d) {
-            const double there = tiles_.cells[cell + tiles_.steps()[d]].value;
-            moves.openDirections |= static_cast<unsigned>(there > tiles_.cells[cell].value) << d;
+            const double there = tiles_.cells[placeOf_(cell + tiles_.steps()[d])].value;
+            moves.openDirections |= static_cast<unsigned>(there > tiles_.cells[placeOf_(cell)].value) << d;
         }
         gather(cell, moves);
         addCosts(moves, valueWarning);
@@ -51,17 +54,19 @@ private:
     void gather(CellIndex cell, Moves& moves) const {
         const auto read = [&](const CellPlane<double>& plane, double& own, std::array<double, directions>& others) {
             if (!plane) return;
-            own = plane[cell];
-            for (Direction d = 0; d < directions; ++d) others[d] = plane[cell + tiles_.steps()[d]];
+            own = plane[placeOf_(cell)];
+            for (Direction d = 0; d < directions; ++d) others[d] = plane[placeOf_(cell + tiles_.steps()[d])];
         };
-        moves.cost0 = tiles_.cells[cell].cost;
-        for (Direction d = 0; d < directions; ++d) moves.cost[d] = tiles_.cells[cell + tiles_.steps()[d]].cost;
+        moves.cost0 = tiles_.cells[placeOf_(cell)].cost;
+        for (Direction d = 0; d < directions; ++d)
+            moves.cost[d] = tiles_.cells[placeOf_(cell + tiles_.steps()[d])].cost;
         read(tiles_.horizontal, moves.horizontal0, moves.horizontal);
         read(tiles_.vertical, moves.vertical0, moves.vertical);
         read(tiles_.surface, moves.surface0, moves.surface);
     }
 
     const Tiles& tiles_;
+    PlaceOf placeOf_;
     const DistanceSettings& settings_;
     MoveTable table_;
     Weigh weigh_ = nullptr;
@@ -69,19 +74,20 @@ private:
 };
 
 // Computes the moves for runs with a cost raster only, the most common case, without branches or calls.
-class PlainCosts {
+template<class PlaceOf> class PlainCosts {
 public:
-    explicit PlainCosts(const Tiles& tiles)
-        : withRefusals_(tiles),
-          cells_(tiles.cells.data()),
+    PlainCosts(const Tiles& tiles, PlaceOf placeOf)
+        : withRefusals_(tiles, placeOf),
+          cells_(tiles.cells),
+          placeOf_(placeOf),
           steps_(tiles.steps()),
           halfLengths_(MoveTable(tiles.settings().cellWidth / 2, tiles.settings().cellHeight / 2).length) {}
 
     void operator()(CellIndex cell, Moves& moves, bool& valueWarning) const {
-        const float cost0 = cells_[cell].cost;
+        const float cost0 = cells_[placeOf_(cell)].cost;
         float lowestCost = cost0;
         for (Direction d = 0; d < directions; ++d) {
-            const float cost = cells_[cell + steps_[d]].cost;
+            const float cost = cells_[placeOf_(cell + steps_[d])].cost;
             lowestCost = std::min(lowestCost, cost);
             moves.step[d] = (double{cost0} + double{cost}) * halfLengths_[d];
         }
@@ -90,16 +96,17 @@ public:
     }
 
 private:
-    MoveCosts withRefusals_;
-    const Cell* cells_;
+    MoveCosts<PlaceOf> withRefusals_;
+    const CellPlane<Cell>& cells_;
+    PlaceOf placeOf_;
     std::array<CellIndex, directions> steps_;
     std::array<double, directions> halfLengths_;
 };
 
 // Least-cost search (Dijkstra 1959). Each cell that is taken has its final value, and makes offers to its neighbours.
-template<class Costs> void spread(FmmRunState& run, const Costs& costs) {
+template<class Costs, class PlaceOf> void spread(FmmRunState& run, const Costs& costs, PlaceOf placeOf) {
     Tiles& tiles = run.tiles;
-    Cell* const cells = tiles.cells.data();
+    const auto at = [&](CellIndex cell) -> const Cell& { return tiles.cells[placeOf(cell)]; };
     const std::array<CellIndex, directions> steps = tiles.steps();
     // The direction from a cell back to where a move began. North is 360.
     std::array<float, directions> wayBack;
@@ -110,8 +117,8 @@ template<class Costs> void spread(FmmRunState& run, const Costs& costs) {
 
     while (run.PopCheapest()) {
         const CellIndex cell = run.cell;
-        const double value = cells[cell].value;
-        const SourceCharacteristicsEntry& source = *tiles.sources[cells[cell].source].characteristics;
+        const double value = at(cell).value;
+        const SourceCharacteristicsEntry& source = *tiles.sources[at(cell).source].characteristics;
         Moves moves;
         moves.towardsSource = source.towardsSource;
         costs(cell, moves, valueWarning);
@@ -124,7 +131,7 @@ template<class Costs> void spread(FmmRunState& run, const Costs& costs) {
         unsigned gains = 0;
         for (Direction d = 0; d < directions; ++d) {
             offers[d] = source.costMultiplier * moves.step[d] * weightOfMove + value * weightOfWay;
-            gains |= static_cast<unsigned>(cells[cell + steps[d]].value > offers[d]) << d;
+            gains |= static_cast<unsigned>(at(cell + steps[d]).value > offers[d]) << d;
         }
         moves.openDirections &= gains;
         moves.forEachOpen([&](Direction d) {
@@ -132,7 +139,7 @@ template<class Costs> void spread(FmmRunState& run, const Costs& costs) {
             bool raised = false;
             const double offer = raisedAbove(value, offers[d], raised);
             if (source.costMultiplier * moves.step[d] == 0 || !(offer <= source.capacity) ||
-                !(cells[neighbour].value > offer))
+                !(at(neighbour).value > offer))
                 return;
             valueWarning |= raised;
             run.improve(neighbour, cell, offer, {wayBack[d], static_cast<std::uint8_t>(backLink(d)), grown * growth});
@@ -145,8 +152,10 @@ template<class Costs> void spread(FmmRunState& run, const Costs& costs) {
 
 void PropagateNetworkDistance(FmmRunState& run) {
     const Tiles& tiles = run.tiles;
-    if (tiles.horizontal || tiles.vertical || tiles.surface) spread(run, MoveCosts(tiles));
-    else spread(run, PlainCosts(tiles));
+    tiles.order().choose([&](auto placeOf) {
+        if (tiles.horizontal || tiles.vertical || tiles.surface) spread(run, MoveCosts(tiles, placeOf), placeOf);
+        else spread(run, PlainCosts(tiles, placeOf), placeOf);
+    });
 }
 
 }  // namespace vexa::fmm
