@@ -6,6 +6,7 @@
 #include "platform/geometry/proj_context.h"
 #include "platform/raster_store/block_store.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/gdal_gaps/copied_file.h"
 #include "platform/raster_store/gdal_gaps/forked_threads.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
 #include "platform/raster_store/stac/stac_item.h"
@@ -166,6 +167,7 @@ void registerDrivers() {
     adjustNetcdf();
     adjustServerFormat<0>();
     adjustServerFormat<1>();
+    noteCopiedFiles();
     registerBlockStore();
     registerComputedRasters();
     registerVariables();

@@ -9,6 +9,7 @@
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/raster_store/gdal_gaps/copied_file.h"
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
 #include "platform/raster_store/key_properties.h"
@@ -334,8 +335,10 @@ void writeByGdal(const Translation& job, GDALDataset& dataset, const std::string
             translateArguments(*job.info, job.format, job.type, creation, dropsMask, job.dropsTables).List(), nullptr),
         GDALTranslateOptionsFree);
     std::exception_ptr exception;  // exceptions don't pass through GDAL, which would never close the file
+    const CopiedFile made(draft);
     const Progress progress = [&](double done) {
         try {
+            if (!made.writeBlocks()) errors.raise("can't be written", STG_E_WRITEFAULT);
             if (!exception && job.options.progress && !job.options.progress(done)) fail(E_CANCELLED, "Cancelled.");
         } catch (...) {
             exception = std::current_exception();
