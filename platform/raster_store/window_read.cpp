@@ -11,6 +11,7 @@
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
 #include "platform/raster_store/gdal_gaps/picture_tiles.h"
 #include "platform/raster_store/gdal_gaps/plain_cells.h"
+#include "platform/raster_store/gdal_gaps/whole_blocks.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/written_file.h"
 
@@ -559,8 +560,10 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
         GDALRasterBand* const alone[] = {&to};
         std::optional<HeldBlocks> held;
         if (!share) held.emplace(alone, part, errors);
-        if (to.RasterIO(GF_Write, column, row, width, height, cells, width, height, type, 0, 0, nullptr) != CE_None)
-            errors.raise("can't be written", STG_E_WRITEFAULT);
+        const bool isWritten = share ? to.RasterIO(GF_Write, column, row, width, height, cells, width, height, type, 0,
+                                                   0, nullptr) == CE_None
+                                     : writeWholeBlocks(to, part, cells, type);
+        if (!isWritten) errors.raise("can't be written", STG_E_WRITEFAULT);
     };
     const bool validByWriting = hasMaskForEachBand(dataset.GetDriverName());
     // GDAL reads the header again when it is first asked for a mask. That must happen before pixels are written:
