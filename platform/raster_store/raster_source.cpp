@@ -146,10 +146,7 @@ struct RasterSource::State {
     void flush() {
         if (!isWriting) return;
         const GdalErrors errors(handles.path());
-        if (writer) {
-            writeMasks(*writer);
-            writer->FlushCache(true);
-        }
+        if (writer) writer->FlushCache(true);
         endWriting();
         writing([&] {
             checkIsOurs(!isReplaced);

@@ -8,10 +8,10 @@
 #include "platform/raster_core/owned_mask.h"
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/formats.h"
+#include "platform/raster_store/gdal_gaps/block_writes.h"
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
 #include "platform/raster_store/gdal_gaps/picture_tiles.h"
 #include "platform/raster_store/gdal_gaps/plain_cells.h"
-#include "platform/raster_store/gdal_gaps/whole_blocks.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/written_file.h"
 
@@ -474,24 +474,14 @@ void makeMask(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& erro
     // The mask of a further page of a TIFF file would be read for the first page.
     const bool isPage = STARTS_WITH(dataset.GetDescription(), "GTIFF_DIR:");
     if (isPage || dataset.CreateMaskBand(GMF_PER_DATASET) != CE_None || band.GetMaskFlags() & GMF_ALL_VALID ||
-        band.GetMaskBand()->Fill(255) != CE_None)
+        !fillMask(*band.GetMaskBand()))
         errors.raise("can't keep which pixels hold no data");
-    // Another thread may still be writing some of these blocks, to make room in the cache. It would write them over those
-    // that get holes meanwhile.
-    writeWaitingBlocks(*band.GetMaskBand(), errors);
 }
 
 void putMask(GDALRasterBand& maskBand, const CellWindow& part, const BitMask& valid, const GdalErrors& errors) {
-    const auto width = static_cast<int>(part.columns), height = static_cast<int>(part.rows);
     std::vector<uint8_t> mask(static_cast<size_t>(part.columns * part.rows));
     maskToBytes(valid, 0, mask.size(), mask.data());
-    // No changed block of a mask may be left to other threads, which write some to make room in the cache: GDAL doesn't
-    // wait for them before it closes the file, and would crash.
-    const KeptChanges keptChanges;
-    if (maskBand.RasterIO(GF_Write, static_cast<int>(part.column), static_cast<int>(part.row), width, height,
-                          mask.data(), width, height, GDT_Byte, 0, 0, nullptr) != CE_None)
-        errors.raise("can't be written", STG_E_WRITEFAULT);
-    writeWaitingBlocks(maskBand, errors);
+    if (!writeMaskCells(maskBand, part, mask.data())) errors.raise("can't be written", STG_E_WRITEFAULT);
 }
 
 // How many rows of a part are written at once, up to the end of a block. Where blocks have hundreds of bands, these take
@@ -562,7 +552,7 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
         if (!share) held.emplace(alone, part, errors);
         const bool isWritten = share ? to.RasterIO(GF_Write, column, row, width, height, cells, width, height, type, 0,
                                                    0, nullptr) == CE_None
-                                     : writeWholeBlocks(to, part, cells, type);
+                                     : writeCells(to, part, cells, type);
         if (!isWritten) errors.raise("can't be written", STG_E_WRITEFAULT);
     };
     const bool validByWriting = hasMaskForEachBand(dataset.GetDriverName());
@@ -618,8 +608,6 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
     if (sharedBlocks && mixesRows(dataset)) sharedBlocks->write(errors);
     sharedBlocks.reset();
     tiles.reset();
-    // The mask is written before the cache is emptied below, because HeldBlocks waits for other threads only if the
-    // cache is rather full.
     if (sharedMask) putMask(*sharedMask, part, anyValid, errors);
     writeCompleteBlocks(dataset, std::move(bands), part, errors);
     return madeMask;

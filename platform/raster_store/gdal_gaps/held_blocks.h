@@ -4,7 +4,7 @@
 //
 // So changed blocks of the part are held in the cache, and those that are on their way to the file are awaited. Other
 // blocks, and other files, aren't touched: rasters that are saved at the same time would wait for each other. See
-// plain_cells.h for files that need no cache.
+// block_writes.h and plain_cells.h for cells that need no cache.
 #pragma once
 
 #include "platform/raster_core/grid_geometry.h"
@@ -50,10 +50,10 @@ private:
 };
 
 // No thread makes room in the cache by writing changed blocks, of whatever file, while such an object lives. All other saves
-// become slower meanwhile, so it is only for places where GDAL would crash or wait forever.
+// become slower meanwhile, so it is only for places where GDAL would wait forever.
 class KeptChanges {
 public:
-    explicit KeptChanges(bool isNeeded = true) : isNeeded_(isNeeded) {
+    explicit KeptChanges(bool isNeeded) : isNeeded_(isNeeded) {
         if (isNeeded_) GDALRasterBlock::EnterDisableDirtyBlockFlush();
     }
     ~KeptChanges() {

@@ -1,0 +1,105 @@
+#include "platform/raster_store/gdal_gaps/block_writes.h"
+
+#include <rawdataset.h>
+
+#include <algorithm>
+#include <memory>
+#include <vector>
+
+namespace vexa {
+namespace {
+
+struct Cells {
+    CellWindow part;
+    uint8_t* cells;
+    GDALDataType type;
+
+    int64_t step() const { return GDALGetDataTypeSizeBytes(type); }
+    uint8_t* at(int64_t column, int64_t row) const {
+        return cells + ((row - part.row) * part.columns + column - part.column) * step();
+    }
+};
+
+bool writeByCache(GDALRasterBand& band, const Cells& from, const CellWindow& some) {
+    const int columns = static_cast<int>(some.columns), rows = static_cast<int>(some.rows);
+    return band.RasterIO(GF_Write, static_cast<int>(some.column), static_cast<int>(some.row), columns, rows,
+                         from.at(some.column, some.row), columns, rows, from.type, from.step(),
+                         from.step() * from.part.columns, nullptr) == CE_None;
+}
+
+// True for files whose cells are written past the cache anyway. Masks that belong to no dataset are in memory, or in the
+// library's own format.
+bool needsNoCache(GDALRasterBand& band) {
+    GDALDataset* const file = band.GetDataset();
+    return !file || dynamic_cast<RawRasterBand*>(&band) || EQUAL(file->GetDriverName(), "CRF");
+}
+
+// Writes whole blocks. Calls `writeOther` for those that the part doesn't cover, or that are in the cache already.
+template<class Write> bool writeBlocks(GDALRasterBand& band, const Cells& from, Write&& writeOther) {
+    int width = 0, height = 0;
+    band.GetBlockSize(&width, &height);
+    const CellWindow &part = from.part, raster{0, 0, band.GetXSize(), band.GetYSize()};
+    const int64_t cell = GDALGetDataTypeSizeBytes(band.GetRasterDataType());
+    std::vector<uint8_t> pixels(static_cast<size_t>(cell * width * height));
+    for (int64_t row = part.row / height; row * height < part.row + part.rows; ++row)
+        for (int64_t column = part.column / width; column * width < part.column + part.columns; ++column) {
+            const int x = static_cast<int>(column), y = static_cast<int>(row);
+            const CellWindow block = CellWindow{column * width, row * height, width, height}.intersection(raster),
+                             some = block.intersection(part);
+            GDALRasterBlock* const old = band.TryGetLockedBlockRef(x, y);
+            if (old) old->DropLock();
+            if (old || some != block) {
+                if (!writeOther(x, y, some)) return false;
+                continue;
+            }
+            if (some.columns < width || some.rows < height) std::ranges::fill(pixels, uint8_t{0});
+            for (int64_t i = 0; i < some.rows; ++i)
+                GDALCopyWords64(from.at(some.column, some.row + i), from.type, static_cast<int>(from.step()),
+                                pixels.data() + i * width * cell, band.GetRasterDataType(), static_cast<int>(cell),
+                                some.columns);
+            if (band.WriteBlock(x, y, pixels.data()) != CE_None) return false;
+        }
+    return true;
+}
+
+// True if the part covers any block.
+bool hasWholeBlocks(GDALRasterBand& band, const CellWindow& part) {
+    int width = 0, height = 0;
+    band.GetBlockSize(&width, &height);
+    const auto has = [](int64_t from, int64_t count, int64_t block, int64_t all) {
+        return std::min(((from + block - 1) / block + 1) * block, all) <= from + count;
+    };
+    return has(part.column, part.columns, width, band.GetXSize()) && has(part.row, part.rows, height, band.GetYSize());
+}
+
+}  // namespace
+
+bool writeCells(GDALRasterBand& band, const CellWindow& part, void* cells, GDALDataType type) {
+    const Cells from{part, static_cast<uint8_t*>(cells), type};
+    if (needsNoCache(band) || !hasWholeBlocks(band, part)) return writeByCache(band, from, part);
+    return writeBlocks(band, from, [&](int, int, const CellWindow& some) { return writeByCache(band, from, some); });
+}
+
+bool writeMaskCells(GDALRasterBand& mask, const CellWindow& part, uint8_t* cells) {
+    const Cells from{part, cells, GDT_Byte};
+    if (needsNoCache(mask)) return writeByCache(mask, from, part);
+    return writeBlocks(mask, from, [&](int x, int y, const CellWindow& some) {
+        GDALRasterBlock* const block = mask.GetLockedBlockRef(x, y);  // only this thread can write it now
+        if (!block) return false;
+        const bool isWritten = writeByCache(mask, from, some) && block->Write() == CE_None;
+        block->DropLock();
+        return isWritten;
+    });
+}
+
+bool fillMask(GDALRasterBand& mask) {
+    int width = 0, height = 0;
+    mask.GetBlockSize(&width, &height);
+    std::vector<uint8_t> valid(static_cast<size_t>(width) * static_cast<size_t>(height), 255);
+    for (int y = 0; y <= (mask.GetYSize() - 1) / height; ++y)
+        for (int x = 0; x <= (mask.GetXSize() - 1) / width; ++x)
+            if (mask.WriteBlock(x, y, valid.data()) != CE_None) return false;
+    return true;
+}
+
+}  // namespace vexa

@@ -1,0 +1,67 @@
+#include "platform/raster_core/owned_planes.h"
+#include "platform/raster_store/gdal_gaps/block_writes.h"
+#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/save_raster.h"
+#include "platform/raster_store/test_folder.h"
+#include "platform/raster_store/window_read.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+struct BlockWritesTest : TestFolder {};
+
+// Each thread that needs room would look through these blocks.
+TEST_F(BlockWritesTest, LeaveNothingInTheCache) {
+    setUpGdal();
+    const GdalErrors errors("whole.tif");
+    const char* const options[] = {"TILED=YES", "BLOCKXSIZE=64", "BLOCKYSIZE=64", nullptr};
+    const DatasetHandle file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
+        path("whole.tif").c_str(), 200, 100, 1, GDT_Byte, const_cast<char**>(options)));
+    const OwnedPlane plane(200, 100, PT_U8);
+    std::fill_n(static_cast<uint8_t*>(plane.plane().pixels), 200 * 100, uint8_t{7});
+    plane.plane().mask.setAll();
+    plane.plane().mask.clear(199);
+    const GIntBig before = GDALGetCacheUsed64();
+    writePlanes(*file, 1, 0, 0, {&plane.plane(), 1}, errors);
+    EXPECT_EQ(GDALGetCacheUsed64(), before);
+    // A part of a block changes only this part.
+    const OwnedPlane spot(3, 1, PT_U8);
+    spot.plane().mask.clearAll();
+    writePlanes(*file, 1, 10, 10, {&spot.plane(), 1}, errors);
+    const auto at = [&](GDALRasterBand& band, int column, int row) {
+        uint8_t cell = 0;
+        EXPECT_EQ(band.RasterIO(GF_Read, column, row, 1, 1, &cell, 1, 1, GDT_Byte, 0, 0, nullptr), CE_None);
+        return int{cell};
+    };
+    GDALRasterBand &band = *file->GetRasterBand(1), &mask = *band.GetMaskBand();
+    EXPECT_EQ(at(band, 199, 99), 7);
+    EXPECT_EQ(at(band, 9, 10), 7);
+    EXPECT_EQ(at(mask, 199, 0), 0);
+    EXPECT_EQ(at(mask, 199, 99), 255);
+    EXPECT_EQ(at(mask, 9, 10), 255);
+    EXPECT_EQ(at(mask, 12, 10), 0);
+}
+
+TEST_F(BlockWritesTest, CopiesToImagineFilesWaitForNoRoom) {
+    const NewRaster shape{.columns = 3000, .rows = 3000};
+    RasterWriter writer(path("from.tif"), formatNamed("TIFF"), shape);
+    const OwnedPlane plane(3000, 3000, PT_U8);
+    plane.plane().mask.setAll();
+    writer.write(0, 0, {&plane.plane(), 1});
+    const auto from = writer.finish();
+    int steps = 0;
+    CopyOptions options;
+    options.progress = [&](double) {
+        EXPECT_FALSE(GDALRasterBlock::FlushCacheBlock(TRUE));  // finds no changed block
+        return ++steps > 0;
+    };
+    saveRaster(*from, path("to.img"), formatNamed("IMAGINE Image"), options);
+    EXPECT_GT(steps, 0);
+}
+
+}  // namespace
+}  // namespace vexa
