@@ -3,7 +3,7 @@
 #include <rawdataset.h>
 
 #include <algorithm>
-#include <memory>
+#include <string>
 #include <vector>
 
 namespace vexa {
@@ -34,8 +34,15 @@ bool needsNoCache(GDALRasterBand& band) {
     return !file || dynamic_cast<RawRasterBand*>(&band) || EQUAL(file->GetDriverName(), "CRF");
 }
 
-// Writes whole blocks. Calls `writeOther` for those that the part doesn't cover, or that are in the cache already.
-template<class Write> bool writeBlocks(GDALRasterBand& band, const Cells& from, Write&& writeOther) {
+// True if a TIFF file has the block already. GDAL packs such blocks in threads, and if one is written twice, readers may wait
+// only for the older cells, and get these. This question waits for them, so ask it before each write.
+bool isInFile(GDALRasterBand& band, int x, int y) {
+    return band.GetMetadataItem(("BLOCK_OFFSET_" + std::to_string(x) + "_" + std::to_string(y)).c_str(), "TIFF");
+}
+
+// Writes whole blocks. Calls `writeOther` for those that the part doesn't cover, or that are in the cache already, and if
+// `isOnce` for those that the file has.
+template<class Write> bool writeBlocks(GDALRasterBand& band, const Cells& from, bool isOnce, Write&& writeOther) {
     int width = 0, height = 0;
     band.GetBlockSize(&width, &height);
     const CellWindow &part = from.part, raster{0, 0, band.GetXSize(), band.GetYSize()};
@@ -48,7 +55,8 @@ template<class Write> bool writeBlocks(GDALRasterBand& band, const Cells& from, 
                              some = block.intersection(part);
             GDALRasterBlock* const old = band.TryGetLockedBlockRef(x, y);
             if (old) old->DropLock();
-            if (old || some != block) {
+            const bool isThere = isInFile(band, x, y);
+            if (old || some != block || (isOnce && isThere)) {
                 if (!writeOther(x, y, some)) return false;
                 continue;
             }
@@ -76,14 +84,16 @@ bool hasWholeBlocks(GDALRasterBand& band, const CellWindow& part) {
 
 bool writeCells(GDALRasterBand& band, const CellWindow& part, void* cells, GDALDataType type) {
     const Cells from{part, static_cast<uint8_t*>(cells), type};
-    if (needsNoCache(band) || !hasWholeBlocks(band, part)) return writeByCache(band, from, part);
-    return writeBlocks(band, from, [&](int, int, const CellWindow& some) { return writeByCache(band, from, some); });
+    const bool isPacked = band.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");  // only IMAGINE bands tell it
+    if (needsNoCache(band) || isPacked || !hasWholeBlocks(band, part)) return writeByCache(band, from, part);
+    return writeBlocks(band, from, true,
+                       [&](int, int, const CellWindow& some) { return writeByCache(band, from, some); });
 }
 
 bool writeMaskCells(GDALRasterBand& mask, const CellWindow& part, uint8_t* cells) {
     const Cells from{part, cells, GDT_Byte};
     if (needsNoCache(mask)) return writeByCache(mask, from, part);
-    return writeBlocks(mask, from, [&](int x, int y, const CellWindow& some) {
+    return writeBlocks(mask, from, false, [&](int x, int y, const CellWindow& some) {
         GDALRasterBlock* const block = mask.GetLockedBlockRef(x, y);  // only this thread can write it now
         if (!block) return false;
         const bool isWritten = writeByCache(mask, from, some) && block->Write() == CE_None;

@@ -10,8 +10,9 @@ namespace vexa {
 
 // All return false after an error. The blocks hold no other bands.
 
-// Blocks that the part doesn't cover stay in the cache, as later parts mostly complete them. Call it while a HeldBlocks of
-// the part lives, or another thread could still write older cells over these.
+// Blocks that the part doesn't cover stay in the cache, as later parts mostly complete them. So do packed blocks that are
+// written again, since the file grows each time. Call it while a HeldBlocks of the part lives, or another thread could still
+// write older cells over these.
 bool writeCells(GDALRasterBand& band, const CellWindow& part, void* cells, GDALDataType type);
 // Leaves no changed block at all. GDAL doesn't wait for threads that write blocks of a mask before it closes the file, and
 // would crash.

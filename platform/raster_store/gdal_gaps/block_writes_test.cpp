@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <random>
 
 namespace vexa {
 namespace {
@@ -44,6 +45,38 @@ TEST_F(BlockWritesTest, LeaveNothingInTheCache) {
     EXPECT_EQ(at(mask, 199, 99), 255);
     EXPECT_EQ(at(mask, 9, 10), 255);
     EXPECT_EQ(at(mask, 12, 10), 0);
+}
+
+// GDAL packs blocks in threads, and could read older cells that still wait.
+TEST_F(BlockWritesTest, CellsCountThatWereWrittenLast) {
+    constexpr int blocks = 12, side = 256;
+    RasterWriter writer(path("twice.tif"), formatNamed("TIFF"),
+                        {.columns = blocks * side,
+                         .rows = blocks * side,
+                         .options = {"COMPRESS=DEFLATE", "TILED=YES", "BLOCKXSIZE=256", "BLOCKYSIZE=256"}});
+    const OwnedPlane noise(side, side, PT_U8), cell(1, 1, PT_U8);
+    noise.plane().mask.setAll();
+    cell.plane().mask.setAll();
+    *static_cast<uint8_t*>(cell.plane().pixels) = 200;
+    std::minstd_rand random(1);
+    const auto write = [&](int x, int y, uint32_t least) {
+        std::generate_n(static_cast<uint8_t*>(noise.plane().pixels), side * side,
+                        [&] { return static_cast<uint8_t>(least + random() % 32); });
+        writer.write(x * side, y * side, {&noise.plane(), 1});
+    };
+    for (int y = 0; y < blocks - 1; ++y)
+        for (int x = 0; x < blocks; ++x) {
+            for (int others = x * 7 % 5; others > 0; --others) write(others, blocks - 1, 200);
+            write(x, y, 0);
+            write(x, y, 200);
+            writer.write(x * side, y * side, {&cell.plane(), 1});
+        }
+    const auto written = writer.finish();
+    const OwnedPlane all(blocks * side, (blocks - 1) * side, PT_U8);
+    written->read(1, {0, 0, blocks * side, (blocks - 1) * side}, all.plane());
+    EXPECT_GE(*std::min_element(static_cast<uint8_t*>(all.plane().pixels),
+                                static_cast<uint8_t*>(all.plane().pixels) + all.plane().size()),
+              200);
 }
 
 TEST_F(BlockWritesTest, CopiesToImagineFilesWaitForNoRoom) {
