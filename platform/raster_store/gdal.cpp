@@ -313,11 +313,20 @@ void GdalErrors::raise(const char* problem, HRESULT otherwise) const {
 
 void CloseDataset::operator()(GDALDataset* dataset) const {
     if (era != datasetEra()) return;
+    writeMasks(*dataset);
     GDALClose(dataset);
+}
+
+void writeMasks(GDALDataset& dataset) {
+    if (dataset.GetAccess() != GA_Update || dataset.GetRasterCount() == 0 || !EQUAL(dataset.GetDriverName(), "GTiff"))
+        return;
+    if (GDALRasterBand& band = *dataset.GetRasterBand(1); band.GetMaskFlags() == GMF_PER_DATASET)
+        band.GetMaskBand()->FlushCache(false);
 }
 
 void closeChecked(DatasetHandle dataset, const GdalErrors& errors) {
     const std::string path = dataset->GetDescription();
+    writeMasks(*dataset);
     dataset->FlushCache(true);
     dataset.reset();
     checkLostWrites(path, std::string(errors.name()));  // raises the reason, if it is known

@@ -146,7 +146,10 @@ struct RasterSource::State {
     void flush() {
         if (!isWriting) return;
         const GdalErrors errors(handles.path());
-        if (writer) writer->FlushCache(true);
+        if (writer) {
+            writeMasks(*writer);
+            writer->FlushCache(true);
+        }
         endWriting();
         writing([&] {
             checkIsOurs(!isReplaced);
