@@ -338,7 +338,10 @@ void writeByGdal(const Translation& job, GDALDataset& dataset, const std::string
     const CopiedFile made(draft);
     const Progress progress = [&](double done) {
         try {
-            if (!made.writeBlocks()) errors.raise("can't be written", STG_E_WRITEFAULT);
+            if (!made.writeBlocks()) {
+                checkLostWrites(draft, path);  // raises the reason, if it is known
+                errors.raise("can't be written", STG_E_WRITEFAULT);
+            }
             if (!exception && job.options.progress && !job.options.progress(done)) fail(E_CANCELLED, "Cancelled.");
         } catch (...) {
             exception = std::current_exception();
