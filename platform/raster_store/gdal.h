@@ -132,9 +132,9 @@ struct CloseDataset {
     void operator()(GDALDataset* dataset) const;
 };
 using DatasetHandle = std::unique_ptr<GDALDataset, CloseDataset>;
-// Writes what GDAL's own copying has left of a TIFF's mask; call it before each flush and close. GDAL rewrites the header
-// and ends the queue of compressed blocks before it writes the last blocks of the mask. Another thread that needs room in
-// the cache may be writing one of them at that time.
+// Writes the mask of a changed TIFF; call it before each flush and close. GDAL rewrites the header and ends the queue
+// of compressed blocks before it writes the last blocks of the mask. Another thread that needs room in the cache may be
+// writing one of them at that time.
 void writeMasks(GDALDataset& dataset);
 // Closes a dataset and raises errors from writing its last bytes, which a destructor would hide.
 void closeChecked(DatasetHandle dataset, const GdalErrors& errors);

@@ -4,6 +4,7 @@
 #include "platform/core/trace.h"
 #include "platform/core/usable_memory.h"
 #include "platform/raster_store/aux_file.h"
+#include "platform/raster_core/mask_bytes.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/read_tiles.h"
@@ -368,6 +369,26 @@ void writeByGdal(const Translation& job, GDALDataset& dataset, const std::string
     if (job.info->driver == "JP2OpenJPEG" && errors.anyElsewhere()) errors.raise("can't be written");
 }
 
+// Gives the mask of a raster to its finished copy, which is a TIFF file. If GDAL did so, it would leave changed blocks of the
+// mask in its cache. Other threads write some of them to make room, and would disturb the thread that is packing the others.
+void copyMask(GDALDataset& from, const CellWindow& part, const std::string& draft, const std::string& path) {
+    const GdalErrors errors(path);
+    DatasetHandle file(GDALDataset::Open(draft.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
+    if (!file) errors.raise("can't be written", STG_E_WRITEFAULT);
+    const auto columns = static_cast<int32_t>(part.columns), rows = static_cast<int32_t>(part.rows);
+    forEachTile(columns, rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+        const OwnedPlane plane(width, height, PT_U8);
+        const Plane& valid = plane.plane();
+        if (from.GetRasterBand(1)->GetMaskBand()->RasterIO(GF_Read, static_cast<int>(part.column) + x,
+                                                           static_cast<int>(part.row) + y, width, height, valid.pixels,
+                                                           width, height, GDT_Byte, 0, 0, nullptr) != CE_None)
+            errors.raise("can't be written", STG_E_READFAULT);
+        bytesToMask(static_cast<const uint8_t*>(valid.pixels), valid.size(), valid.mask);
+        writeMask(*file, 1, x, y, {&valid, 1}, errors);
+    });
+    closeChecked(std::move(file), errors);
+}
+
 // Lets GDAL copy the raster, which keeps metadata that only GDAL knows.
 std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::string& path, const RasterFormat& format,
                                         rstPixelType type, const CopyOptions& options, bool dropsMask) {
@@ -382,8 +403,14 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
     // Formats that are only written from a finished raster read it row by row, so compressed blocks must stay in the
     // cache until their last row. All others read each block once, or once per band through a view.
     const bool isByBlocks = format.canCreate || format.driver == "COG";
-    source.use([&](GDALDataset& dataset) { writeByGdal(job, dataset, save.path(), path, dropsMask); },
-               isByBlocks && (!job.needsView || job.info->bands.size() == 1));
+    const bool addsMask = format.driver == "GTiff" && !dropsMask && !job.info->bands.back().isAlpha &&
+                          job.info->bands[0].validity == BandInfo::Validity::byMask;
+    source.use(
+        [&](GDALDataset& dataset) {
+            writeByGdal(job, dataset, save.path(), path, dropsMask || addsMask);
+            if (addsMask) copyMask(dataset, job.part, save.path(), path);
+        },
+        isByBlocks && (!job.needsView || job.info->bands.size() == 1));
     checkWritten(path, save.path(), job.expectedFile(),
                  [&](size_t band) { return needsHoles(source, *job.info, job.part, band); });
     save.publish(options.replace);

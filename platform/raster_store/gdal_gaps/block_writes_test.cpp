@@ -8,7 +8,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <random>
+#include <thread>
 
 namespace vexa {
 namespace {
@@ -94,6 +96,38 @@ TEST_F(BlockWritesTest, CopiesToImagineFilesWaitForNoRoom) {
     };
     saveRaster(*from, path("to.img"), formatNamed("IMAGINE Image"), options);
     EXPECT_GT(steps, 0);
+}
+
+// While GDAL copied the mask, threads that made room in the cache disturbed those that packed it: copies crashed, or never
+// ended.
+TEST_F(BlockWritesTest, CopiesOfMaskedFilesDoNotDisturbEachOther) {
+    constexpr int side = 700;
+    const OwnedPlane plane(side, side, PT_U8);
+    std::minstd_rand random(1);
+    std::generate_n(static_cast<uint8_t*>(plane.plane().pixels), side * side, [&] { return random() >> 20; });
+    plane.plane().mask.setAll();
+    for (size_t i = 0; i < plane.plane().size(); i += 7) plane.plane().mask.clear(i);
+    RasterWriter writer(path("from.tif"), formatNamed("TIFF"), {.columns = side, .rows = side});
+    writer.write(0, 0, {&plane.plane(), 1});
+    const auto from = writer.finish();
+    const GIntBig room = GDALGetCacheMax64();
+    GDALSetCacheMax64(1 << 20);
+    std::atomic<int> wrong = 0;
+    {
+        std::vector<std::jthread> threads;
+        for (int thread = 0; thread < 6; ++thread)
+            threads.emplace_back([&, thread] {
+                for (int i = 0; i < 20; ++i) {
+                    const std::string name = path(std::to_string(thread) + "_" + std::to_string(i) + ".tif");
+                    const auto made = saveRaster(*from, name, formatNamed("TIFF"), {.options = {"COMPRESS=DEFLATE"}});
+                    const OwnedPlane copy(side, side, PT_U8);
+                    made->read(1, {0, 0, side, side}, copy.plane());
+                    wrong += copy.plane().mask.countValid() != plane.plane().mask.countValid();
+                }
+            });
+    }
+    GDALSetCacheMax64(room);
+    EXPECT_EQ(wrong, 0);
 }
 
 }  // namespace
