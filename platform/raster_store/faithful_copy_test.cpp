@@ -11,9 +11,11 @@
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/test_folder.h"
+#include "platform/raster_store/window_read.h"
 
 #include <gdal_rat.h>
 
+#include <algorithm>
 #include <array>
 #include <chrono>
 #include <filesystem>
@@ -687,4 +689,20 @@ TEST_F(FaithfulCopyTest, ReadsManyBandsOnce) {
         EXPECT_EQ(*static_cast<uint8_t*>(cell.plane().pixels), 7);
     }
     GDALSetCacheMax64(room);
+}
+
+TEST_F(FaithfulCopyTest, KeepsTheMasksOfPyramids) {
+    const InternalMasks inside;
+    const auto source = RasterSource::open(make("a.tif", GDT_Byte, 1, {}, [](GDALDataset& file) {
+        EXPECT_EQ(file.CreateMaskBand(GMF_PER_DATASET), CE_None);
+        uint8_t valid[width * height / 2];
+        std::ranges::fill(valid, uint8_t{255});
+        EXPECT_EQ(file.GetRasterBand(1)->GetMaskBand()->RasterIO(GF_Write, 0, 0, width, height / 2, valid, width,
+                                                                 height / 2, GDT_Byte, 0, 0, nullptr),
+                  CE_None);
+    }));
+    source->buildPyramids(Resampling::nearest, 1);
+    saveRaster(*source, path("b.tif"), formatNamed("TIFF"), {.options = {"COPY_SRC_OVERVIEWS=YES"}});
+    const DatasetHandle copy(GDALDataset::Open(path("b.tif").c_str()));  // this library would find the holes anyway
+    EXPECT_EQ(copy->GetRasterBand(1)->GetOverview(0)->GetMaskFlags(), GMF_PER_DATASET);
 }

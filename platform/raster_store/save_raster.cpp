@@ -403,8 +403,10 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
     // Formats that are only written from a finished raster read it row by row, so compressed blocks must stay in the
     // cache until their last row. All others read each block once, or once per band through a view.
     const bool isByBlocks = format.canCreate || format.driver == "COG";
+    // GDAL alone can copy pyramids with their masks.
     const bool addsMask = format.driver == "GTiff" && !dropsMask && !job.info->bands.back().isAlpha &&
-                          job.info->bands[0].validity == BandInfo::Validity::byMask;
+                          job.info->bands[0].validity == BandInfo::Validity::byMask &&
+                          !job.creation.FetchBool("COPY_SRC_OVERVIEWS", false);
     source.use(
         [&](GDALDataset& dataset) {
             writeByGdal(job, dataset, save.path(), path, dropsMask || addsMask);
