@@ -11,7 +11,6 @@
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/test_folder.h"
-#include "platform/raster_store/window_read.h"
 
 #include <gdal_rat.h>
 
@@ -692,17 +691,19 @@ TEST_F(FaithfulCopyTest, ReadsManyBandsOnce) {
 }
 
 TEST_F(FaithfulCopyTest, KeepsTheMasksOfPyramids) {
-    const InternalMasks inside;
-    const auto source = RasterSource::open(make("a.tif", GDT_Byte, 1, {}, [](GDALDataset& file) {
-        EXPECT_EQ(file.CreateMaskBand(GMF_PER_DATASET), CE_None);
-        uint8_t valid[width * height / 2];
-        std::ranges::fill(valid, uint8_t{255});
-        EXPECT_EQ(file.GetRasterBand(1)->GetMaskBand()->RasterIO(GF_Write, 0, 0, width, height / 2, valid, width,
-                                                                 height / 2, GDT_Byte, 0, 0, nullptr),
-                  CE_None);
-    }));
+    constexpr int side = 400;
+    const OwnedPlane plane(side, side, PT_U8);
+    std::ranges::fill_n(static_cast<uint8_t*>(plane.plane().pixels), side * side, uint8_t{7});
+    plane.plane().mask.clearAll();
+    RasterWriter writer(path("a.tif"), formatNamed("TIFF"), {.columns = side, .rows = side});
+    writer.write(0, 0, {&plane.plane(), 1});
+    const auto source = writer.finish();
     source->buildPyramids(Resampling::nearest, 1);
     saveRaster(*source, path("b.tif"), formatNamed("TIFF"), {.options = {"COPY_SRC_OVERVIEWS=YES"}});
     const DatasetHandle copy(GDALDataset::Open(path("b.tif").c_str()));  // this library would find the holes anyway
-    EXPECT_EQ(copy->GetRasterBand(1)->GetOverview(0)->GetMaskFlags(), GMF_PER_DATASET);
+    GDALRasterBand* const coarse = copy->GetRasterBand(1)->GetOverview(0);
+    ASSERT_TRUE(coarse);
+    uint8_t valid = 1;
+    EXPECT_EQ(coarse->GetMaskBand()->RasterIO(GF_Read, 9, 9, 1, 1, &valid, 1, 1, GDT_Byte, 0, 0, nullptr), CE_None);
+    EXPECT_EQ(valid, 0);
 }

@@ -371,22 +371,27 @@ void writeByGdal(const Translation& job, GDALDataset& dataset, const std::string
 
 // Gives the mask of a raster to its finished copy, which is a TIFF file. If GDAL did so, it would leave changed blocks of the
 // mask in its cache. Other threads write some of them to make room, and would disturb the thread that is packing the others.
-void copyMask(GDALDataset& from, const CellWindow& part, const std::string& draft, const std::string& path) {
+void copyMask(const Translation& job, GDALDataset& from, const std::string& draft, const std::string& path) {
     const GdalErrors errors(path);
     DatasetHandle file(GDALDataset::Open(draft.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
-    if (!file) errors.raise("can't be written", STG_E_WRITEFAULT);
-    const auto columns = static_cast<int32_t>(part.columns), rows = static_cast<int32_t>(part.rows);
-    forEachTile(columns, rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+    const InternalMasks inside;
+    if (!file || file->CreateMaskBand(GMF_PER_DATASET) != CE_None) errors.raise("can't be written", STG_E_WRITEFAULT);
+    const auto columns = static_cast<int32_t>(job.part.columns), rows = static_cast<int32_t>(job.part.rows);
+    // Blocks may be rows, and are packed again for each part of them.
+    const int32_t rowsAtOnce = std::clamp((32 << 20) / columns / 16 * 16, 16, 512);
+    forEachTile(columns, rows, columns, rowsAtOnce, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+        if (job.options.progress && !job.options.progress(1)) fail(E_CANCELLED, "Cancelled.");
         const OwnedPlane plane(width, height, PT_U8);
         const Plane& valid = plane.plane();
-        if (from.GetRasterBand(1)->GetMaskBand()->RasterIO(GF_Read, static_cast<int>(part.column) + x,
-                                                           static_cast<int>(part.row) + y, width, height, valid.pixels,
-                                                           width, height, GDT_Byte, 0, 0, nullptr) != CE_None)
+        if (from.GetRasterBand(1)->GetMaskBand()->RasterIO(
+                GF_Read, static_cast<int>(job.part.column) + x, static_cast<int>(job.part.row) + y, width, height,
+                valid.pixels, width, height, GDT_Byte, 0, 0, nullptr) != CE_None)
             errors.raise("can't be written", STG_E_READFAULT);
         bytesToMask(static_cast<const uint8_t*>(valid.pixels), valid.size(), valid.mask);
         writeMask(*file, 1, x, y, {&valid, 1}, errors);
     });
     closeChecked(std::move(file), errors);
+    renewAux(draft);
 }
 
 // Lets GDAL copy the raster, which keeps metadata that only GDAL knows.
@@ -410,7 +415,7 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
     source.use(
         [&](GDALDataset& dataset) {
             writeByGdal(job, dataset, save.path(), path, dropsMask || addsMask);
-            if (addsMask) copyMask(dataset, job.part, save.path(), path);
+            if (addsMask) copyMask(job, dataset, save.path(), path);
         },
         isByBlocks && (!job.needsView || job.info->bands.size() == 1));
     checkWritten(path, save.path(), job.expectedFile(),
