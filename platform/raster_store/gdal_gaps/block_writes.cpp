@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace vexa {
@@ -27,12 +28,15 @@ bool writeByCache(GDALRasterBand& band, const Cells& from, const CellWindow& som
                          from.step() * from.part.columns, nullptr) == CE_None;
 }
 
-// True for files whose cells are written past the cache anyway. Masks that belong to no dataset are in memory, or in the
-// library's own format.
-bool needsNoCache(GDALRasterBand& band) {
+// True for formats whose drivers write a band block by block. Others may only know RasterIO.
+bool isByBlocks(GDALRasterBand& band) {
+    constexpr std::string_view drivers[] = {"GTiff", "HFA", "PCIDSK"};
     GDALDataset* const file = band.GetDataset();
-    return !file || dynamic_cast<RawRasterBand*>(&band) || EQUAL(file->GetDriverName(), "CRF");
+    return file && std::ranges::count(drivers, file->GetDriverName()) > 0;
 }
+
+// Masks that belong to no dataset are in memory, or in the library's own format. Those of plain files have no blocks either.
+bool needsNoCache(GDALRasterBand& mask) { return !mask.GetDataset() || dynamic_cast<RawRasterBand*>(&mask); }
 
 // True if a TIFF file has the block already. GDAL packs such blocks in threads, and if one is written twice, readers may wait
 // only for the older cells, and get these. This question waits for them, so ask it before each write.
@@ -85,7 +89,7 @@ bool hasWholeBlocks(GDALRasterBand& band, const CellWindow& part) {
 bool writeCells(GDALRasterBand& band, const CellWindow& part, void* cells, GDALDataType type) {
     const Cells from{part, static_cast<uint8_t*>(cells), type};
     const bool isPacked = band.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");  // only IMAGINE bands tell it
-    if (needsNoCache(band) || isPacked || !hasWholeBlocks(band, part)) return writeByCache(band, from, part);
+    if (!isByBlocks(band) || isPacked || !hasWholeBlocks(band, part)) return writeByCache(band, from, part);
     return writeBlocks(band, from, true,
                        [&](int, int, const CellWindow& some) { return writeByCache(band, from, some); });
 }
