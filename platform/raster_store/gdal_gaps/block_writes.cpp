@@ -1,5 +1,7 @@
 #include "platform/raster_store/gdal_gaps/block_writes.h"
 
+#include "platform/raster_store/gdal_gaps/held_blocks.h"
+
 #include <rawdataset.h>
 
 #include <algorithm>
@@ -97,7 +99,10 @@ bool writeCells(GDALRasterBand& band, const CellWindow& part, void* cells, GDALD
 bool writeMaskCells(GDALRasterBand& mask, const CellWindow& part, uint8_t* cells) {
     const Cells from{part, cells, GDT_Byte};
     if (needsNoCache(mask)) return writeByCache(mask, from, part);
+    const bool mayWait = !mayMakeRoom();
+    if (!mayWait && mask.FlushCache(false) != CE_None) return false;
     return writeBlocks(mask, from, false, [&](int x, int y, const CellWindow& some) {
+        if (mayWait) return writeByCache(mask, from, some);
         GDALRasterBlock* const block = mask.GetLockedBlockRef(x, y);  // only this thread can write it now
         if (!block) return false;
         const bool isWritten = writeByCache(mask, from, some) && block->Write() == CE_None;

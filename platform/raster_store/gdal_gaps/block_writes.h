@@ -14,8 +14,8 @@ namespace vexa {
 // written again, since the file grows each time. Call it while a HeldBlocks of the part lives, or another thread could still
 // write older cells over these.
 bool writeCells(GDALRasterBand& band, const CellWindow& part, void* cells, GDALDataType type);
-// Leaves no changed block at all. GDAL doesn't wait for threads that write blocks of a mask before it closes the file, and
-// would crash.
+// Leaves changed blocks only while the cache is rather empty. GDAL doesn't wait for threads that write blocks of a mask before
+// it closes the file, and would crash.
 bool writeMaskCells(GDALRasterBand& mask, const CellWindow& part, uint8_t* cells);
 bool fillMask(GDALRasterBand& mask);  // a new one: all cells become valid
 
