@@ -6,6 +6,7 @@
 #include "platform/geometry/proj_context.h"
 #include "platform/raster_store/block_store.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/gdal_gaps/block_writes.h"
 #include "platform/raster_store/gdal_gaps/copied_file.h"
 #include "platform/raster_store/gdal_gaps/forked_threads.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
@@ -318,6 +319,7 @@ void CloseDataset::operator()(GDALDataset* dataset) const {
 }
 
 void writeMasks(GDALDataset& dataset) {
+    completeMasks(dataset);
     if (dataset.GetAccess() != GA_Update || dataset.GetRasterCount() == 0 || !EQUAL(dataset.GetDriverName(), "GTiff"))
         return;
     if (GDALRasterBand& band = *dataset.GetRasterBand(1); band.GetMaskFlags() == GMF_PER_DATASET)

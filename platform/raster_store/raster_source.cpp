@@ -6,6 +6,7 @@
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/gdal_gaps/block_writes.h"
 #include "platform/raster_store/gdal_gaps/cut_file.h"
 #include "platform/raster_store/database_change.h"
 #include "platform/raster_store/dataset_files.h"
@@ -504,6 +505,7 @@ void forgetBlocks(GDALDataset& dataset, int32_t first, size_t count) {
 // Removes blocks of masks and pyramid levels that were needed to read these planes.
 void forgetOtherBlocks(GDALDataset& dataset, const RasterInfo& info, int32_t first, const CellArea& area,
                        std::span<const Plane> planes) {
+    completeMasks(dataset);
     for (size_t i = 0; i < planes.size(); ++i) {
         GDALRasterBand& band = *dataset.GetRasterBand(first + static_cast<int32_t>(i));
         const BandInfo& known = info.bands[static_cast<size_t>(first - 1) + i];

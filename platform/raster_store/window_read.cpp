@@ -478,10 +478,11 @@ void makeMask(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& erro
         errors.raise("can't keep which pixels hold no data");
 }
 
-void putMask(GDALRasterBand& maskBand, const CellWindow& part, const BitMask& valid, const GdalErrors& errors) {
+void putMask(GDALDataset& dataset, GDALRasterBand& maskBand, const CellWindow& part, const BitMask& valid,
+             const GdalErrors& errors) {
     std::vector<uint8_t> mask(static_cast<size_t>(part.columns * part.rows));
     maskToBytes(valid, 0, mask.size(), mask.data());
-    if (!writeMaskCells(maskBand, part, mask.data())) errors.raise("can't be written", STG_E_WRITEFAULT);
+    if (!writeMaskCells(dataset, maskBand, part, mask.data())) errors.raise("can't be written", STG_E_WRITEFAULT);
 }
 
 // How many rows of a part are written at once, up to the end of a block. Where blocks have hundreds of bands, these take
@@ -518,9 +519,11 @@ void writeMask(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_t 
     GDALRasterBand& first = *dataset.GetRasterBand(1);
     // After a NoData value was removed, GDAL still uses it until there is a mask.
     if (first.GetMaskFlags() & (GMF_ALL_VALID | GMF_NODATA)) makeMask(dataset, first, errors);
-    if (first.GetMaskFlags() & GMF_PER_DATASET) return putMask(*first.GetMaskBand(), part, validInAny(planes), errors);
+    if (first.GetMaskFlags() & GMF_PER_DATASET)
+        return putMask(dataset, *first.GetMaskBand(), part, validInAny(planes), errors);
     for (size_t i = 0; i < planes.size(); ++i)
-        putMask(*dataset.GetRasterBand(firstBand + static_cast<int>(i))->GetMaskBand(), part, planes[i].mask, errors);
+        putMask(dataset, *dataset.GetRasterBand(firstBand + static_cast<int>(i))->GetMaskBand(), part, planes[i].mask,
+                errors);
 }
 
 bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes,
@@ -603,12 +606,12 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
         if (flags & (GMF_ALL_VALID | GMF_NODATA | GMF_ALPHA)) continue;
         if (validByWriting && allValid) continue;
         if (flags & GMF_PER_DATASET) sharedMask = band.GetMaskBand();
-        else putMask(*band.GetMaskBand(), part, pixels.mask, errors);
+        else putMask(dataset, *band.GetMaskBand(), part, pixels.mask, errors);
     }
     if (sharedBlocks && mixesRows(dataset)) sharedBlocks->write(errors);
     sharedBlocks.reset();
     tiles.reset();
-    if (sharedMask) putMask(*sharedMask, part, anyValid, errors);
+    if (sharedMask) putMask(dataset, *sharedMask, part, anyValid, errors);
     writeCompleteBlocks(dataset, std::move(bands), part, errors);
     return madeMask;
 }

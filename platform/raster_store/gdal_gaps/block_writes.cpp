@@ -5,8 +5,12 @@
 #include <rawdataset.h>
 
 #include <algorithm>
+#include <map>
+#include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace vexa {
@@ -43,6 +47,7 @@ bool needsNoCache(GDALRasterBand& mask) { return !mask.GetDataset() || dynamic_c
 // True if a TIFF file has the block already. GDAL packs such blocks in threads, and if one is written twice, readers may wait
 // only for the older cells, and get these. This question waits for them, so ask it before each write.
 bool isInFile(GDALRasterBand& band, int x, int y) {
+    const FileTurn turn(*band.GetDataset());  // other threads may be writing blocks that wait, too
     return band.GetMetadataItem(("BLOCK_OFFSET_" + std::to_string(x) + "_" + std::to_string(y)).c_str(), "TIFF");
 }
 
@@ -76,6 +81,34 @@ template<class Write> bool writeBlocks(GDALRasterBand& band, const Cells& from, 
     return true;
 }
 
+// Blocks of masks to which later parts will add cells. They are locked, so that no other thread writes them.
+struct Place {
+    GDALRasterBand* mask;
+    int x, y;
+    auto operator<=>(const Place&) const = default;
+};
+using Incomplete = std::map<Place, GDALRasterBlock*>;
+
+// Those of each dataset. Its address may be used again once the host has ended GDAL, so the key has the era, too.
+struct AllIncomplete {
+    std::mutex mutex;
+    std::map<std::pair<int, GDALDataset*>, Incomplete> ofDatasets;
+};
+// A mask inside of a TIFF file uses the file together with its bands, but has no lock of its own. Nobody else may write blocks
+// of the bands meanwhile.
+struct MaskTurn {
+    MaskTurn(GDALDataset& dataset, GDALRasterBand& mask) : changes(!mask.GetDataset()->GetDriver()) {
+        if (!mask.GetDataset()->GetDriver()) file.emplace(dataset);
+    }
+    const KeptChanges changes;
+    std::optional<FileTurn> file;
+};
+
+AllIncomplete& allIncomplete() {
+    static AllIncomplete& all = *new AllIncomplete;
+    return all;
+}
+
 // True if the part covers any block.
 bool hasWholeBlocks(GDALRasterBand& band, const CellWindow& part) {
     int width = 0, height = 0;
@@ -90,25 +123,57 @@ bool hasWholeBlocks(GDALRasterBand& band, const CellWindow& part) {
 
 bool writeCells(GDALRasterBand& band, const CellWindow& part, void* cells, GDALDataType type) {
     const Cells from{part, static_cast<uint8_t*>(cells), type};
-    const bool isPacked = band.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");  // only IMAGINE bands tell it
-    if (!isByBlocks(band) || isPacked || !hasWholeBlocks(band, part)) return writeByCache(band, from, part);
+    if (!isByBlocks(band) || !hasWholeBlocks(band, part)) return writeByCache(band, from, part);
+    const bool isPacked =
+        EQUAL(band.GetDataset()->GetDriverName(), "HFA") && band.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
+    if (isPacked) return writeByCache(band, from, part);
     return writeBlocks(band, from, true,
                        [&](int, int, const CellWindow& some) { return writeByCache(band, from, some); });
 }
 
-bool writeMaskCells(GDALRasterBand& mask, const CellWindow& part, uint8_t* cells) {
+bool writeMaskCells(GDALDataset& dataset, GDALRasterBand& mask, const CellWindow& part, uint8_t* cells) {
     const Cells from{part, cells, GDT_Byte};
     if (needsNoCache(mask)) return writeByCache(mask, from, part);
-    const bool mayWait = !mayMakeRoom();
-    if (!mayWait && mask.FlushCache(false) != CE_None) return false;
-    return writeBlocks(mask, from, false, [&](int x, int y, const CellWindow& some) {
-        if (mayWait) return writeByCache(mask, from, some);
-        GDALRasterBlock* const block = mask.GetLockedBlockRef(x, y);  // only this thread can write it now
+    Incomplete& incomplete = [&]() -> Incomplete& {
+        const std::lock_guard lock(allIncomplete().mutex);
+        return allIncomplete().ofDatasets[{datasetEra(), &dataset}];
+    }();
+    const MaskTurn turn(dataset, mask);
+    int width = 0, height = 0;
+    mask.GetBlockSize(&width, &height);
+    const auto reaches = [](int64_t to, int64_t block, int64_t size, int64_t all) {
+        return to >= std::min((block + 1) * size, all);
+    };
+    const bool isWritten = writeBlocks(mask, from, false, [&](int x, int y, const CellWindow& some) {
+        GDALRasterBlock* const block = mask.GetLockedBlockRef(x, y);
         if (!block) return false;
-        const bool isWritten = writeByCache(mask, from, some) && block->Write() == CE_None;
+        if (!incomplete.try_emplace({&mask, x, y}, block).second) block->DropLock();  // locked since an earlier part
+        if (!writeByCache(mask, from, some)) return false;
+        const bool isComplete = reaches(some.column + some.columns, x, width, mask.GetXSize()) &&
+                                reaches(some.row + some.rows, y, height, mask.GetYSize());
+        if (!isComplete) return true;
+        incomplete.erase({&mask, x, y});
+        const bool isDone = block->Write() == CE_None;
         block->DropLock();
-        return isWritten;
+        return isDone;
     });
+    const bool areMany = std::ssize(incomplete) * width * height > roomForBlocks() / 4;
+    return isWritten && (!areMany || completeMasks(dataset));
+}
+
+bool completeMasks(GDALDataset& dataset) {
+    const auto incomplete = [&] {
+        const std::lock_guard lock(allIncomplete().mutex);
+        return allIncomplete().ofDatasets.extract({datasetEra(), &dataset});
+    }();
+    bool isWritten = true;
+    if (incomplete)
+        for (const auto& [place, block] : incomplete.mapped()) {
+            const MaskTurn turn(dataset, *place.mask);
+            isWritten &= block->Write() == CE_None;
+            block->DropLock();
+        }
+    return isWritten;
 }
 
 bool fillMask(GDALRasterBand& mask) {

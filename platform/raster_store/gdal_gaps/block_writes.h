@@ -14,9 +14,11 @@ namespace vexa {
 // written again, since the file grows each time. Call it while a HeldBlocks of the part lives, or another thread could still
 // write older cells over these.
 bool writeCells(GDALRasterBand& band, const CellWindow& part, void* cells, GDALDataType type);
-// Leaves changed blocks only while the cache is rather empty. GDAL doesn't wait for threads that write blocks of a mask before
-// it closes the file, and would crash.
-bool writeMaskCells(GDALRasterBand& mask, const CellWindow& part, uint8_t* cells);
+// GDAL doesn't wait for threads that write blocks of a mask, to make room, before it changes or closes the file. It would
+// crash. So blocks of masks are never left to others: incomplete ones are held until `completeMasks`, which has to be called
+// before the dataset is flushed or closed.
+bool writeMaskCells(GDALDataset& dataset, GDALRasterBand& mask, const CellWindow& part, uint8_t* cells);
+bool completeMasks(GDALDataset& dataset);
 bool fillMask(GDALRasterBand& mask);  // a new one: all cells become valid
 
 }  // namespace vexa

@@ -81,13 +81,7 @@ HeldBlocks::HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow&
         shareBlocks(*file) || (dynamic_cast<RawRasterBand*>(bands[0]) && std::ranges::any_of(blocks_, isChanged));
     if (!needsAll) std::erase_if(blocks_, std::not_fn(isChanged));
     if (missing.empty()) return;
-    if (file->GetDriver()) {
-        const FileTurn waiting(*file);
-    } else if (mayMakeRoom()) {
-        // GDAL doesn't wait for blocks of a mask inside of the file, which has no driver. Flushing the mask does.
-        blocks_.clear();
-        writeWaitingBlocks(*bands[0], errors);
-    }
+    { const FileTurn waiting(*file); }
     for (const Place& place : missing) {
         if (!needsAll || place.isReplaced) continue;
         GDALRasterBlock* const block = place.band->GetLockedBlockRef(place.x, place.y);
@@ -101,8 +95,6 @@ void HeldBlocks::write(const GdalErrors& errors) {
     for (const auto& block : blocks_)
         if (block->Write() != CE_None) errors.raise("can't be written", STG_E_WRITEFAULT);
 }
-
-bool mayMakeRoom() { return GDALGetCacheUsed64() > GDALGetCacheMax64() / 4; }
 
 bool mixesRows(GDALDataset& file) {
     if (file.GetRasterCount() < 2) return false;

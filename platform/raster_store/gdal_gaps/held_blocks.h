@@ -31,9 +31,6 @@ private:
     std::vector<std::unique_ptr<GDALRasterBlock, DropLock>> blocks_;
 };
 
-// False while GDAL's cache is rather empty: no thread is writing changed blocks of others, or will do so soon.
-bool mayMakeRoom();
-
 // True if blocks hold several bands, so that GDAL loads and writes these together.
 bool shareBlocks(GDALDataset& file);
 // True if these blocks are rows, and GDAL writes one band over others, or one row over another that it loads. No changed
