@@ -89,11 +89,17 @@ struct Place {
 };
 using Incomplete = std::map<Place, GDALRasterBlock*>;
 
-// Those of each dataset. Its address may be used again once the host has ended GDAL, so the key has the era, too.
+// The incomplete blocks of each dataset that is being written. Once the host has ended GDAL, another dataset may get the same
+// address, so the key has the era, too.
 struct AllIncomplete {
     std::mutex mutex;
     std::map<std::pair<int, GDALDataset*>, Incomplete> ofDatasets;
 };
+AllIncomplete& allIncomplete() {
+    static AllIncomplete& all = *new AllIncomplete;
+    return all;
+}
+
 // A mask inside of a TIFF file uses the file together with its bands, but has no lock of its own. Nobody else may write blocks
 // of the bands meanwhile.
 struct MaskTurn {
@@ -103,11 +109,6 @@ struct MaskTurn {
     const KeptChanges changes;
     std::optional<FileTurn> file;
 };
-
-AllIncomplete& allIncomplete() {
-    static AllIncomplete& all = *new AllIncomplete;
-    return all;
-}
 
 // True if the part covers any block.
 bool hasWholeBlocks(GDALRasterBand& band, const CellWindow& part) {

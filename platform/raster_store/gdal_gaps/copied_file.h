@@ -1,4 +1,4 @@
-// Empties GDAL's cache while GDAL copies a raster to an IMAGINE file. It would leave all blocks there until all threads
+// Empties GDAL's cache while GDAL copies a raster to an IMAGINE file. GDAL would leave all blocks there until all threads
 // have filled the cache. From then on, each new block of any thread is searched a place among thousands of blocks of 4 KB
 // that belong to others: three copies at once took 50 times as long as one.
 #pragma once

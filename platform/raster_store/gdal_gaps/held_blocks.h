@@ -50,7 +50,7 @@ private:
 };
 
 // No thread makes room in the cache by writing changed blocks, of whatever file, while such an object lives. All other saves
-// become slower meanwhile, so it is only for places where GDAL would wait forever.
+// become slower meanwhile, so it is only for places where GDAL would crash or wait forever.
 class KeptChanges {
 public:
     explicit KeptChanges(bool isNeeded) : isNeeded_(isNeeded) {
