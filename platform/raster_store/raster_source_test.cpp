@@ -954,6 +954,8 @@ TEST_F(RasterSourceTest, TakesItsFirstHoleLate) {
         clearPlane(row.plane());
         row.plane().mask.setAll();
         source->write(1, 0, 0, {&row.plane(), 1});
+        source->flush();
+        source->write(1, 0, 0, {&row.plane(), 1});  // packed blocks stay where they are in the file
         row.plane().mask.clear(0);
         source->write(1, 0, 1, {&row.plane(), 1});
         source->flush();

@@ -454,10 +454,10 @@ void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t firstBand,
 
 namespace {
 
-// Makes GDAL finish writing pixels, because libtiff can't add a mask to a file before. That happens when GDAL writes
-// the header again. It does so by itself if blocks are compressed; for others the NoData value is changed for a moment.
+// Makes GDAL write the header again: once pixels were written, libtiff can't add a mask to a file before. GDAL only does
+// so if the header has changed, so there is another NoData value for a moment.
 void endWriting(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& errors) {
-    if (!isTiff(dataset) || dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE")) return;
+    if (!isTiff(dataset)) return;
     for (GDALRasterBand* one : dataset.GetBands()) writeWaitingBlocks(*one, errors);
     const std::optional<double> noData = noDataOf(band);
     band.SetNoDataValue(noData == 0 ? 1 : 0);
