@@ -32,6 +32,11 @@ std::optional<double> noDataOf(GDALRasterBand& band) {
     const double value = band.GetNoDataValue(&has);
     return has ? std::optional(value) : std::nullopt;
 }
+bool isNoDataUnseen(std::optional<double> noData, rstPixelType type, int maskFlags) {
+    if (!noData) return false;
+    return type == PT_S8 ||
+           (type == PT_F32 && maskFlags & GMF_ALL_VALID && std::isfinite(static_cast<float>(*noData)));
+}
 std::optional<BandHistogram> histogramOf(GDALRasterBand& band) {
     BandHistogram histogram;
     int bins = 0;
@@ -103,12 +108,7 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
     info.isAlpha = info.colorRole == GCI_AlphaBand;
     // In an alpha band, the NoData value of the colours is an ordinary opacity.
     if (info.isAlpha) info.validity = BandInfo::Validity::all;
-    // GDAL finds no invalid pixels in two cases, so this library compares the pixels itself: before release 3.7, GDAL
-    // reads signed bytes as unsigned, which never equal a NoData value below 0. And it ignores a lowest float that was
-    // rounded in a text, because that lies outside the range of floats.
-    else if (info.noData && (info.type == PT_S8 || (info.type == PT_F32 && info.validity == BandInfo::Validity::all &&
-                                                    std::isfinite(static_cast<float>(*info.noData)))))
-        info.validity = BandInfo::Validity::byNoData;
+    else if (isNoDataUnseen(info.noData, info.type, mask)) info.validity = BandInfo::Validity::byNoData;
     info.hasColors = band.GetColorTable() != nullptr;
     const GDALRasterAttributeTable* const table = band.GetDefaultRAT();  // some formats return a table without rows
     info.hasTable = table && table->GetRowCount() > 0 && table->GetColumnCount() > 0;

@@ -10,6 +10,10 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset);
 std::string compressionOf(GDALDataset& dataset);  // empty: none
 
 std::optional<double> noDataOf(GDALRasterBand& band);
+// True if the value marks invalid pixels, but GDAL finds none, so this library compares the pixels itself: before release
+// 3.7, GDAL reads signed bytes as unsigned, which never equal a value below 0. And it ignores a lowest float that was
+// rounded in a text, because that lies outside the range of floats.
+bool isNoDataUnseen(std::optional<double> noData, rstPixelType type, int maskFlags);
 std::optional<BandHistogram> histogramOf(GDALRasterBand& band);  // as stored; never computed
 
 // Tells whether a band is a pyramid level of another. GDAL also lists the thumbnail of a photo as a level; it may have

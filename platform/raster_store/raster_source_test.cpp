@@ -967,6 +967,23 @@ TEST_F(RasterSourceTest, TakesItsFirstHoleLate) {
     }
 }
 
+// GDAL ignores the lowest float where a header rounds it. The mask that it would then need leaves out all older holes.
+TEST_F(RasterSourceTest, AddsHolesToThoseOfARoundedValue) {
+    makeFile(path("a.dat"), "ENVI", GDT_Float32, 1, {}, [](GDALDataset& dataset) {
+        float hole = std::numeric_limits<float>::lowest();
+        EXPECT_EQ(dataset.GetRasterBand(1)->RasterIO(GF_Write, 0, 0, 1, 1, &hole, 1, 1, GDT_Float32, 0, 0, nullptr),
+                  CE_None);
+    });
+    std::ofstream(path("a.hdr"), std::ios::app) << "data ignore value = -3.4028235e+38\n";
+    const auto source = RasterSource::open(path("a.dat"));
+    const OwnedPlane one(1, 1, PT_F32), all(width, height, PT_F32);
+    one.plane().mask.clearAll();
+    source->write(1, 5, 5, one.plane());
+    source->flush();
+    source->read(1, {0, 0, width, height}, all.plane());
+    EXPECT_EQ(all.plane().mask.countValid(), all.plane().size() - 2);
+}
+
 TEST_F(RasterSourceTest, EndsPyramidsAtOneCell) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     const auto source = RasterSource::open(path("a.tif"));
