@@ -34,8 +34,7 @@ std::optional<double> noDataOf(GDALRasterBand& band) {
 }
 bool isNoDataUnseen(std::optional<double> noData, rstPixelType type, int maskFlags) {
     if (!noData) return false;
-    return type == PT_S8 ||
-           (type == PT_F32 && maskFlags & GMF_ALL_VALID && std::isfinite(static_cast<float>(*noData)));
+    return type == PT_S8 || (type == PT_F32 && maskFlags & GMF_ALL_VALID && std::isfinite(static_cast<float>(*noData)));
 }
 std::optional<BandHistogram> histogramOf(GDALRasterBand& band) {
     BandHistogram histogram;

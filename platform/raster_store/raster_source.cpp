@@ -17,6 +17,8 @@
 #include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/holes/kept_holes.h"
+#include "platform/raster_store/gdal_gaps/held_blocks.h"
+#include "platform/raster_store/gdal_gaps/locked_copy.h"
 #include "platform/raster_store/gdal_gaps/lost_blocks.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
 #include "platform/raster_store/gdal_gaps/shown_files.h"
@@ -135,6 +137,7 @@ struct RasterSource::State {
     // Runs work that writes, or that makes GDAL write pixels which it got from other callers. Records a failure, so
     // that they learn of it, too.
     void writing(auto&& work) {
+        const CopyTurn turn = turnOfCopies(info->driver);
         try {
             work();
         } catch (const Failure& failure) {
@@ -147,6 +150,7 @@ struct RasterSource::State {
     void flush() {
         if (!isWriting) return;
         const GdalErrors errors(handles.path());
+        const CopyTurn turn = turnOfCopies(info->driver);
         if (writer) {
             writeMasks(*writer);
             writer->FlushCache(true);
@@ -319,6 +323,7 @@ struct RasterSource::State {
         }
     }
     void endWriting() {
+        const CopyTurn turn = turnOfCopies(info->driver);
         writer.reset();
         together.reset();
         // If another file has this name now, the edits don't belong to it, and stay with the old one.
@@ -639,7 +644,11 @@ void RasterSource::changePixels(const std::function<void(GDALDataset&, const Gda
     if (!state_->writer) state_->beginWriting();
     state_->revision = newRevision();
     const GdalErrors errors(path());
-    state_->writing([&] { work(*state_->writer, errors); });
+    state_->writing([&] {
+        work(*state_->writer, errors);
+        if (!turnOfCopies(state_->info->driver)) return;
+        for (GDALRasterBand* band : state_->writer->GetBands()) writeWaitingBlocks(*band, errors);
+    });
 }
 
 void RasterSource::flush() {

@@ -8,7 +8,7 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/dataset_files.h"
-#include "platform/raster_store/gdal_gaps/held_blocks.h"
+#include "platform/raster_store/gdal_gaps/locked_copy.h"
 #include "platform/raster_store/georeference/file_place.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_describe.h"
@@ -208,9 +208,14 @@ void checkGoesOn(RasterStatusHelper& status) {
     status.FireSteps(0);
     checkWanted();
 }
-int goesOn(double, const char*, void* status) {
+struct CopyStatus {
+    LockedCopy turn;
+    RasterStatusHelper status;
+};
+int goesOn(double, const char*, void* copy) {
     try {
-        checkGoesOn(*static_cast<RasterStatusHelper*>(status));
+        static_cast<CopyStatus*>(copy)->turn.makeRoom();
+        checkGoesOn(static_cast<CopyStatus*>(copy)->status);
     } catch (const Failure&) {  // exceptions must not pass through GDAL
         return FALSE;
     }
@@ -383,11 +388,12 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
             const CPLStringList options = s.optionsOf(s.format, s.shape.options, hasOpacity);
             GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(s.format.driver.c_str());
             const CopySettings settings;
-            const KeptChanges keptChanges(locksCopies(s.format.driver));
-            RasterStatusHelper status;
+            CopyStatus status{.turn{s.format.driver, int64_t{s.shape.columns} * s.shape.rows *
+                                                         GDALGetDataTypeSizeBytes(gdalTypeOf(s.type))},
+                              .status{}};
             DatasetHandle copy(driver.CreateCopy(s.save.path().c_str(), view ? view.get() : &dataset, FALSE,
                                                  const_cast<char**>(options.List()), goesOn, &status));
-            checkGoesOn(status);
+            checkGoesOn(status.status);
             if (!copy) errors.raise("can't be written");
             closeChecked(std::move(copy), errors);
         });

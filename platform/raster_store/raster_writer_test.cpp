@@ -88,22 +88,26 @@ protected:
 };
 
 // GDAL holds a lock for all netCDF files while it writes one. Threads that need room in its cache, such as those whose saves
-// are cancelled here, would wait for each other.
+// are cancelled here, or that edit such a file, would wait for each other.
 TEST_F(RasterWriterTest, NetCdfFilesAreSavedWhileTheCacheIsFull) {
     constexpr int32_t columns = 3000, rows = 600;
     NewRaster shape = plain;
     shape.columns = columns;
     shape.rows = rows;
     shape.type = PT_S16;
+    const auto edited = write("edited.nc", "netCDF", shape);
     const GIntBig room = GDALGetCacheMax64();
     GDALSetCacheMax64(1 << 20);
     std::atomic<int> saving = 2;
     std::vector<std::jthread> threads;
+    const OwnedPlane part(600, 100, PT_S16);
+    part.plane().mask.setAll();
+    threads.emplace_back([&] {
+        while (saving > 0) edited->write(1, 100, 100, part.plane());
+    });
     for (int number = 0; number < 4; ++number)
         threads.emplace_back([&, number] {
             const bool isSaved = number < 2;
-            const OwnedPlane part(600, 100, PT_S16);
-            part.plane().mask.setAll();
             for (int turn = 0; isSaved ? turn < 5 : saving > 0; ++turn) {
                 const std::string name = std::to_string(number) + "-" + std::to_string(turn) + ".nc";
                 RasterWriter writer(path(name), formatNamed("netCDF"), shape, false);
@@ -117,6 +121,23 @@ TEST_F(RasterWriterTest, NetCdfFilesAreSavedWhileTheCacheIsFull) {
     threads.clear();
     GDALSetCacheMax64(room);
     EXPECT_TRUE(fileExists(path("0-4.nc")) && fileExists(path("1-4.nc")));
+}
+
+// GDAL looks through all blocks for each further one once its cache is full.
+TEST_F(RasterWriterTest, CopiesToNetCdfHaveRoomInTheCache) {
+    NewRaster shape = plain;
+    shape.columns = shape.rows = 1500;
+    const auto from = write("from.tif", "TIFF", shape);
+    const GIntBig room = GDALGetCacheMax64();
+    GDALSetCacheMax64(1 << 20);
+    CopyOptions options;
+    options.progress = [](double) {
+        EXPECT_LE(GDALGetCacheUsed64(), GDALGetCacheMax64());
+        return true;
+    };
+    saveRaster(*from, path("to.nc"), formatNamed("netCDF"), options);
+    EXPECT_EQ(GDALGetCacheMax64(), 1 << 20);
+    GDALSetCacheMax64(room);
 }
 
 // To make room in GDAL's cache, a thread writes blocks of others. The cache is much too small here, as with many bands,

@@ -11,7 +11,7 @@
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/gdal_gaps/copied_file.h"
-#include "platform/raster_store/gdal_gaps/held_blocks.h"
+#include "platform/raster_store/gdal_gaps/locked_copy.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
 #include "platform/raster_store/key_properties.h"
 #include "platform/raster_store/raster_describe.h"
@@ -326,7 +326,8 @@ void writeByGdal(const Translation& job, GDALDataset& dataset, const std::string
     const GdalErrors errors(path);
     const InternalMasks masks;
     const CopySettings settings;
-    const KeptChanges keptChanges(locksCopies(job.format.driver));
+    const LockedCopy turn(job.format.driver,
+                          job.part.columns * job.part.rows * GDALGetDataTypeSizeBytes(gdalTypeOf(job.type)));
     const std::string atOnce = rowsAtOnce(job, dataset);
     const ThreadOption rows("GDAL_SWATH_SIZE", atOnce.empty() ? nullptr : atOnce.c_str());
     CPLStringList creation = job.creation;
@@ -339,6 +340,7 @@ void writeByGdal(const Translation& job, GDALDataset& dataset, const std::string
     const CopiedFile made(draft);
     const Progress progress = [&](double done) {
         try {
+            turn.makeRoom();
             if (!made.writeBlocks()) {
                 checkLostWrites(draft, path);  // raises the reason, if it is known
                 errors.raise("can't be written", STG_E_WRITEFAULT);

@@ -591,8 +591,8 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
         // The mask is created before the pixels are written: if the format has none, this raises, and the file stays as
         // it was.
         const int oldFlags = band.GetMaskFlags();
-        const bool marksNone = !isNoDataUnseen(noData, type, oldFlags) &&
-                               (oldFlags & GMF_ALL_VALID || (oldFlags & GMF_NODATA && !noData));
+        const bool marksNone =
+            !isNoDataUnseen(noData, type, oldFlags) && (oldFlags & GMF_ALL_VALID || (oldFlags & GMF_NODATA && !noData));
         if (!allValid && !isAlpha && !laterNoData && marksNone) {
             sharedBlocks.reset();
             endWriting(dataset, band, errors);

@@ -12,7 +12,6 @@
 
 #include <memory>
 #include <span>
-#include <string_view>
 #include <vector>
 
 namespace vexa {
@@ -64,9 +63,6 @@ public:
 private:
     const bool isNeeded_;
 };
-// True for formats to which GDAL copies a raster under a lock, and waits for its blocks before it leaves that. A thread that
-// had taken out such a block would wait for the lock.
-inline bool locksCopies(std::string_view driver) { return driver == "netCDF"; }
 
 // Writes all changed blocks of a band that are in the cache. Raises any error, including earlier ones of other threads,
 // which GDAL reports only once.

@@ -1,0 +1,34 @@
+// Keeps GDAL from waiting forever when it copies a raster to a netCDF file. It does so under a lock for all such files, and
+// waits for all blocks of the copy before it leaves that. Another thread that had taken out one of them, to make room in
+// GDAL's cache, would wait for the lock. So no other thread writes changed blocks meanwhile. This one does, each time that GDAL
+// tells the progress. They may belong to any raster that isn't in use just then.
+#pragma once
+
+#include "platform/raster_store/gdal_gaps/held_blocks.h"
+
+#include <mutex>
+#include <optional>
+#include <string_view>
+
+namespace vexa {
+
+using CopyTurn = std::unique_lock<std::recursive_mutex>;
+// Whoever changes such a file, or reads one that is being changed, has to hold this turn: GDAL needs its lock for that, too.
+// No changed blocks may be left afterwards.
+CopyTurn turnOfCopies(std::string_view driver);  // empty for other formats
+
+class LockedCopy {
+public:
+    LockedCopy(std::string_view driver, int64_t bandBytes);  // other formats are left alone
+    ~LockedCopy();
+    LockedCopy(const LockedCopy&) = delete;
+
+    void makeRoom() const;  // call it from GDAL's progress function
+
+private:
+    const CopyTurn turn_;
+    std::optional<KeptChanges> changes_;
+    int64_t oldRoom_ = 0, room_ = 0;  // the size of GDAL's cache
+};
+
+}  // namespace vexa
