@@ -20,6 +20,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <dlfcn.h>
+#include <gdal_pam.h>
 #include <limits>
 #include <mutex>
 #include <pthread.h>
@@ -322,8 +323,18 @@ void writeMasks(GDALDataset& dataset) {
     completeMasks(dataset);
     if (dataset.GetAccess() != GA_Update || dataset.GetRasterCount() == 0 || !EQUAL(dataset.GetDriverName(), "GTiff"))
         return;
+    // If the file was only filled, GDAL writes its header when it is asked for a mask. No other thread may be writing a block
+    // then, to make room in the cache: it would write the header, too.
+    for (GDALRasterBand* band : dataset.GetBands()) band->FlushCache(false);
     if (GDALRasterBand& band = *dataset.GetRasterBand(1); band.GetMaskFlags() == GMF_PER_DATASET)
         band.GetMaskBand()->FlushCache(false);
+}
+
+void changeHeader(GDALDataset& dataset, const std::function<void()>& change) {
+    auto* const own = dynamic_cast<GDALPamDataset*>(&dataset);
+    const bool hasChanges = own && own->GetPamFlags() & GPF_DIRTY;
+    change();
+    if (own && !hasChanges) own->SetPamFlags(own->GetPamFlags() & ~GPF_DIRTY);
 }
 
 void closeChecked(DatasetHandle dataset, const GdalErrors& errors) {

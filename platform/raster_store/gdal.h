@@ -7,6 +7,7 @@
 
 #include <gdal_priv.h>
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -136,6 +137,8 @@ using DatasetHandle = std::unique_ptr<GDALDataset, CloseDataset>;
 // of compressed blocks before it writes the last blocks of the mask. Another thread that needs room in the cache may be
 // writing one of them at that time.
 void writeMasks(GDALDataset& dataset);
+// GDAL would write a companion (.aux.xml), too, with the names of the bands. The file itself has them.
+void changeHeader(GDALDataset& dataset, const std::function<void()>& change);
 // Closes a dataset and raises errors from writing its last bytes, which a destructor would hide.
 void closeChecked(DatasetHandle dataset, const GdalErrors& errors);
 

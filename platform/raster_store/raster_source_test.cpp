@@ -946,6 +946,7 @@ TEST_F(RasterSourceTest, OpacityMakesNoHolesValid) {
 TEST_F(RasterSourceTest, TakesItsFirstHoleLate) {
     for (const char* packing : {"COMPRESS=NONE", "COMPRESS=LZW", "NBITS=4"}) {
         makeFile(path("a.tif"), "GTiff", GDT_Byte, 1, {packing}, [&](GDALDataset& dataset) {
+            dataset.GetRasterBand(1)->SetDescription("red");
             if (packing == std::string("NBITS=4"))
                 dataset.GetRasterBand(1)->SetNoDataValue(255);  // no pixel can have it
         });
@@ -963,6 +964,7 @@ TEST_F(RasterSourceTest, TakesItsFirstHoleLate) {
         source->read(1, {0, 0, width, height}, all.plane());
         EXPECT_EQ(all.plane().mask.countValid(), all.plane().size() - 1) << packing;
         EXPECT_FALSE(all.plane().mask.isValid(width)) << packing;
+        EXPECT_FALSE(fileExists(path("a.tif.aux.xml"))) << packing;
         std::filesystem::remove(path("a.tif"));
     }
 }

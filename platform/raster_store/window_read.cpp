@@ -460,8 +460,10 @@ void endWriting(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& er
     if (!isTiff(dataset)) return;
     for (GDALRasterBand* one : dataset.GetBands()) writeWaitingBlocks(*one, errors);
     const std::optional<double> noData = noDataOf(band);
-    band.SetNoDataValue(noData == 0 ? 1 : 0);
-    noData ? band.SetNoDataValue(*noData) : band.DeleteNoDataValue();
+    changeHeader(dataset, [&] {
+        band.SetNoDataValue(noData == 0 ? 1 : 0);
+        noData ? band.SetNoDataValue(*noData) : band.DeleteNoDataValue();
+    });
     dataset.FlushCache(false);
 }
 

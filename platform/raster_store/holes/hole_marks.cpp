@@ -8,7 +8,6 @@
 #include "platform/raster_store/window_read.h"
 #include "platform/raster_store/written_file.h"
 
-#include <gdal_pam.h>
 
 #include <algorithm>
 #include <utility>
@@ -34,11 +33,9 @@ bool hasAnyValue(const HoleMarks::Values& values) {
 }
 
 void deleteNoData(GDALDataset& draft) {
-    auto* const own = dynamic_cast<GDALPamDataset*>(&draft);
-    const int flags = own ? own->GetPamFlags() : 0;
-    for (GDALRasterBand* band : draft.GetBands()) band->DeleteNoDataValue();
-    // GDAL would write a companion (.aux.xml) now, with the names of the bands. The file itself has them.
-    if (own && !(flags & GPF_DIRTY)) own->SetPamFlags(own->GetPamFlags() & ~GPF_DIRTY);
+    changeHeader(draft, [&] {
+        for (GDALRasterBand* band : draft.GetBands()) band->DeleteNoDataValue();
+    });
 }
 
 }  // namespace
