@@ -13,6 +13,7 @@
 #include <dlfcn.h>
 #include <functional>
 #include <stdio_ext.h>
+#include <unistd.h>
 #include <zlib.h>
 
 namespace {
@@ -31,6 +32,11 @@ extern "C" size_t fwrite(const void* from, size_t size, size_t count, FILE* file
     static const auto next = real<size_t(const void*, size_t, size_t, FILE*)>("fwrite");
     if (failsNow()) return errno = ENOSPC, 0;
     return next(from, size, count, file);
+}
+extern "C" ssize_t pwrite(int file, const void* from, size_t size, off_t place) {
+    static const auto next = real<ssize_t(int, const void*, size_t, off_t)>("pwrite");
+    if (failsNow()) return errno = ENOSPC, -1;
+    return next(file, from, size, place);
 }
 extern "C" int fclose(FILE* file) {
     static const auto next = real<int(FILE*)>("fclose");

@@ -1,5 +1,6 @@
 #include "platform/raster_store/gdal_gaps/plain_cells.h"
 
+#include "platform/core/file.h"
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
 
@@ -9,8 +10,10 @@
 
 #include <algorithm>
 #include <bit>
+#include <cerrno>
 #include <string>
 #include <string_view>
+#include <unistd.h>
 
 namespace vexa {
 namespace {
@@ -23,6 +26,11 @@ struct Opened : RawRasterBand {
 RawRasterBand& plain(GDALRasterBand& band) { return dynamic_cast<RawRasterBand&>(band); }
 int cellBytes(GDALRasterBand& band) { return GDALGetDataTypeSizeBytes(band.GetRasterDataType()); }
 
+// 0 for files in memory or in archives. GDAL's own calls would read a block of the file before they write a few bytes.
+int descriptorOf(const RawRasterBand& band) {
+    return static_cast<int>(reinterpret_cast<intptr_t>(VSIFGetNativeFileDescriptorL(band.GetFPL())));
+}
+
 }  // namespace
 
 bool PlainCells::areIn(GDALDataset& file) {
@@ -30,6 +38,7 @@ bool PlainCells::areIn(GDALDataset& file) {
     constexpr std::string_view drivers[] = {"EHdr", "ENVI", "ERS"};
     if (!file.GetDriver() || std::ranges::count(drivers, file.GetDriverName()) == 0) return false;
     GDALRasterBand& first = *file.GetRasterBand(1);
+    if (!dynamic_cast<RawRasterBand*>(&first) || descriptorOf(plain(first)) <= 0) return false;
     const int cell = cellBytes(first), all = cell * file.GetRasterCount();
     for (GDALRasterBand* band : file.GetBands()) {
         const auto* const one = dynamic_cast<RawRasterBand*>(band);
@@ -59,30 +68,35 @@ PlainCells::PlainCells(std::span<GDALRasterBand* const> bands, const CellWindow&
                 break;
             }
     GDALDataset& file = *bands[0]->GetDataset();
-    if (areTogether_ && std::ssize(bands) < file.GetRasterCount())
-        eachRow(*file.GetRasterBand(1), [&](VSILFILE* from, uint8_t* row, size_t bytes) {
-            VSIFReadL(row, 1, bytes, from);  // a new file may end before this row
-            return true;
-        });
+    if (areTogether_ && std::ssize(bands) < file.GetRasterCount()) eachRow(*file.GetRasterBand(1), ::pread);
 }
 
-template<class Work> void PlainCells::eachRow(GDALRasterBand& first, Work&& work) {
+template<class Transfer> void PlainCells::eachRow(GDALRasterBand& first, Transfer&& transfer) {
     const RawRasterBand& band = plain(first);
     const size_t bytes = pixels_.size() / static_cast<size_t>(part_.rows);
     const FileTurn turn(*first.GetDataset());
+    // GDAL's stream writes what it has held back, and forgets what it has read ahead.
+    if (VSIFFlushL(band.GetFPL()) != 0) raise(first);
     for (int64_t i = 0; i < part_.rows; ++i) {
         const int64_t place = static_cast<int64_t>(band.GetImgOffset()) + band.GetLineOffset() * (part_.row + i) +
                               static_cast<int64_t>(step_) * part_.column;
-        if (VSIFSeekL(band.GetFPL(), static_cast<vsi_l_offset>(place), SEEK_SET) != 0 ||
-            !work(band.GetFPL(), pixels_.data() + bytes * static_cast<size_t>(i), bytes))
-            raise(first);
+        uint8_t* const row = pixels_.data() + bytes * static_cast<size_t>(i);
+        for (size_t done = 0; done < bytes;) {
+            const ssize_t count =
+                transfer(descriptorOf(band), row + done, bytes - done, place + static_cast<int64_t>(done));
+            if (count == 0) break;  // a new file may end before this row
+            if (count > 0) done += static_cast<size_t>(count);
+            else if (errno != EINTR) raise(first);
+        }
     }
 }
 
 void PlainCells::raise(GDALRasterBand& band) const {
-    checkLostWrites(band.GetDataset()->GetDescription(),
-                    std::string(errors_.name()));  // raises the reason, if it is known
-    errors_.raise("can't be written", STG_E_WRITEFAULT);
+    const int reason = errno;
+    const std::string name(errors_.name());
+    checkLostWrites(band.GetDataset()->GetDescription(), name);  // raises the reason, if GDAL failed
+    errno = reason;
+    failWithErrno(name, "can't be written");
 }
 
 void PlainCells::put(GDALRasterBand& band, const void* cells, GDALDataType type) {
@@ -97,9 +111,7 @@ void PlainCells::put(GDALRasterBand& band, const void* cells, GDALDataType type)
     if (areTogether_ && &band != bands_.back()) return;
 
     GDALRasterBand& first = areTogether_ ? *band.GetDataset()->GetRasterBand(1) : band;
-    eachRow(first,
-            [](VSILFILE* file, const uint8_t* row, size_t size) { return VSIFWriteL(row, 1, size, file) == size; });
-    if (VSIFFlushL(plain(band).GetFPL()) != 0) raise(band);
+    eachRow(first, ::pwrite);
     // GDAL would go on showing the row that it read last as it was. If rows have a margin, it keeps one for each band.
     for (GDALRasterBand* one : band.GetDataset()->GetBands())
         plain(*one).*& Opened::nLoadedScanline = Opened::NO_SCANLINE_LOADED;

@@ -20,8 +20,7 @@ public:
     void put(GDALRasterBand& band, const void* cells, GDALDataType type);
 
 private:
-    // Calls `work` with the position of each row in the file, and its bytes.
-    template<class Work> void eachRow(GDALRasterBand& first, Work&& work);
+    template<class Transfer> void eachRow(GDALRasterBand& first, Transfer&& transfer);  // by pread or pwrite
     [[noreturn]] void raise(GDALRasterBand& band) const;
 
     const std::span<GDALRasterBand* const> bands_;

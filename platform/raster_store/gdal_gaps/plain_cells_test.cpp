@@ -1,10 +1,9 @@
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/gdal_gaps/plain_cells.h"
+#include "platform/raster_store/test_folder.h"
 #include "platform/raster_store/window_read.h"
 
 #include <gtest/gtest.h>
-
-#include <cpl_vsi.h>
 
 #include <string>
 
@@ -48,7 +47,9 @@ void expectAll(GDALDataset& file) {
         }
 }
 
-TEST(PlainCells, LieWhereGdalReadsThem) {
+struct PlainCellsTest : TestFolder {};
+
+TEST_F(PlainCellsTest, LieWhereGdalReadsThem) {
     setUpGdal();
     for (const auto& [driver, option] : {std::pair("ENVI", "INTERLEAVE=BSQ"),
                                          {"ENVI", "INTERLEAVE=BIL"},
@@ -59,16 +60,14 @@ TEST(PlainCells, LieWhereGdalReadsThem) {
             const bool isInRows = option != std::string("INTERLEAVE=BSQ") || more.starts_with("byte");
             if (!more.empty() && (driver != std::string("ENVI") || !isInRows)) continue;
             SCOPED_TRACE(std::string(driver) + " " + option + " " + more);
-            const std::string path = std::string("/vsimem/plain.") + (driver == std::string("ERS") ? "ers" : "bil");
+            const std::string path = this->path(driver == std::string("ERS") ? "plain.ers" : "plain.bil");
             const GdalErrors errors(path);
             const char* const options[] = {option, nullptr};
             DatasetHandle file(GetGDALDriverManager()->GetDriverByName(driver)->Create(
                 path.c_str(), width, height, bands, GDT_Int16, const_cast<char**>(options)));
             if (!more.empty()) {
                 file.reset();
-                VSILFILE* const header = VSIFOpenL("/vsimem/plain.hdr", "a");
-                VSIFPrintfL(header, "%s", more.c_str());
-                VSIFCloseL(header);
+                std::ofstream(this->path("plain.hdr"), std::ios::app) << more;
                 file.reset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
             }
             ASSERT_TRUE(file && PlainCells::areIn(*file));

@@ -8,7 +8,6 @@
 #include "platform/raster_store/window_read.h"
 #include "platform/raster_store/written_file.h"
 
-
 #include <algorithm>
 #include <utility>
 
