@@ -1,7 +1,7 @@
 // Keeps GDAL from waiting forever when it copies a raster to a netCDF file. It does so under a lock for all such files, and
 // waits for all blocks of the copy before it leaves that. Another thread that had taken out one of them, to make room in
-// GDAL's cache, would wait for the lock. So no other thread writes changed blocks meanwhile. This one does, each time that GDAL
-// tells the progress. They may belong to any raster that isn't in use just then.
+// GDAL's cache, would wait for the lock. So no other thread writes changed blocks meanwhile. This one does, those of all
+// rasters, each time that GDAL tells the progress.
 #pragma once
 
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
