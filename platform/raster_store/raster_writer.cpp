@@ -210,7 +210,7 @@ void checkGoesOn(RasterStatusHelper& status) {
 }
 struct CopyStatus {
     LockedCopy turn;
-    RasterStatusHelper status;
+    RasterStatusHelper status{};
 };
 int goesOn(double, const char*, void* copy) {
     try {
@@ -389,8 +389,7 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
             GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(s.format.driver.c_str());
             const CopySettings settings;
             CopyStatus status{.turn{s.format.driver, int64_t{s.shape.columns} * s.shape.rows *
-                                                         GDALGetDataTypeSizeBytes(gdalTypeOf(s.type))},
-                              .status{}};
+                                                         GDALGetDataTypeSizeBytes(gdalTypeOf(s.type))}};
             DatasetHandle copy(driver.CreateCopy(s.save.path().c_str(), view ? view.get() : &dataset, FALSE,
                                                  const_cast<char**>(options.List()), goesOn, &status));
             checkGoesOn(status.status);
