@@ -566,7 +566,12 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
     // a size.
     if (isTiff(dataset)) dataset.GetRasterBand(1)->GetMaskFlags();
     std::optional<HeldBlocks> sharedBlocks;
-    if (share) sharedBlocks.emplace(bands, part, errors);
+    const auto holdShared = [&] {
+        if (!share) return;
+        sharedBlocks.emplace(bands, part, errors);
+        if (isTiff(dataset)) sharedBlocks->completeNewOnes();
+    };
+    holdShared();
     std::optional<WholeTiles> tiles(std::in_place, dataset, part, errors);
     GDALRasterBand* sharedMask = nullptr;  // the mask for all bands
     bool madeMask = false;
@@ -600,7 +605,7 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
             endWriting(dataset, band, errors);
             makeMask(dataset, band, errors);
             madeMask = true;
-            if (share) sharedBlocks.emplace(bands, part, errors);
+            holdShared();
         }
         put(band, pixels.pixels, gdalTypeOf(type));
 

@@ -8,7 +8,6 @@
 #include <map>
 #include <mutex>
 #include <optional>
-#include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -43,13 +42,6 @@ bool isByBlocks(GDALRasterBand& band) {
 
 // Masks that belong to no dataset are in memory, or in the library's own format. Those of plain files have no blocks either.
 bool needsNoCache(GDALRasterBand& mask) { return !mask.GetDataset() || dynamic_cast<RawRasterBand*>(&mask); }
-
-// True if a TIFF file has the block already. GDAL packs such blocks in threads, and if one is written twice, readers may wait
-// only for the older cells, and get these. This question waits for them, so ask it before each write.
-bool isInFile(GDALRasterBand& band, int x, int y) {
-    const FileTurn turn(*band.GetDataset());  // other threads may be writing blocks that wait, too
-    return band.GetMetadataItem(("BLOCK_OFFSET_" + std::to_string(x) + "_" + std::to_string(y)).c_str(), "TIFF");
-}
 
 // Writes whole blocks. Calls `writeOther` for those that the part doesn't cover, or that are in the cache already, and if
 // `isOnce` for those that the file has.

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <functional>
+#include <string>
+#include <utility>
 
 namespace vexa {
 namespace {
@@ -94,6 +96,23 @@ void HeldBlocks::write(const GdalErrors& errors) {
     std::ranges::stable_sort(blocks_, {}, [](const auto& block) { return block->GetBand()->GetBand(); });
     for (const auto& block : blocks_)
         if (block->Write() != CE_None) errors.raise("can't be written", STG_E_WRITEFAULT);
+}
+
+void HeldBlocks::completeNewOnes() {
+    std::pair<int, int> known(-1, -1);  // the same for all bands, of which there may be hundreds
+    bool isNew = false;
+    for (const auto& block : blocks_) {
+        if (block->GetDirty()) continue;
+        const std::pair place(block->GetXOff(), block->GetYOff());
+        if (place != known) isNew = !isInFile(*block->GetBand(), place.first, place.second);
+        known = place;
+        if (isNew) block->MarkDirty();
+    }
+}
+
+bool isInFile(GDALRasterBand& band, int x, int y) {
+    const FileTurn turn(*band.GetDataset());  // other threads may be writing blocks that wait, too
+    return band.GetMetadataItem(("BLOCK_OFFSET_" + std::to_string(x) + "_" + std::to_string(y)).c_str(), "TIFF");
 }
 
 bool mixesRows(GDALDataset& file) {

@@ -22,6 +22,9 @@ public:
     // object lives.
     HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part, const GdalErrors& errors);
     void write(const GdalErrors& errors);  // now, band by band
+    // Makes GDAL write all bands of the blocks that a TIFF file lacks. If only some of them were changed, it would fill the
+    // others with zeros, not with their NoData value.
+    void completeNewOnes();
 
 private:
     struct DropLock {
@@ -35,6 +38,10 @@ bool shareBlocks(GDALDataset& file);
 // True if these blocks are rows, and GDAL writes one band over others, or one row over another that it loads. No changed
 // block may then be left when a part was written.
 bool mixesRows(GDALDataset& file);
+
+// True if a TIFF file has the block already. GDAL packs such blocks in threads, and if one is written twice, readers may wait
+// only for the older cells, and get these. This question waits for them, so ask it before each write.
+bool isInFile(GDALRasterBand& band, int x, int y);
 
 // GDAL's own lock of a file. An object gets it when no other thread is writing blocks of the file any more.
 class FileTurn {

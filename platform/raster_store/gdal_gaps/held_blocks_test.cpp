@@ -9,6 +9,7 @@
 #include <cstring>
 #include <string>
 #include <thread>
+#include <vector>
 
 namespace vexa {
 namespace {
@@ -149,6 +150,27 @@ TEST(HeldBlocks, LeaveHalfOfTheCacheToOthers) {
     EXPECT_LT(GDALGetCacheUsed64(), 3 << 18);
     file.reset();
     GDALSetCacheMax64(room);
+    VSIUnlink(path);
+}
+
+// Blocks hold all bands, and large mosaics often lack those without pixels.
+TEST(HeldBlocks, KeepHolesOfOtherBands) {
+    setUpGdal();
+    constexpr const char* path = "/vsimem/holes.tif";
+    const GdalErrors errors(path);
+    const char* const options[] = {"INTERLEAVE=PIXEL", "SPARSE_OK=YES", nullptr};
+    DatasetHandle file(
+        GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path, 4, 4, 3, GDT_Byte, const_cast<char**>(options)));
+    ASSERT_EQ(file->GetRasterBand(1)->SetNoDataValue(7), CE_None);
+    const OwnedPlane cell(1, 1, PT_U8);
+    cell.plane().mask.setAll();
+    writePlanes(*file, 2, 0, 0, {&cell.plane(), 1}, errors);
+    file.reset();
+    file.reset(GDALDataset::Open(path));
+    uint8_t cells[3] = {};
+    EXPECT_EQ(file->RasterIO(GF_Read, 1, 0, 1, 1, cells, 1, 1, GDT_Byte, 3, nullptr, 0, 0, 0, nullptr), CE_None);
+    EXPECT_EQ(std::vector(cells, cells + 3), std::vector<uint8_t>(3, 7));
+    file.reset();
     VSIUnlink(path);
 }
 
