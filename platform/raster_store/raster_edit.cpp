@@ -574,7 +574,9 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const st
     const int32_t longer = std::max(info->columns, info->rows);
     const auto isWanted = [&](int factor) {
         if (levels < 0) return longer / (factor / 2) >= 512;
-        return factor <= 1 << std::min(levels, 29) && factor / 2 < longer;
+        // GDAL confuses the last levels of rasters that are higher than wide: it crashes, or leaves out their masks.
+        const bool isConfused = info->columns < info->rows && info->columns < factor && info->rows < 2 * factor;
+        return factor <= 1 << std::min(levels, 29) && factor / 2 < longer && !isConfused;
     };
     for (int factor = 2; isWanted(factor); factor *= 2)
         if (factor > 2 || !skipFirst) factors.push_back(factor);

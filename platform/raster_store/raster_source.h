@@ -95,7 +95,7 @@ public:
     void setReference(const SpatialReference& reference);
     void setTransform(const std::array<double, 6>& transform);
     // Builds pyramids. Each level has half the size of the one before, until both sides are below 256 cells. With
-    // `levels`, their number is fixed; 0 removes them, and a single cell is the last. `skipFirst` leaves out the
+    // `levels`, their number is fixed; 0 removes them, and the last has one cell or a few. `skipFirst` leaves out the
     // largest level.
     void buildPyramids(Resampling resampling = Resampling::nearest, int32_t levels = -1,
                        const std::string& compression = "", int32_t quality = 0, bool skipFirst = false);

@@ -436,6 +436,16 @@ TEST_F(RasterSourceTest, MixesNoClassesInPyramids) {
     EXPECT_EQ(valueOf(read.plane(), 10, 10), valueAt(1, 20, 20));
 }
 
+// GDAL crashed if there was a NoData value, and the pyramids of a mask weren't read.
+TEST_F(RasterSourceTest, BuildsSmallPyramidsOfHighRasters) {
+    for (const std::optional<double> noData : {std::optional<double>(), std::optional(7.0)}) {
+        const NewRaster shape{.columns = 2, .rows = 5, .noData = noData, .options = {"COMPRESS=DEFLATE"}};
+        const auto source = RasterWriter(path("a.tif"), formatNamed("TIFF"), shape, true).finish();
+        source->buildPyramids(Resampling::nearest, 2);
+        EXPECT_EQ(source->info()->bands[0].pyramids.size(), 1u);
+    }
+}
+
 // The pixels are in another file with a relative path.
 TEST_F(RasterSourceTest, DescribesVirtualRastersInTheirPlace) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
