@@ -17,7 +17,6 @@
 #include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/holes/kept_holes.h"
-#include "platform/raster_store/gdal_gaps/held_blocks.h"
 #include "platform/raster_store/gdal_gaps/locked_copy.h"
 #include "platform/raster_store/gdal_gaps/lost_blocks.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
@@ -324,6 +323,7 @@ struct RasterSource::State {
     }
     void endWriting() {
         const CopyTurn turn = turnOfCopies(info->driver);
+        if (turn && writer) forgetChange(*writer);
         writer.reset();
         together.reset();
         // If another file has this name now, the edits don't belong to it, and stay with the old one.
@@ -645,9 +645,8 @@ void RasterSource::changePixels(const std::function<void(GDALDataset&, const Gda
     state_->revision = newRevision();
     const GdalErrors errors(path());
     state_->writing([&] {
+        if (turnOfCopies(state_->info->driver)) noteChange(*state_->writer);
         work(*state_->writer, errors);
-        if (!turnOfCopies(state_->info->driver)) return;
-        for (GDALRasterBand* band : state_->writer->GetBands()) writeWaitingBlocks(*band, errors);
     });
 }
 

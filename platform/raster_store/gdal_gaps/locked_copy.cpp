@@ -1,14 +1,38 @@
 #include "platform/raster_store/gdal_gaps/locked_copy.h"
 
+#include <map>
+
 namespace vexa {
+namespace {
+
+// True for files that have lost changes. GDAL tells an error only once, and it is for those who change the file.
+std::map<GDALDataset*, bool>& changedFiles() {
+    static std::map<GDALDataset*, bool>& all = *new std::map<GDALDataset*, bool>;
+    return all;
+}
+
+void writeChanges() {
+    const GdalErrors unheard("");
+    for (auto& [file, hasLost] : changedFiles())
+        for (GDALRasterBand* band : file->GetBands()) hasLost |= band->FlushCache(false) != CE_None;
+}
+
+}  // namespace
 
 CopyTurn turnOfCopies(std::string_view driver) {
     static std::recursive_mutex& mutex = *new std::recursive_mutex;
     return driver == "netCDF" ? CopyTurn(mutex) : CopyTurn();
 }
 
+void noteChange(GDALDataset& file) { changedFiles().try_emplace(&file); }
+void forgetChange(GDALDataset& file) {
+    const auto entry = changedFiles().extract(&file);
+    if (entry && entry.mapped()) CPLError(CE_Failure, CPLE_FileIO, "Some cells are lost.");
+}
+
 LockedCopy::LockedCopy(std::string_view driver, int64_t bandBytes) : turn_(turnOfCopies(driver)) {
     if (!turn_) return;
+    writeChanges();
     changes_.emplace(true);
     // GDAL tells the progress after each tenth of a band. The cache gets room for as much, once to be read and once to be
     // written: when it is full, GDAL looks through all blocks for each further one.
