@@ -9,6 +9,7 @@
 #include "platform/raster_store/gdal_gaps/block_writes.h"
 #include "platform/raster_store/gdal_gaps/copied_file.h"
 #include "platform/raster_store/gdal_gaps/forked_threads.h"
+#include "platform/raster_store/gdal_gaps/held_blocks.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
 #include "platform/raster_store/stac/stac_item.h"
 #include "platform/raster_store/slices/variable_path.h"
@@ -325,7 +326,7 @@ void writeMasks(GDALDataset& dataset) {
         return;
     // If the file was only filled, GDAL writes its header when it is asked for a mask. No other thread may be writing a block
     // then, to make room in the cache: it would write the header, too.
-    for (GDALRasterBand* band : dataset.GetBands()) band->FlushCache(false);
+    flushBlocks(dataset);
     if (GDALRasterBand& band = *dataset.GetRasterBand(1); band.GetMaskFlags() == GMF_PER_DATASET)
         band.GetMaskBand()->FlushCache(false);
 }

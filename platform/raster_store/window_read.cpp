@@ -120,7 +120,7 @@ void transfer(GDALRasterBand& band, const CellWindow& window, void* pixels, GDAL
         }
         // RasterIO waits only at its start for threads that are writing blocks of this file. It would read the old
         // pixels of a block that another thread begins to write afterwards, so no changed block may be left.
-        for (GDALRasterBand* one : band.GetDataset()->GetBands()) writeWaitingBlocks(*one, errors);
+        writeWaitingBlocks(*band.GetDataset(), errors);
     }
     const auto width = static_cast<int>(window.columns), height = static_cast<int>(window.rows);
     GDALRasterIOExtraArg how;
@@ -458,7 +458,7 @@ namespace {
 // so if the header has changed, so there is another NoData value for a moment.
 void endWriting(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& errors) {
     if (!isTiff(dataset)) return;
-    for (GDALRasterBand* one : dataset.GetBands()) writeWaitingBlocks(*one, errors);
+    writeWaitingBlocks(dataset, errors);
     const std::optional<double> noData = noDataOf(band);
     changeHeader(dataset, [&] {
         band.SetNoDataValue(noData == 0 ? 1 : 0);
@@ -472,7 +472,7 @@ void makeMask(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& erro
     const InternalMasks internal;
     // Writes all waiting blocks first. Otherwise another thread could write one, to make room in the cache, while the
     // header is extended.
-    for (GDALRasterBand* one : dataset.GetBands()) writeWaitingBlocks(*one, errors);
+    writeWaitingBlocks(dataset, errors);
     // The mask of a further page of a TIFF file would be read for the first page.
     const bool isPage = STARTS_WITH(dataset.GetDescription(), "GTIFF_DIR:");
     if (isPage || dataset.CreateMaskBand(GMF_PER_DATASET) != CE_None || band.GetMaskFlags() & GMF_ALL_VALID ||

@@ -61,6 +61,14 @@ bool skipsCache(GDALRasterBand& band) {
            (isNarrow || CPLTestBool(CPLGetConfigOption("GDAL_ONE_BIG_READ", "NO")));
 }
 
+// Some formats write past the cache. FlushBlock would return an error for blocks that aren't there.
+bool flushBlock(GDALRasterBand& band, int x, int y) {
+    GDALRasterBlock* const block = band.TryGetLockedBlockRef(x, y);
+    if (!block) return true;
+    block->DropLock();
+    return band.FlushBlock(x, y) == CE_None;
+}
+
 }  // namespace
 
 FileTurn::FileTurn(GDALDataset& file) : file_(file), isTaken_(take(file)) {}
@@ -125,6 +133,25 @@ bool mixesRows(GDALDataset& file) {
 
 bool shareBlocks(GDALDataset& file) { return holdsBandsTogether(file) || mixesRows(file); }
 
+bool flushBlocks(GDALDataset& file) {
+    bool isWritten = true;
+    if (EQUAL(file.GetDriverName(), "GTiff") && holdsBandsTogether(file)) {
+        GDALRasterBand& first = *file.GetRasterBand(1);
+        int width = 0, height = 0;
+        first.GetBlockSize(&width, &height);
+        for (int y = 0; y <= (first.GetYSize() - 1) / height; ++y) {
+            const FileTurn turn(file);
+            for (int x = 0; x <= (first.GetXSize() - 1) / width; ++x)
+                for (GDALRasterBand* band : file.GetBands()) isWritten &= flushBlock(*band, x, y);
+        }
+    }
+    for (GDALRasterBand* band : file.GetBands()) isWritten &= band->FlushCache(false) == CE_None;
+    return isWritten;
+}
+
+void writeWaitingBlocks(GDALDataset& file, const GdalErrors& errors) {
+    if (!flushBlocks(file)) errors.raise("can't be written", STG_E_WRITEFAULT);
+}
 void writeWaitingBlocks(GDALRasterBand& band, const GdalErrors& errors) {
     if (band.FlushCache(false) != CE_None) errors.raise("can't be written", STG_E_WRITEFAULT);
 }
@@ -144,12 +171,7 @@ bool writeFinishedBlocks(std::span<GDALRasterBand* const> bands, const CellWindo
                       below = end(part.row + part.rows, height, band->GetYSize());
         for (int64_t y = part.row / height; y < below; ++y)
             for (int64_t x = part.column / width; x < right; ++x) {
-                const int column = static_cast<int>(x), row = static_cast<int>(y);
-                // Some formats write past the cache. FlushBlock would return an error for blocks that aren't there.
-                GDALRasterBlock* const block = band->TryGetLockedBlockRef(column, row);
-                if (!block) continue;
-                block->DropLock();
-                isWritten &= band->FlushBlock(column, row) == CE_None;
+                isWritten &= flushBlock(*band, static_cast<int>(x), static_cast<int>(y));
             }
     }
     return isWritten;

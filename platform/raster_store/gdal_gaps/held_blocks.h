@@ -71,8 +71,11 @@ private:
     const bool isNeeded_;
 };
 
-// Writes all changed blocks of a band that are in the cache. Raises any error, including earlier ones of other threads,
-// which GDAL reports only once.
+// Writes all changed blocks that are in the cache, and takes all out. Returns false after any error, including earlier ones of
+// other threads, which GDAL reports only once. A thread that writes a block of a TIFF file holds those of the other bands.
+// GDAL's own FlushCache would then forget where these belong, and crash later, so it is only for files with one band.
+bool flushBlocks(GDALDataset& file);
+void writeWaitingBlocks(GDALDataset& file, const GdalErrors& errors);  // raises the error
 void writeWaitingBlocks(GDALRasterBand& band, const GdalErrors& errors);
 
 // Call it after a part was written. If the cache is half full, it writes the blocks that end within the part, since these

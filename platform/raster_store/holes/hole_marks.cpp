@@ -117,7 +117,7 @@ void HoleMarks::switchToMask(GDALDataset& draft) {
     hasHoles_.assign(hasHoles_.size(), false);
     // GDAL may just be writing some of the blocks in another thread, to make room in its cache. These can't be read, so
     // all waiting blocks are written first.
-    for (GDALRasterBand* band : draft.GetBands()) writeWaitingBlocks(*band, errors);
+    writeWaitingBlocks(draft, errors);
     for (const CellWindow& part : std::exchange(writtenAreas_, {})) {
         const auto column = static_cast<int32_t>(part.column), row = static_cast<int32_t>(part.row);
         const OwnedPlanes planes(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), oldValues.size(),
