@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -60,6 +61,10 @@ bool skipsCache(GDALRasterBand& band) {
     return dynamic_cast<RawRasterBand*>(&band) &&
            (isNarrow || CPLTestBool(CPLGetConfigOption("GDAL_ONE_BIG_READ", "NO")));
 }
+
+// True if a thread that writes a block holds those of the other bands at this place. If they are flushed then, GDAL forgets which
+// raster they belong to, and crashes when it needs their room. So flush them only in a FileTurn.
+bool holdsOtherBands(GDALDataset& file) { return EQUAL(file.GetDriverName(), "GTiff") && holdsBandsTogether(file); }
 
 // Some formats write past the cache. FlushBlock would return an error for blocks that aren't there.
 bool flushBlock(GDALRasterBand& band, int x, int y) {
@@ -135,7 +140,7 @@ bool shareBlocks(GDALDataset& file) { return holdsBandsTogether(file) || mixesRo
 
 bool flushBlocks(GDALDataset& file) {
     bool isWritten = true;
-    if (EQUAL(file.GetDriverName(), "GTiff") && holdsBandsTogether(file)) {
+    if (holdsOtherBands(file)) {
         GDALRasterBand& first = *file.GetRasterBand(1);
         int width = 0, height = 0;
         first.GetBlockSize(&width, &height);
@@ -159,6 +164,9 @@ void writeWaitingBlocks(GDALRasterBand& band, const GdalErrors& errors) {
 bool writeFinishedBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part) {
     // The other half is for rasters that are read meanwhile: GDAL would only take their blocks out of a full cache.
     if (GDALGetCacheUsed64() <= roomForBlocks() / 2) return true;
+    GDALDataset& file = *bands[0]->GetDataset();
+    std::optional<FileTurn> turn;
+    if (holdsOtherBands(file)) turn.emplace(file);
     bool isWritten = true;
     for (GDALRasterBand* band : bands) {
         int width = 0, height = 0;

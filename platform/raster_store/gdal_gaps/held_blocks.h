@@ -71,9 +71,8 @@ private:
     const bool isNeeded_;
 };
 
-// Writes all changed blocks that are in the cache, and takes all out. Returns false after any error, including earlier ones of
-// other threads, which GDAL reports only once. A thread that writes a block of a TIFF file holds those of the other bands.
-// GDAL's own FlushCache would then forget where these belong, and crash later, so it is only for files with one band.
+// Writes all changed blocks that are in the cache, and takes all blocks out. False after any error, including earlier ones
+// of other threads, which GDAL reports only once. Where blocks hold several bands, GDAL's own FlushCache isn't safe.
 bool flushBlocks(GDALDataset& file);
 void writeWaitingBlocks(GDALDataset& file, const GdalErrors& errors);  // raises the error
 void writeWaitingBlocks(GDALRasterBand& band, const GdalErrors& errors);
