@@ -18,6 +18,7 @@
 #include <array>
 #include <chrono>
 #include <filesystem>
+#include <thread>
 
 using namespace vexa;
 
@@ -688,6 +689,22 @@ TEST_F(FaithfulCopyTest, ReadsManyBandsOnce) {
         EXPECT_EQ(*static_cast<uint8_t*>(cell.plane().pixels), 7);
     }
     GDALSetCacheMax64(room);
+}
+
+// As they do when its cache is full, or before GDAL reads a JPEG 2000 file.
+TEST_F(FaithfulCopyTest, KeepsAllBandsWhileOtherThreadsEmptyTheCache) {
+    const auto source = RasterSource::open(make("a.tif", GDT_Byte, 3, {}));
+    const auto emptyCache = [](const std::stop_token& end) {
+        while (!end.stop_requested()) GDALRasterBlock::FlushCacheBlock(TRUE);
+    };
+    const std::jthread one(emptyCache), other(emptyCache);
+    for (const char* packing : {"DEFLATE", "PNG"})
+        for (int i = 0; i < 10; ++i) {
+            const auto copy = saveRaster(*source, path("a.mrf"), formatNamed("MRF"),
+                                         {.options = {"COMPRESS=" + std::string(packing)}, .replace = true});
+            for (int band = 1; band <= 3; ++band)
+                ASSERT_EQ(valuesOf(*copy, band), valuesOf(*source, band)) << packing << band;
+        }
 }
 
 TEST_F(FaithfulCopyTest, KeepsTheMasksOfPyramids) {

@@ -21,7 +21,7 @@ void writeChanges() {
 
 CopyTurn turnOfCopies(std::string_view driver) {
     static std::recursive_mutex& mutex = *new std::recursive_mutex;
-    return driver == "netCDF" ? CopyTurn(mutex) : CopyTurn();
+    return driver == "netCDF" || driver == "MRF" ? CopyTurn(mutex) : CopyTurn();
 }
 
 void noteChange(GDALDataset& file) { changedFiles().try_emplace(&file); }

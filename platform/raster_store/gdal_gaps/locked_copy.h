@@ -2,6 +2,9 @@
 // waits for all blocks of the copy before it leaves that. Another thread that had taken out one of them, to make room in
 // GDAL's cache, would wait for the lock. So no other thread writes changed blocks meanwhile. This one does, those of all
 // rasters, each time that GDAL tells the progress.
+//
+// The same keeps the cells of copies to MRF files. GDAL writes a page with the bands that are in its cache, and loses the
+// others. Other threads take out single bands to make room, or before they read a JPEG 2000 file.
 #pragma once
 
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
