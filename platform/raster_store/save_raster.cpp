@@ -309,15 +309,18 @@ void addHeaderRecords(CPLStringList& creation, GDALDataset& dataset, const Trans
     for (int i = 0; i < records.size() && size <= maxSize; ++i) creation.AddString(records[i]);
 }
 
-// GDAL copies rows with all of their bands, as many as a quarter of its cache holds. If the target has its bands one after
-// the other, and these rows end within its tiles, GDAL has to write all tiles of all bands, and read them again. So it
-// gets the size of a whole row of tiles here. Empty if that doesn't matter, or would take too much memory.
+// GDAL copies rows with all of their bands, as many as a quarter of its cache holds. It gets the size of a whole row of tiles
+// here in two cases: if the target has its bands one after the other, GDAL would have to write all tiles of all bands several
+// times, and read them again. And tiles that need more than a quarter would be written unfinished by threads that need room,
+// which GDAL doesn't expect. Empty if that doesn't matter, or would take too much memory.
 std::string rowsAtOnce(const Translation& job, GDALDataset& dataset) {
-    if (!EQUAL(job.creation.FetchNameValueDef("INTERLEAVE", ""), "BAND") || !holdsBandsTogether(dataset)) return "";
     const int64_t height = atoi(job.creation.FetchNameValueDef("BLOCKYSIZE", "256")),
                   bytes = job.part.columns * height * static_cast<int64_t>(job.info->bands.size()) *
                           GDALGetDataTypeSizeBytes(gdalTypeOf(job.type));
-    return bytes <= usableMemory() / 8 ? std::to_string(bytes) : "";
+    const bool separatesBands =
+                   EQUAL(job.creation.FetchNameValueDef("INTERLEAVE", ""), "BAND") && holdsBandsTogether(dataset),
+               needsMore = job.format.driver == "GTiff" && bytes > GDALGetCacheMax64() / 4;
+    return (separatesBands || needsMore) && bytes <= usableMemory() / 8 ? std::to_string(bytes) : "";
 }
 
 // `draft` becomes the file at `path` when it is complete.
