@@ -695,15 +695,19 @@ TEST_F(FaithfulCopyTest, ReadsManyBandsOnce) {
 TEST_F(FaithfulCopyTest, KeepsAllBandsWhileOtherThreadsEmptyTheCache) {
     const auto source = RasterSource::open(make("a.tif", GDT_Byte, 3, {}));
     const auto emptyCache = [](const std::stop_token& end) {
-        while (!end.stop_requested()) GDALRasterBlock::FlushCacheBlock(TRUE);
+        while (!end.stop_requested()) {
+            GDALRasterBlock::FlushCacheBlock(TRUE);
+            std::this_thread::sleep_for(std::chrono::microseconds(20));  // others would wait long for GDAL's lock
+        }
     };
     const std::jthread one(emptyCache), other(emptyCache);
-    for (const char* packing : {"DEFLATE", "PNG"})
+    for (const auto& [format, option] :
+         {std::pair("MRF", "COMPRESS=DEFLATE"), {"MRF", "COMPRESS=PNG"}, {"NITF", "BLOCKYSIZE=64"}})
         for (int i = 0; i < 10; ++i) {
-            const auto copy = saveRaster(*source, path("a.mrf"), formatNamed("MRF"),
-                                         {.options = {"COMPRESS=" + std::string(packing)}, .replace = true});
+            const auto copy = saveRaster(*source, path(std::string("a.") + format), formatNamed(format),
+                                         {.options = {option, "BLOCKXSIZE=64"}, .replace = true});
             for (int band = 1; band <= 3; ++band)
-                ASSERT_EQ(valuesOf(*copy, band), valuesOf(*source, band)) << packing << band;
+                ASSERT_EQ(valuesOf(*copy, band), valuesOf(*source, band)) << format << option << band;
         }
 }
 

@@ -17,12 +17,14 @@ void writeChanges() {
         for (GDALRasterBand* band : file->GetBands()) hasLost |= band->FlushCache(false) != CE_None;
 }
 
+CopyTurn takeTurn(bool isNeeded) {
+    static std::recursive_mutex& mutex = *new std::recursive_mutex;
+    return isNeeded ? CopyTurn(mutex) : CopyTurn();
+}
+
 }  // namespace
 
-CopyTurn turnOfCopies(std::string_view driver) {
-    static std::recursive_mutex& mutex = *new std::recursive_mutex;
-    return driver == "netCDF" || driver == "MRF" ? CopyTurn(mutex) : CopyTurn();
-}
+CopyTurn turnOfCopies(std::string_view driver) { return takeTurn(driver == "netCDF"); }
 
 void noteChange(GDALDataset& file) { changedFiles().try_emplace(&file); }
 void forgetChange(GDALDataset& file) {
@@ -30,7 +32,8 @@ void forgetChange(GDALDataset& file) {
     if (entry && entry.mapped()) CPLError(CE_Failure, CPLE_FileIO, "Some cells are lost.");
 }
 
-LockedCopy::LockedCopy(std::string_view driver, int64_t bandBytes) : turn_(turnOfCopies(driver)) {
+LockedCopy::LockedCopy(std::string_view driver, int64_t bandBytes)
+    : turn_(takeTurn(driver == "netCDF" || driver == "MRF" || driver == "NITF")) {
     if (!turn_) return;
     writeChanges();
     changes_.emplace(true);

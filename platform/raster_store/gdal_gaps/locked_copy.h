@@ -3,8 +3,9 @@
 // GDAL's cache, would wait for the lock. So no other thread writes changed blocks meanwhile. This one does, those of all
 // rasters, each time that GDAL tells the progress.
 //
-// The same keeps the cells of copies to MRF files. GDAL writes a page with the bands that are in its cache, and loses the
-// others. Other threads take out single bands to make room, or before they read a JPEG 2000 file.
+// The same keeps the cells of copies to MRF and NITF files. GDAL writes a page with the bands that are in its cache, and loses
+// the others, or tiles of which it has copied some rows. Other threads take out such blocks to make room, or before they read a
+// JPEG 2000 file.
 #pragma once
 
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
