@@ -388,8 +388,9 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
             const CPLStringList options = s.optionsOf(s.format, s.shape.options, hasOpacity);
             GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(s.format.driver.c_str());
             const CopySettings settings;
-            CopyStatus status{.turn{s.format.driver, int64_t{s.shape.columns} * s.shape.rows *
-                                                         GDALGetDataTypeSizeBytes(gdalTypeOf(s.type))}};
+            CopyStatus status{.turn{
+                s.format.driver, int64_t{s.shape.columns} * s.shape.rows * GDALGetDataTypeSizeBytes(gdalTypeOf(s.type)),
+                s.shape.bands}};
             DatasetHandle copy(driver.CreateCopy(s.save.path().c_str(), view ? view.get() : &dataset, FALSE,
                                                  const_cast<char**>(options.List()), goesOn, &status));
             checkGoesOn(status.status);

@@ -330,7 +330,8 @@ void writeByGdal(const Translation& job, GDALDataset& dataset, const std::string
     const InternalMasks masks;
     const CopySettings settings;
     const LockedCopy turn(job.format.driver,
-                          job.part.columns * job.part.rows * GDALGetDataTypeSizeBytes(gdalTypeOf(job.type)));
+                          job.part.columns * job.part.rows * GDALGetDataTypeSizeBytes(gdalTypeOf(job.type)),
+                          std::ssize(job.info->bands));
     const std::string atOnce = rowsAtOnce(job, dataset);
     const ThreadOption rows("GDAL_SWATH_SIZE", atOnce.empty() ? nullptr : atOnce.c_str());
     CPLStringList creation = job.creation;

@@ -1,9 +1,12 @@
 #include "platform/raster_store/gdal_gaps/locked_copy.h"
 
+#include <atomic>
 #include <map>
 
 namespace vexa {
 namespace {
+
+std::atomic<int> smallCopies = 0;
 
 // True for files that have lost changes. GDAL tells an error only once, and it is for those who change the file.
 std::map<GDALDataset*, bool>& changedFiles() {
@@ -32,8 +35,15 @@ void forgetChange(GDALDataset& file) {
     if (entry && entry.mapped()) CPLError(CE_Failure, CPLE_FileIO, "Some cells are lost.");
 }
 
-LockedCopy::LockedCopy(std::string_view driver, int64_t bandBytes)
-    : turn_(takeTurn(driver == "netCDF" || driver == "MRF" || driver == "NITF")) {
+LockedCopy::LockedCopy(std::string_view driver, int64_t bandBytes, int64_t bands) {
+    const bool hasPages = driver == "MRF" || driver == "NITF";
+    isSmall_ = hasPages && bandBytes * bands <= GDALGetCacheMax64() / 16;
+    if (isSmall_) {
+        ++smallCopies;
+        changes_.emplace(true);
+        return;
+    }
+    turn_ = takeTurn(hasPages || driver == "netCDF");
     if (!turn_) return;
     writeChanges();
     changes_.emplace(true);
@@ -46,12 +56,13 @@ LockedCopy::LockedCopy(std::string_view driver, int64_t bandBytes)
 
 LockedCopy::~LockedCopy() {
     changes_.reset();
+    if (isSmall_) --smallCopies;
     if (turn_ && GDALGetCacheMax64() == room_) GDALSetCacheMax64(oldRoom_);
 }
 
 void LockedCopy::makeRoom() const {
     if (!turn_) return;
-    while (GDALGetCacheUsed64() > oldRoom_ && GDALRasterBlock::FlushCacheBlock()) {}
+    while (smallCopies == 0 && GDALGetCacheUsed64() > oldRoom_ && GDALRasterBlock::FlushCacheBlock()) {}
 }
 
 }  // namespace vexa

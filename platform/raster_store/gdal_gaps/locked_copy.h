@@ -5,7 +5,7 @@
 //
 // The same keeps the cells of copies to MRF and NITF files. GDAL writes a page with the bands that are in its cache, and loses
 // the others, or tiles of which it has copied some rows. Other threads take out such blocks to make room, or before they read a
-// JPEG 2000 file.
+// JPEG 2000 file. Small copies are made side by side: the cache holds them until they are complete.
 #pragma once
 
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
@@ -25,14 +25,15 @@ void forgetChange(GDALDataset& file);  // before the file is closed; tells GDAL'
 
 class LockedCopy {
 public:
-    LockedCopy(std::string_view driver, int64_t bandBytes);  // other formats are left alone
+    LockedCopy(std::string_view driver, int64_t bandBytes, int64_t bands);  // other formats are left alone
     ~LockedCopy();
     LockedCopy(const LockedCopy&) = delete;
 
     void makeRoom() const;  // call it from GDAL's progress function
 
 private:
-    const CopyTurn turn_;
+    bool isSmall_ = false;
+    CopyTurn turn_;
     std::optional<KeptChanges> changes_;
     int64_t oldRoom_ = 0, room_ = 0;  // the size of GDAL's cache
 };
