@@ -436,6 +436,7 @@ void RasterSource::use(const std::function<void(GDALDataset&)>& work, bool isStr
     for (;;) {
         state.checkIsOurs(!state.isReplaced);
         if (state.isWriting) {
+            const CopyTurn turn = turnOfCopies(info()->driver);
             const std::lock_guard lock(state.writerMutex);
             if (state.writer) return state.writing([&] { work(*state.writer); });
         }
@@ -640,12 +641,13 @@ void RasterSource::writeMask(int32_t firstBand, int32_t column, int32_t row, std
 
 void RasterSource::changePixels(const std::function<void(GDALDataset&, const GdalErrors&)>& work) {
     const auto alone = this->exclusiveLock();
+    const CopyTurn turn = turnOfCopies(info()->driver);
     const std::lock_guard lock(state_->writerMutex);
     if (!state_->writer) state_->beginWriting();
     state_->revision = newRevision();
     const GdalErrors errors(path());
     state_->writing([&] {
-        if (turnOfCopies(state_->info->driver)) noteChange(*state_->writer);
+        if (turn) noteChange(*state_->writer);
         work(*state_->writer, errors);
     });
 }
@@ -654,6 +656,7 @@ void RasterSource::flush() {
     // What other threads wrote before writeTogether is in the file. Its callbacks may wait for a thread that flushes.
     if (!state_->isWriting || state_->isTogether) return;
     const auto alone = this->exclusiveLock();
+    const CopyTurn turn = turnOfCopies(info()->driver);
     const std::lock_guard lock(state_->writerMutex);
     if (!state_->isTogether) state_->flush();
 }

@@ -324,14 +324,11 @@ std::string rowsAtOnce(const Translation& job, GDALDataset& dataset) {
 }
 
 // `draft` becomes the file at `path` when it is complete.
-void writeByGdal(const Translation& job, GDALDataset& dataset, const std::string& draft, const std::string& path,
-                 bool dropsMask) {
+void writeByGdal(const Translation& job, GDALDataset& dataset, const LockedCopy& turn, const std::string& draft,
+                 const std::string& path, bool dropsMask) {
     const GdalErrors errors(path);
     const InternalMasks masks;
     const CopySettings settings;
-    const LockedCopy turn(job.format.driver,
-                          job.part.columns * job.part.rows * GDALGetDataTypeSizeBytes(gdalTypeOf(job.type)),
-                          std::ssize(job.info->bands));
     const std::string atOnce = rowsAtOnce(job, dataset);
     const ThreadOption rows("GDAL_SWATH_SIZE", atOnce.empty() ? nullptr : atOnce.c_str());
     CPLStringList creation = job.creation;
@@ -418,9 +415,12 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
     const bool addsMask = format.driver == "GTiff" && !dropsMask && !job.info->bands.back().isAlpha &&
                           job.info->bands[0].validity == BandInfo::Validity::byMask &&
                           !job.creation.FetchBool("COPY_SRC_OVERVIEWS", false);
+    // The turn comes before the source, which another copy may want to read to show its progress.
+    const LockedCopy turn(format.driver, job.part.columns * job.part.rows * GDALGetDataTypeSizeBytes(gdalTypeOf(type)),
+                          std::ssize(job.info->bands));
     source.use(
         [&](GDALDataset& dataset) {
-            writeByGdal(job, dataset, save.path(), path, dropsMask || addsMask);
+            writeByGdal(job, dataset, turn, save.path(), path, dropsMask || addsMask);
             if (addsMask) copyMask(job, dataset, save.path(), path);
         },
         isByBlocks && (!job.needsView || job.info->bands.size() == 1));

@@ -8,30 +8,37 @@ namespace {
 
 std::atomic<int> smallCopies = 0;
 
-// True for files that have lost changes. GDAL tells an error only once, and it is for those who change the file.
-std::map<GDALDataset*, bool>& changedFiles() {
-    static std::map<GDALDataset*, bool>& all = *new std::map<GDALDataset*, bool>;
-    return all;
+struct Turns {
+    const int era = datasetEra();
+    std::recursive_mutex mutex;
+    // True for files that have lost changes. GDAL tells an error only once, and it is for those who change the file.
+    std::map<GDALDataset*, bool> changedFiles;
+};
+
+// A forked process gets new ones: its parent goes on with the files, and the holder of the turn is missing.
+Turns& turns() {
+    static std::atomic<Turns*>& current = *new std::atomic<Turns*>(new Turns);
+    Turns* known = current;
+    if (known->era == datasetEra()) return *known;
+    Turns* const own = new Turns;
+    return current.compare_exchange_strong(known, own) ? *own : *known;
 }
 
 void writeChanges() {
     const GdalErrors unheard("");
-    for (auto& [file, hasLost] : changedFiles())
+    for (auto& [file, hasLost] : turns().changedFiles)
         for (GDALRasterBand* band : file->GetBands()) hasLost |= band->FlushCache(false) != CE_None;
 }
 
-CopyTurn takeTurn(bool isNeeded) {
-    static std::recursive_mutex& mutex = *new std::recursive_mutex;
-    return isNeeded ? CopyTurn(mutex) : CopyTurn();
-}
+CopyTurn takeTurn(bool isNeeded) { return isNeeded ? CopyTurn(turns().mutex) : CopyTurn(); }
 
 }  // namespace
 
 CopyTurn turnOfCopies(std::string_view driver) { return takeTurn(driver == "netCDF"); }
 
-void noteChange(GDALDataset& file) { changedFiles().try_emplace(&file); }
+void noteChange(GDALDataset& file) { turns().changedFiles.try_emplace(&file); }
 void forgetChange(GDALDataset& file) {
-    const auto entry = changedFiles().extract(&file);
+    const auto entry = turns().changedFiles.extract(&file);
     if (entry && entry.mapped()) CPLError(CE_Failure, CPLE_FileIO, "Some cells are lost.");
 }
 
