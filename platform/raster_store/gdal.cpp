@@ -190,6 +190,7 @@ void setUpGdal() {
         ::pthread_atfork([] { noteThreads(packingThreads > 1); }, nullptr,
                          [] {
                              ++datasetEras;
+                             KeptChanges::forgetAll();
                              packingThreads = 1;
                              replaceThreads();
                          });

@@ -3,6 +3,7 @@
 #include <rawdataset.h>
 
 #include <algorithm>
+#include <atomic>
 #include <functional>
 #include <optional>
 #include <string>
@@ -79,6 +80,27 @@ bool flushBlock(GDALRasterBand& band, int x, int y) {
 FileTurn::FileTurn(GDALDataset& file) : file_(file), isTaken_(take(file)) {}
 FileTurn::~FileTurn() {
     if (isTaken_) (file_.*&Opened::LeaveReadWrite)();
+}
+
+namespace {
+
+std::atomic<int> keptChanges = 0, process = 0;  // the number of living objects, and that of forks until now
+
+}  // namespace
+
+KeptChanges::KeptChanges(bool isNeeded) : isNeeded_(isNeeded), process_(process) {
+    if (!isNeeded_) return;
+    GDALRasterBlock::EnterDisableDirtyBlockFlush();
+    ++keptChanges;
+}
+KeptChanges::~KeptChanges() {
+    if (!isNeeded_ || process_ != process) return;
+    --keptChanges;
+    GDALRasterBlock::LeaveDisableDirtyBlockFlush();
+}
+void KeptChanges::forgetAll() {
+    ++process;
+    for (int count = keptChanges.exchange(0); count > 0; --count) GDALRasterBlock::LeaveDisableDirtyBlockFlush();
 }
 
 HeldBlocks::HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part, const GdalErrors& errors) {

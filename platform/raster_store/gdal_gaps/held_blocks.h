@@ -59,16 +59,15 @@ private:
 // become slower meanwhile, so it is only for places where GDAL would crash or wait forever.
 class KeptChanges {
 public:
-    explicit KeptChanges(bool isNeeded) : isNeeded_(isNeeded) {
-        if (isNeeded_) GDALRasterBlock::EnterDisableDirtyBlockFlush();
-    }
-    ~KeptChanges() {
-        if (isNeeded_) GDALRasterBlock::LeaveDisableDirtyBlockFlush();
-    }
+    explicit KeptChanges(bool isNeeded);
+    ~KeptChanges();
     KeptChanges(const KeptChanges&) = delete;
+
+    static void forgetAll();  // call it in a forked process, which lacks the threads that have such objects
 
 private:
     const bool isNeeded_;
+    const int process_;
 };
 
 // Writes all changed blocks that are in the cache, and takes all blocks out. False after any error, including earlier ones

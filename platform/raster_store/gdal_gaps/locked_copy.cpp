@@ -6,13 +6,12 @@
 namespace vexa {
 namespace {
 
-std::atomic<int> smallCopies = 0;
-
 struct Turns {
     const int era = datasetEra();
     std::recursive_mutex mutex;
     // True for files that have lost changes. GDAL tells an error only once, and it is for those who change the file.
     std::map<GDALDataset*, bool> changedFiles;
+    std::atomic<int> smallCopies = 0;
 };
 
 // A forked process gets new ones: its parent goes on with the files, and the holder of the turn is missing.
@@ -44,9 +43,9 @@ void forgetChange(GDALDataset& file) {
 
 LockedCopy::LockedCopy(std::string_view driver, int64_t bandBytes, int64_t bands) {
     const bool hasPages = driver == "MRF" || driver == "NITF";
-    isSmall_ = hasPages && bandBytes * bands <= GDALGetCacheMax64() / 16;
-    if (isSmall_) {
-        ++smallCopies;
+    if (hasPages && bandBytes * bands <= GDALGetCacheMax64() / 16) {
+        smallCopies_ = &turns().smallCopies;
+        ++*smallCopies_;
         changes_.emplace(true);
         return;
     }
@@ -63,13 +62,13 @@ LockedCopy::LockedCopy(std::string_view driver, int64_t bandBytes, int64_t bands
 
 LockedCopy::~LockedCopy() {
     changes_.reset();
-    if (isSmall_) --smallCopies;
+    if (smallCopies_) --*smallCopies_;
     if (turn_ && GDALGetCacheMax64() == room_) GDALSetCacheMax64(oldRoom_);
 }
 
 void LockedCopy::makeRoom() const {
     if (!turn_) return;
-    while (smallCopies == 0 && GDALGetCacheUsed64() > oldRoom_ && GDALRasterBlock::FlushCacheBlock()) {}
+    while (turns().smallCopies == 0 && GDALGetCacheUsed64() > oldRoom_ && GDALRasterBlock::FlushCacheBlock()) {}
 }
 
 }  // namespace vexa

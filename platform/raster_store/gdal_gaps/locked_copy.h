@@ -10,6 +10,7 @@
 
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
 
+#include <atomic>
 #include <mutex>
 #include <optional>
 #include <string_view>
@@ -32,7 +33,7 @@ public:
     void makeRoom() const;  // call it from GDAL's progress function
 
 private:
-    bool isSmall_ = false;
+    std::atomic<int>* smallCopies_ = nullptr;  // counts this copy if it is small
     CopyTurn turn_;
     std::optional<KeptChanges> changes_;
     int64_t oldRoom_ = 0, room_ = 0;  // the size of GDAL's cache
