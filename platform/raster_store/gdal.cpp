@@ -317,11 +317,11 @@ void GdalErrors::raise(const char* problem, HRESULT otherwise) const {
 
 void CloseDataset::operator()(GDALDataset* dataset) const {
     if (era != datasetEra()) return;
-    writeMasks(*dataset);
+    writeAllBlocks(*dataset);
     GDALClose(dataset);
 }
 
-void writeMasks(GDALDataset& dataset) {
+void writeAllBlocks(GDALDataset& dataset) {
     completeMasks(dataset);
     if (dataset.GetAccess() != GA_Update || dataset.GetRasterCount() == 0 || !EQUAL(dataset.GetDriverName(), "GTiff"))
         return;
@@ -341,7 +341,7 @@ void changeHeader(GDALDataset& dataset, const std::function<void()>& change) {
 
 void closeChecked(DatasetHandle dataset, const GdalErrors& errors) {
     const std::string path = dataset->GetDescription();
-    writeMasks(*dataset);
+    writeAllBlocks(*dataset);
     dataset->FlushCache(true);
     dataset.reset();
     checkLostWrites(path, std::string(errors.name()));  // raises the reason, if it is known

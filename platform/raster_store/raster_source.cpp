@@ -6,7 +6,6 @@
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/computed_raster.h"
-#include "platform/raster_store/gdal_gaps/block_writes.h"
 #include "platform/raster_store/gdal_gaps/cut_file.h"
 #include "platform/raster_store/database_change.h"
 #include "platform/raster_store/dataset_files.h"
@@ -103,10 +102,10 @@ struct RasterSource::State {
     const std::string identity;
     mutable HandlePool handles;
     const bool isOnDisk = !isWholeName(handles.path());
-    // Locks are taken in this order, and before the locks of the file itself.
-    mutable std::recursive_timed_mutex unpacking;
+    // Locks are taken in this order: these three, those of lockWriter(), `infoMutex`, and at last those of the file itself.
     mutable Turns turn;
     mutable std::recursive_mutex beginning;
+    mutable std::recursive_timed_mutex unpacking;
     mutable std::mutex infoMutex;
     std::shared_ptr<const RasterInfo> info;
     std::shared_ptr<const SourceShape> shape;
@@ -133,10 +132,21 @@ struct RasterSource::State {
     uint64_t losses = 0;  // `losses` and `lastLoss` are guarded by `writerMutex`
     Failure lastLoss{S_OK};
 
+    std::shared_ptr<const RasterInfo> knownInfo() const {
+        const std::lock_guard lock(infoMutex);
+        return info;
+    }
+
+    // Whoever uses or closes `writer` locks it by this function. `writerMutex` alone is enough for all else.
+    struct WriterLock {
+        CopyTurn copies;
+        std::unique_lock<OwnedMutex> writer;
+    };
+    WriterLock lockWriter() const { return {turnOfCopies(knownInfo()->driver), std::unique_lock(writerMutex)}; }
+
     // Runs work that writes, or that makes GDAL write pixels which it got from other callers. Records a failure, so
     // that they learn of it, too.
     void writing(auto&& work) {
-        const CopyTurn turn = turnOfCopies(info->driver);
         try {
             work();
         } catch (const Failure& failure) {
@@ -149,9 +159,8 @@ struct RasterSource::State {
     void flush() {
         if (!isWriting) return;
         const GdalErrors errors(handles.path());
-        const CopyTurn turn = turnOfCopies(info->driver);
         if (writer) {
-            writeMasks(*writer);
+            writeAllBlocks(*writer);
             writer->FlushCache(true);
         }
         endWriting();
@@ -322,8 +331,7 @@ struct RasterSource::State {
         }
     }
     void endWriting() {
-        const CopyTurn turn = turnOfCopies(info->driver);
-        if (turn && writer) forgetChange(*writer);
+        if (writer && needsTurn(info->driver)) forgetChange(*writer);
         writer.reset();
         together.reset();
         // If another file has this name now, the edits don't belong to it, and stay with the old one.
@@ -346,7 +354,10 @@ RasterSource::RasterSource(std::unique_ptr<State> state) : state_(std::move(stat
 
 RasterSource::~RasterSource() {
     const GdalErrors errors(path());
-    if (state_->writer) state_->endWriting();
+    if (state_->writer) {
+        const CopyTurn turn = turnOfCopies(state_->info->driver);
+        state_->endWriting();
+    }
     forgetSharedTiles(state_->revision);
     const std::lock_guard lock(livingMutex);
     if (const auto entry = living.find(state_->identity); entry != living.end() && entry->second.expired())
@@ -408,10 +419,7 @@ int64_t RasterSource::stamp() const {
 
 const std::string& RasterSource::path() const { return state_->handles.path(); }
 
-std::shared_ptr<const RasterInfo> RasterSource::info() const {
-    const std::lock_guard lock(state_->infoMutex);
-    return state_->info;
-}
+std::shared_ptr<const RasterInfo> RasterSource::info() const { return state_->knownInfo(); }
 
 void RasterSource::follow() const { state_->follow(); }
 
@@ -436,8 +444,7 @@ void RasterSource::use(const std::function<void(GDALDataset&)>& work, bool isStr
     for (;;) {
         state.checkIsOurs(!state.isReplaced);
         if (state.isWriting) {
-            const CopyTurn turn = turnOfCopies(info()->driver);
-            const std::lock_guard lock(state.writerMutex);
+            const auto lock = state.lockWriter();
             if (state.writer) return state.writing([&] { work(*state.writer); });
         }
         if (state.checkForChanges()) continue;
@@ -511,7 +518,6 @@ void forgetBlocks(GDALDataset& dataset, int32_t first, size_t count) {
 // Removes blocks of masks and pyramid levels that were needed to read these planes.
 void forgetOtherBlocks(GDALDataset& dataset, const RasterInfo& info, int32_t first, const CellArea& area,
                        std::span<const Plane> planes) {
-    completeMasks(dataset);
     for (size_t i = 0; i < planes.size(); ++i) {
         GDALRasterBand& band = *dataset.GetRasterBand(first + static_cast<int32_t>(i));
         const BandInfo& known = info.bands[static_cast<size_t>(first - 1) + i];
@@ -641,13 +647,12 @@ void RasterSource::writeMask(int32_t firstBand, int32_t column, int32_t row, std
 
 void RasterSource::changePixels(const std::function<void(GDALDataset&, const GdalErrors&)>& work) {
     const auto alone = this->exclusiveLock();
-    const CopyTurn turn = turnOfCopies(info()->driver);
-    const std::lock_guard lock(state_->writerMutex);
+    const auto lock = state_->lockWriter();
     if (!state_->writer) state_->beginWriting();
     state_->revision = newRevision();
     const GdalErrors errors(path());
     state_->writing([&] {
-        if (turn) noteChange(*state_->writer);
+        if (lock.copies) noteChange(*state_->writer);
         work(*state_->writer, errors);
     });
 }
@@ -656,8 +661,7 @@ void RasterSource::flush() {
     // What other threads wrote before writeTogether is in the file. Its callbacks may wait for a thread that flushes.
     if (!state_->isWriting || state_->isTogether) return;
     const auto alone = this->exclusiveLock();
-    const CopyTurn turn = turnOfCopies(info()->driver);
-    const std::lock_guard lock(state_->writerMutex);
+    const auto lock = state_->lockWriter();
     if (!state_->isTogether) state_->flush();
 }
 uint64_t RasterSource::losses() const {
@@ -676,7 +680,7 @@ bool RasterSource::writeTogether(const std::function<void()>& work) {
     flush();
     state_->isTogether = true;
     const auto end = [&](auto&& last) {
-        const std::lock_guard lock(state_->writerMutex);
+        const auto lock = state_->lockWriter();
         state_->isTogether = false;
         last();
     };
@@ -706,7 +710,7 @@ std::unique_lock<std::recursive_mutex> RasterSource::exclusiveLock() const {
 
 void RasterSource::change(const FileChange& change) {
     const auto turn = this->turn();
-    const std::lock_guard lock(state_->writerMutex);
+    const auto lock = state_->lockWriter();
     if (state_->together) {  // the change takes effect with the pixels
         if (change.make(*state_->writer) != CE_None || !change.isThere(*state_->writer))
             fail(E_NOTIMPL, "The format of " + path() + " can't keep this.");
@@ -720,7 +724,7 @@ void RasterSource::change(const FileChange& change) {
 }
 
 void RasterSource::whileAtRest(const std::function<void()>& work) {
-    const std::lock_guard lock(state_->writerMutex);
+    const auto lock = state_->lockWriter();
     if (state_->isTogether) return work();  // until the end, the file is as it was
     state_->flush();
     std::optional<WriteClaim> claim;

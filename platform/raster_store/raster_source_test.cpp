@@ -546,6 +546,33 @@ TEST_F(RasterSourceTest, ServesManyThreadsAndOneWriter) {
     EXPECT_EQ(valueOf(read.plane(), 0, 0), 4321);
 }
 
+// GDAL has one lock for all netCDF files. Reads took it before that of the source, and changes after it: both waited for ever.
+TEST_F(RasterSourceTest, ServesReadersWhileNetcdfFilesChange) {
+    makeFile(path("shared.nc"), "netCDF", GDT_Float32, 1);
+    const auto source = RasterSource::open(path("shared.nc"));
+    std::atomic<int> last = 0, older = 0;
+    std::atomic<bool> done = false;
+    std::thread reader([&] {
+        const OwnedPlane read(1, 1, PT_F32);
+        while (!done) {
+            const int least = last;
+            source->read(1, {0, 0, 1, 1}, read.plane());
+            older += valueOf(read.plane(), 0, 0) < least;
+        }
+    });
+    const OwnedPlane cell(1, 1, PT_F32);
+    cell.plane().mask.setAll();
+    for (int value = 100; value < 200; ++value) {
+        *static_cast<float*>(cell.plane().pixels) = static_cast<float>(value);
+        source->write(1, 0, 0, cell.plane());
+        last = value;
+        source->setStatistics(1, {.minimum = 0, .maximum = 200});
+    }
+    done = true;
+    reader.join();
+    EXPECT_EQ(older, 0);
+}
+
 // After a flush, reads use other datasets than the writer's. None of them may return old pixels.
 TEST_F(RasterSourceTest, ShowsNewPixelsWhileItFlushes) {
     makeFile(path("counter.tif"), "GTiff", GDT_UInt16, 1, {"COMPRESS=DEFLATE"});

@@ -33,7 +33,8 @@ CopyTurn takeTurn(bool isNeeded) { return isNeeded ? CopyTurn(turns().mutex) : C
 
 }  // namespace
 
-CopyTurn turnOfCopies(std::string_view driver) { return takeTurn(driver == "netCDF"); }
+bool needsTurn(std::string_view driver) { return driver == "netCDF"; }
+CopyTurn turnOfCopies(std::string_view driver) { return takeTurn(needsTurn(driver)); }
 
 void noteChange(GDALDataset& file) { turns().changedFiles.try_emplace(&file); }
 void forgetChange(GDALDataset& file) {
@@ -49,7 +50,7 @@ LockedCopy::LockedCopy(std::string_view driver, int64_t bandBytes, int64_t bands
         changes_.emplace(true);
         return;
     }
-    turn_ = takeTurn(hasPages || driver == "netCDF");
+    turn_ = takeTurn(hasPages || needsTurn(driver));
     if (!turn_) return;
     writeChanges();
     changes_.emplace(true);

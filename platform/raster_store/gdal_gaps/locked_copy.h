@@ -20,6 +20,7 @@ namespace vexa {
 using CopyTurn = std::unique_lock<std::recursive_mutex>;
 // Whoever changes such a file, or reads one that is being changed, has to hold this turn: GDAL needs its lock for that, too.
 CopyTurn turnOfCopies(std::string_view driver);  // empty for other formats
+bool needsTurn(std::string_view driver);
 // The next copy first writes the changed blocks of these files. Call it within the turn.
 void noteChange(GDALDataset& file);
 void forgetChange(GDALDataset& file);  // before the file is closed; tells GDAL's error handler if changes were lost
