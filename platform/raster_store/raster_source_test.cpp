@@ -552,24 +552,26 @@ TEST_F(RasterSourceTest, ServesReadersWhileNetcdfFilesChange) {
     const auto source = RasterSource::open(path("shared.nc"));
     std::atomic<int> last = 0, older = 0;
     std::atomic<bool> done = false;
-    std::thread reader([&] {
+    const auto look = [&] {
         const OwnedPlane read(1, 1, PT_F32);
         while (!done) {
             const int least = last;
             source->read(1, {0, 0, 1, 1}, read.plane());
             older += valueOf(read.plane(), 0, 0) < least;
         }
-    });
+    };
+    std::array<std::thread, 3> readers;
+    for (std::thread& reader : readers) reader = std::thread(look);
     const OwnedPlane cell(1, 1, PT_F32);
     cell.plane().mask.setAll();
-    for (int value = 100; value < 200; ++value) {
+    for (int value = 100; value < 140; ++value) {
         *static_cast<float*>(cell.plane().pixels) = static_cast<float>(value);
         source->write(1, 0, 0, cell.plane());
         last = value;
         source->setStatistics(1, {.minimum = 0, .maximum = 200});
     }
     done = true;
-    reader.join();
+    for (std::thread& reader : readers) reader.join();
     EXPECT_EQ(older, 0);
 }
 

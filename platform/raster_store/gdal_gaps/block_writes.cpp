@@ -57,8 +57,10 @@ template<class Write> bool writeBlocks(GDALRasterBand& band, const Cells& from, 
             const CellWindow block = CellWindow{column * width, row * height, width, height}.intersection(raster),
                              some = block.intersection(part);
             GDALRasterBlock* const old = band.TryGetLockedBlockRef(x, y);
+            const bool isChanged = old && old->GetDirty();
             if (old) old->DropLock();
-            const bool isThere = isInFile(band, x, y);
+            // A changed block was asked about before its first change. Asking for each row of it would take as long as writing.
+            const bool isThere = isChanged || isInFile(band, x, y);
             if (old || some != block || (isOnce && isThere)) {
                 if (!writeOther(x, y, some)) return false;
                 continue;
@@ -150,8 +152,10 @@ bool writeMaskCells(GDALDataset& dataset, GDALRasterBand& mask, const CellWindow
         block->DropLock();
         return isDone;
     });
+    GDALRasterBand* const alone[] = {&mask};
+    if (!isWritten || !writeFinishedBlocks(alone, part)) return false;
     const bool areMany = std::ssize(incomplete) * width * height > roomForBlocks() / 4;
-    return isWritten && (!areMany || completeMasks(dataset));
+    return !areMany || completeMasks(dataset);
 }
 
 bool completeMasks(GDALDataset& dataset) {

@@ -49,6 +49,21 @@ TEST_F(BlockWritesTest, LeaveNothingInTheCache) {
     EXPECT_EQ(at(mask, 12, 10), 0);
 }
 
+// Hosts that wrote row by row needed memory for the whole mask.
+TEST_F(BlockWritesTest, CompleteBlocksOfMasksLeaveTheCache) {
+    constexpr int side = 3000, mostBytes = 4 << 20;
+    RasterWriter writer(path("rows.tif"), formatNamed("TIFF"), {.columns = side, .rows = side});
+    const OwnedPlane row(side, 1, PT_U8);
+    row.plane().mask.setAll();
+    row.plane().mask.clear(7);
+    const GIntBig room = GDALGetCacheMax64(), before = GDALGetCacheUsed64();
+    GDALSetCacheMax64(before + mostBytes);
+    for (int y = 0; y < side; ++y) writer.write(0, y, {&row.plane(), 1});
+    EXPECT_LT(GDALGetCacheUsed64() - before, mostBytes * 2 / 3);
+    GDALSetCacheMax64(room);
+    EXPECT_EQ(writer.finish()->info()->bands[0].validity, BandInfo::Validity::byMask);
+}
+
 // GDAL packs blocks in threads, and could read older cells that still wait.
 TEST_F(BlockWritesTest, CellsCountThatWereWrittenLast) {
     constexpr int blocks = 12, side = 256;

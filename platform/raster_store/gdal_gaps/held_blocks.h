@@ -43,7 +43,8 @@ bool mixesRows(GDALDataset& file);
 // only for the older cells, and get these. This question waits for them, so ask it before each write.
 bool isInFile(GDALRasterBand& band, int x, int y);
 
-// GDAL's own lock of a file. An object gets it when no other thread is writing blocks of the file any more.
+// GDAL's own lock of a file. An object gets it when no other thread is writing blocks of the file any more. Load no block while
+// it lives, unless a KeptChanges does, too: to make room for it, GDAL may write one of another file, whose owner waits for this.
 class FileTurn {
 public:
     explicit FileTurn(GDALDataset& file);
