@@ -50,7 +50,7 @@ template<class Write> bool writeBlocks(GDALRasterBand& band, const Cells& from, 
     band.GetBlockSize(&width, &height);
     const CellWindow &part = from.part, raster{0, 0, band.GetXSize(), band.GetYSize()};
     const int64_t cell = GDALGetDataTypeSizeBytes(band.GetRasterDataType());
-    std::vector<uint8_t> pixels(static_cast<size_t>(cell * width * height));
+    std::vector<uint8_t> pixels;
     for (int64_t row = part.row / height; row * height < part.row + part.rows; ++row)
         for (int64_t column = part.column / width; column * width < part.column + part.columns; ++column) {
             const int x = static_cast<int>(column), y = static_cast<int>(row);
@@ -59,12 +59,12 @@ template<class Write> bool writeBlocks(GDALRasterBand& band, const Cells& from, 
             GDALRasterBlock* const old = band.TryGetLockedBlockRef(x, y);
             const bool isChanged = old && old->GetDirty();
             if (old) old->DropLock();
-            // A changed block was asked about before its first change. Asking for each row of it would take as long as writing.
             const bool isThere = isChanged || isInFile(band, x, y);
             if (old || some != block || (isOnce && isThere)) {
                 if (!writeOther(x, y, some)) return false;
                 continue;
             }
+            pixels.resize(static_cast<size_t>(cell * width * height));
             if (some.columns < width || some.rows < height) std::ranges::fill(pixels, uint8_t{0});
             for (int64_t i = 0; i < some.rows; ++i)
                 GDALCopyWords64(from.at(some.column, some.row + i), from.type, static_cast<int>(from.step()),

@@ -40,7 +40,8 @@ bool shareBlocks(GDALDataset& file);
 bool mixesRows(GDALDataset& file);
 
 // True if a TIFF file has the block already. GDAL packs such blocks in threads, and if one is written twice, readers may wait
-// only for the older cells, and get these. This question waits for them, so ask it before each write.
+// only for the older cells, and get these. This question waits for them, so ask it before a block is changed. Changed ones
+// that wait in the cache needn't be asked about again, which would take as long as writing a row.
 bool isInFile(GDALRasterBand& band, int x, int y);
 
 // GDAL's own lock of a file. An object gets it when no other thread is writing blocks of the file any more. Load no block while
