@@ -657,7 +657,7 @@ void RasterSource::changePixels(const std::function<void(GDALDataset&, const Gda
     });
 }
 
-void RasterSource::flush() {
+void RasterSource::flush() const {
     // What other threads wrote before writeTogether is in the file. Its callbacks may wait for a thread that flushes.
     if (!state_->isWriting || state_->isTogether) return;
     const auto alone = this->exclusiveLock();

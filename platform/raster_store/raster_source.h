@@ -70,7 +70,7 @@ public:
     // Writes only which pixels are valid, into a file that has a mask. The pixels stay as they are, also below holes and in
     // files whose compression changes them with each write.
     void writeMask(int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes);
-    void flush();  // call it after writing; raises errors from writing
+    void flush() const;  // call it after writing; raises errors from writing
     // For several threads that write at the same time: the first flush writes the pixels of all of them. Each thread
     // gets the number of losses before it writes, and passes it to its flush. If other pixels were lost in between,
     // that flush raises as well, since this thread's may be among them.

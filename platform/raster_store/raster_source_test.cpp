@@ -575,6 +575,20 @@ TEST_F(RasterSourceTest, ServesReadersWhileNetcdfFilesChange) {
     EXPECT_EQ(older, 0);
 }
 
+// The copy held the source's lock while it told its progress, and hosts look at the source then.
+TEST_F(RasterSourceTest, ShowsNewPixelsWhileItIsCopied) {
+    makeFile(path("edited.tif"), "GTiff", GDT_Byte, 1);
+    const auto source = RasterSource::open(path("edited.tif"));
+    const OwnedPlane cell(1, 1, PT_U8), read(1, 1, PT_U8);
+    cell.plane().mask.setAll();
+    *static_cast<uint8_t*>(cell.plane().pixels) = 200;
+    source->write(1, 5, 6, cell.plane());
+    CopyOptions options;
+    options.progress = [&](double) { return source->read(1, {5, 6, 1, 1}, read.plane()), true; };
+    saveRaster(*source, path("copy.mrf"), formatNamed("MRF"), options);
+    EXPECT_EQ(valueOf(read.plane(), 0, 0), 200);
+}
+
 // After a flush, reads use other datasets than the writer's. None of them may return old pixels.
 TEST_F(RasterSourceTest, ShowsNewPixelsWhileItFlushes) {
     makeFile(path("counter.tif"), "GTiff", GDT_UInt16, 1, {"COMPRESS=DEFLATE"});

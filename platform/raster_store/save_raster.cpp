@@ -415,6 +415,8 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
     const bool addsMask = format.driver == "GTiff" && !dropsMask && !job.info->bands.back().isAlpha &&
                           job.info->bands[0].validity == BandInfo::Validity::byMask &&
                           !job.creation.FetchBool("COPY_SRC_OVERVIEWS", false);
+    // Changes that aren't flushed are read under a lock. A host that shows them beside the progress would wait for the copy.
+    source.flush();
     // The turn comes before the source, which another copy may want to read to show its progress.
     const LockedCopy turn(format.driver, job.part.columns * job.part.rows * GDALGetDataTypeSizeBytes(gdalTypeOf(type)),
                           std::ssize(job.info->bands));
