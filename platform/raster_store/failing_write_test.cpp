@@ -172,9 +172,10 @@ TEST_F(FailingWrite, IsTold) {
     }
 }
 
-// ENVI files are written past GDAL.
+// ENVI files are written past GDAL, if their rows aren't too short.
 TEST_F(FailingWrite, TellsThatTheDiskIsFull) {
-    make("a.tif", 1);
+    NewRaster shape{.columns = width, .rows = height, .type = PT_S16, .hasHoles = false};
+    RasterWriter(path("a.tif"), formatNamed("TIFF"), shape, true).finish();
     const auto raster = saveRaster(*RasterSource::open(path("a.tif")), path("a.dat"), formatNamed("ENVI"));
     raster->write(1, 0, 0, filled(2).plane());
     HRESULT code = S_OK;

@@ -39,7 +39,9 @@ bool isTiff(GDALDataset& dataset) { return EQUAL(dataset.GetDriverName(), "GTiff
 bool isJpeg2000(GDALDataset* dataset) { return dataset && EQUAL(dataset->GetDriverName(), "JP2OpenJPEG"); }
 
 // True if new cells may still be in GDAL's cache, or on their way from there to the file.
-bool isWrittenByBlocks(GDALDataset& dataset) { return dataset.GetAccess() == GA_Update && !PlainCells::areIn(dataset); }
+bool isWrittenByBlocks(GDALDataset& dataset) {
+    return dataset.GetAccess() == GA_Update && !(PlainCells::areIn(dataset) && mixesRows(dataset));
+}
 // Masks that GDAL computes have no number.
 bool isWrittenByBlocks(GDALRasterBand& band) {
     return band.GetBand() > 0 && band.GetDataset() && isWrittenByBlocks(*band.GetDataset());
@@ -548,7 +550,7 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
     for (size_t i = 0; i < planes.size(); ++i)
         bands.push_back(dataset.GetRasterBand(firstBand + static_cast<int32_t>(i)));
     std::optional<PlainCells> plainCells;
-    if (PlainCells::areIn(dataset)) plainCells.emplace(bands, part, errors);
+    if (PlainCells::areIn(dataset) && PlainCells::areFaster(dataset, part)) plainCells.emplace(bands, part, errors);
     const bool share = !plainCells && shareBlocks(dataset);
     const auto put = [&](GDALRasterBand& to, void* cells, GDALDataType type) {
         if (plainCells) return plainCells->put(to, cells, type);

@@ -53,6 +53,13 @@ bool PlainCells::areIn(GDALDataset& file) {
     return true;
 }
 
+bool PlainCells::areFaster(GDALDataset& file, const CellWindow& part) {
+    constexpr int64_t shortRow = 256;  // bytes
+    const int64_t cell = cellBytes(*file.GetRasterBand(1));
+    return part.columns * cell >= shortRow || mixesRows(file) ||
+           part.rows * file.GetRasterXSize() * cell > roomForBlocks() / 2;
+}
+
 PlainCells::PlainCells(std::span<GDALRasterBand* const> bands, const CellWindow& part, const GdalErrors& errors)
     : bands_(bands),
       part_(part),

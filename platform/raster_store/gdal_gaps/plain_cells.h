@@ -14,6 +14,9 @@ namespace vexa {
 class PlainCells {
 public:
     static bool areIn(GDALDataset& file);
+    // False for parts with short rows, such as columns: each row takes a call of the system, and GDAL's cache collects them, if it
+    // has room for all rows that the part touches.
+    static bool areFaster(GDALDataset& file, const CellWindow& part);
 
     PlainCells(std::span<GDALRasterBand* const> bands, const CellWindow& part, const GdalErrors& errors);
     // Call it once for each band, in their order. If pixels have all bands, the last one writes them.

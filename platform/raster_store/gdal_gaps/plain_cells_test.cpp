@@ -81,5 +81,33 @@ TEST_F(PlainCellsTest, LieWhereGdalReadsThem) {
         }
 }
 
+// Each cell of a column would take a call of the system, so the cache collects these. Rows go past it.
+TEST_F(PlainCellsTest, MayFollowColumnsInTheCache) {
+    setUpGdal();
+    constexpr int side = 128;
+    const std::string path = this->path("columns.bil");
+    const GdalErrors errors(path);
+    DatasetHandle file(
+        GetGDALDriverManager()->GetDriverByName("EHdr")->Create(path.c_str(), side, side, 1, GDT_Int16, nullptr));
+    ASSERT_TRUE(file);
+    const auto write = [&](int column, int row, int columns, int rows, int16_t value) {
+        const OwnedPlane plane(columns, rows, PT_S16);
+        plane.plane().mask.setAll();
+        std::fill_n(static_cast<int16_t*>(plane.plane().pixels), columns * rows, value);
+        writePlanes(*file, 1, column, row, {&plane.plane(), 1}, errors);
+    };
+    for (int column = 0; column < side; ++column) write(column, 0, 1, side, static_cast<int16_t>(column));
+    EXPECT_GE(GDALGetCacheUsed64(), side * side * 2);
+    write(0, 10, side, 1, -1);
+    write(7, 0, 1, side, -2);
+    file.reset();
+    file.reset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER));
+    ASSERT_TRUE(file);
+    int16_t cells[side * side];
+    ASSERT_EQ(file->GetRasterBand(1)->RasterIO(GF_Read, 0, 0, side, side, cells, side, side, GDT_Int16, 0, 0, nullptr),
+              CE_None);
+    for (int i = 0; i < side * side; ++i) ASSERT_EQ(cells[i], i % side == 7 ? -2 : i / side == 10 ? -1 : i % side) << i;
+}
+
 }  // namespace
 }  // namespace vexa
