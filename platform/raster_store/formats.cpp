@@ -45,6 +45,7 @@ constexpr Row rows[] = {
     {"RST", "RST", "rst", "", ""},
     {"GPKG", "GPKG", "gpkg", "", "TILE_FORMAT=PNG"},
     {"MRF", "MRF", "mrf", "", "COMPRESS=DEFLATE"},
+    {"PCIDSK", "PCIDSK", "pix", "", "INTERLEAVING=NOZERO"},  // by bands; else GDAL fills 256 MB with zeros for any file
     {"GRIB", "GRIB", "grb2", "|GRB|GRIB2|", "DATA_ENCODING=COMPLEX_PACKING NBITS=8"},
     {"MEM", "MEM", "", "", ""},
     {"ASRP or USRP Image", "SRP", "img", "", ""},

@@ -1,6 +1,6 @@
-// Empties GDAL's cache while GDAL copies a raster to an IMAGINE file. GDAL would leave all blocks there until all threads
-// have filled the cache. From then on, each new block of any thread is searched a place among thousands of blocks of 4 KB
-// that belong to others: three copies at once took 50 times as long as one.
+// Empties GDAL's cache while GDAL copies a raster to a plain, IMAGINE or PCIDSK file. GDAL would leave all blocks there until
+// all threads have filled the cache. From then on, each new block of any thread is searched a place among thousands of small
+// blocks that belong to others: three copies at once took 50 times as long as one.
 #pragma once
 
 #include "platform/raster_store/gdal.h"
@@ -20,9 +20,7 @@ public:
     bool writeBlocks() const;
 
 private:
-    friend void noteCopiedFiles();
     const std::string path_;
-    GDALDataset* file_ = nullptr;  // stays empty for other formats
 };
 
 void noteCopiedFiles();  // call it when GDAL's drivers are registered
