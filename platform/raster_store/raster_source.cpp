@@ -763,7 +763,9 @@ void RasterSource::noteMove() { ++movesOfAll; }
 
 void RasterSource::refresh() {
     const std::lock_guard lock(state_->writerMutex);
-    if (!state_->writer) state_->renew();
+    if (state_->writer) return;
+    state_->handles.closeOlder();  // the netCDF library would go on showing the file that readers have open
+    state_->renew();
 }
 
 }  // namespace vexa
