@@ -267,7 +267,8 @@ TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
         return full(open(name));
     };
     const Ref<IRaster> model = pictureWith("model.tif", 180 * 16, 16000, 8, 5),
-                       reflectances = pictureWith("reflectances.tif", 1000, 11000, 40, 30);
+                       reflectances = pictureWith("reflectances.tif", 2500, 11000, 30, 20),
+                       older = pictureWith("older.tif", 0, 180 * 16, 40, 30);
     const Ref<IRaster> elsewhere = image("elsewhere.tif", 1000, 1000, 20, 20, 180),
                        black = image("black.tif", 0, 0, 120, 230, 0),
                        unknown = image("unknown.tif", 0, 0, 120, 230, NAN, GDT_Float32);
@@ -295,6 +296,8 @@ TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
     };
     ASSERT_EQ(balanceLike(reflectances).first, S_OK);
     EXPECT_GT(brightnessOf(corrected()[19]), 60) << "dark if clouds told the bit depth";
+    ASSERT_EQ(balanceLike(older).first, S_OK);
+    EXPECT_NEAR(brightnessOf(corrected()[19]), 180, 3) << "white if the black around it counted";
     const auto [done, message] = balanceLike(model);
     EXPECT_EQ(done, S_OK);
     EXPECT_TRUE(message.starts_with(messageText(659)) && message.ends_with(" keep their colors: 1")) << message;

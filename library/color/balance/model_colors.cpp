@@ -17,14 +17,15 @@ namespace {
 constexpr double cellsASide = 2000;  // coarser than the picture: enough to measure brightness
 
 // The brightness of an image, from which its bit depth follows. Files don't tell whether a camera has 8, 12 or 16 bits.
+// Black doesn't count: pictures often have it where they show nothing.
 class Brightness {
 public:
     explicit Brightness(rstPixelType type) : isByte_(isInteger(type) && bitsPerPixel(type) <= 8) {}
     void add(double value, double count = 1) {
-        const double light = std::max(value, 0.0);
-        const auto bits = static_cast<size_t>(std::clamp(std::ceil(std::log2(light + 1)), 1.0, 32.0));
+        if (!(value > 0)) return;
+        const auto bits = static_cast<size_t>(std::clamp(std::ceil(std::log2(value + 1)), 1.0, 32.0));
         counts_[isByte_ ? 8 : bits] += count;
-        all_.add(light, count);
+        all_.add(value, count);
     }
     double mean() const { return all_.mean; }
     // The highest value of the bit depth. A few pixels that are far brighter than all others, such as a roof in the sun,
@@ -59,10 +60,10 @@ double gainFor(rstPixelType type, std::span<const Plane> planes, const MosaicCol
             if (histogram.bins[i] > 0)
                 wanted.add(histogram.limitMin + static_cast<double>(i) * histogram.resolution, histogram.bins[i]);
     }
-    // The same ground isn't four times as bright or dark. If it seems so, the values don't use their bit depth, as those of
+    // The same ground isn't twice as bright or dark. If it seems so, the values don't use their bit depth, as those of
     // reflectances or of lamps at night, and the mosaic keeps its mean brightness.
     const double gain = wanted.highest() / own.highest(), change = own.mean() * gain / wanted.mean();
-    return change > 0.25 && change < 4 ? gain : wanted.mean() / own.mean();
+    return change > 0.5 && change < 2 ? gain : wanted.mean() / own.mean();
 }
 
 }  // namespace
