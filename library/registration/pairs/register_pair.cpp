@@ -19,6 +19,7 @@ namespace {
 
 using Source = std::shared_ptr<const PixelSource>;
 constexpr size_t minMatches = 10;  // features that must agree on the place of the first image
+constexpr size_t minLinks = 8;     // fewer don't tell its place
 constexpr int32_t chipHalf = 20;
 constexpr double minCorrelation = 0.7;
 constexpr double minFactor = 1.1;
@@ -154,7 +155,7 @@ void matchPiece(const PixelSource& firstSource, const PixelSource& secondSource,
 void keepConsistentLinks(std::vector<MapLink>& links, const GridGeometry& grid) {
     std::vector<PlacePair> pairs;
     for (const MapLink& link : links) pairs.push_back({grid.cellsAt(link.from), grid.cellsAt(link.to)});
-    if (!keepObeying<PerspectiveModel>(links, pairs, 5, std::max<size_t>(8, (links.size() + 1) / 2))) links.clear();
+    if (!keepObeying<PerspectiveModel>(links, pairs, 5, std::max(minLinks, (links.size() + 1) / 2))) links.clear();
 }
 
 }  // namespace
@@ -255,6 +256,8 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
                        transform, radius, density, links);
             status.FireSteps();
         }
+    // Old prints may show the ground too differently in detail. Then the whole image still tells its place.
+    if (coarse && links.size() < minLinks) links = std::move(coarse->links);
     links = inOneTurn(std::move(links));
     if (!coarse) keepConsistentLinks(links, grid);
     if (links.empty()) fail(E_FAIL, "Nothing that one image shows was found in the other.");

@@ -91,6 +91,26 @@ TEST_F(Registering, AnImageTakesItsPlaceFromAnother) {
     }
 }
 
+// The only piece that is compared in detail shows the sea.
+TEST_F(Registering, AnImageTakesItsPlaceWithoutDetailsToo) {
+    const double east = TestBlock::east, north = TestBlock::north, beach = east + 30;
+    const GridGeometry grid{east - 120, north + 100, 0.25, 0.25, 1000, 800};
+    const auto truth = [&](Coord p) { return Coord{east - 75 + 0.3 * p.x, north + 60 - 0.3 * p.y}; };
+    const auto reference = write(
+        "map.tif", grid.columns, grid.rows, [&](Coord p) { return grid.centreOf(int64_t(p.x), int64_t(p.y)); }, &grid,
+        200, beach);
+    const GridGeometry claimed{east - 75 + 21, north + 60 - 17, 0.3, 0.3, 500, 400};
+    const auto image = write("image.tif", 500, 400, truth, &claimed, 110, beach);
+    const Job job({.generationMode = 0, .sampleBlockSize = 130}, newPropertySet(), nullptr);
+    registerRaster(job, full(image), full(reference), {"", 1, "", ""});
+    check(image->OpenFromFile(Bstr(path("image.tif"))));
+    for (const Coord pixel : {Coord{5, 5}, {494, 5}, {494, 394}, {5, 394}}) {
+        std::vector<WKSPointZ> place{{pixel.x, pixel.y, 0}};
+        SensorView(image.get(), testMap()).toMap(place);
+        EXPECT_LT(std::hypot(place[0].x - truth(pixel).x, place[0].y - truth(pixel).y) / 0.3, 2);
+    }
+}
+
 // On both sides of the date line the same ground has longitudes that differ by 360 degrees.
 TEST_F(Registering, ImagesMeetAcrossTheDateLine) {
     map_ = SpatialReference::fromCode(4326);
