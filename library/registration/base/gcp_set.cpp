@@ -41,9 +41,9 @@ void readTag(const Json& json, std::string& tag) {
         tag = Json{{"label", tag}, {"photos", json["photos"]}}.dump();
 }
 
-std::optional<double> numberIn(const Json& json, const char* name) {
-    const auto found = json.find(name);
-    return found != json.end() && found->is_number() ? std::optional(found->get<double>()) : std::nullopt;
+std::optional<double> numberIn(Json& json, const char* name) {
+    double number = 0;
+    return JsonElement(json).get(name, number) ? std::optional(number) : std::nullopt;
 }
 
 // The stored forms have no tag and no reference of places in images. Copies have them by `CloneForm`.

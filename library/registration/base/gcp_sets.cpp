@@ -56,9 +56,12 @@ Json withUsualLetterCase(const Json& original, std::span<const std::string_view>
     return object;
 }
 
-// References may be named as elsewhere, such as "EPSG:32632".
+// References may be named as elsewhere, such as "EPSG:32632", or have their code alone.
 void spellOutReference(Json& point) {
-    if (const std::string name = textIn(point, "spatialReference"); !name.empty())
+    std::string name = textIn(point, "spatialReference");
+    if (const auto code = point.find("spatialReference"); code != point.end() && code->is_number())
+        name = "EPSG:" + code->dump();
+    if (!name.empty())
         point["spatialReference"] = parseJson(toJson(newReference(SpatialReference::fromText(name)).get()));
 }
 

@@ -328,6 +328,8 @@ public:
         check(measuredSet->get_GCPType(&type));
         check(measuredSet->get_Accuracy(&xy, &z));
         check(measuredSet->get_Tag(tag.out()));
+        name_ = labelIn(tag.str());
+        if (name_.empty()) name_ = numberText(id_);
         check(measuredSet->get_ImagePoints(imagePoints.out()));
         const Ref<ISpatialReference> reference = newReference(map);
         ground = measuredGround(measuredSet, map, heightUnit);
@@ -369,7 +371,7 @@ private:
             if (const Coord pixel = measuredIn(measuredSet, photo.get(), *image, view);
                 std::isfinite(pixel.x + pixel.y)) {
                 if (!view.shows(pixel))
-                    fail(E_INVALIDARG, "Point " + numberText(id_) + " was measured beyond image " + numberText(id) +
+                    fail(E_INVALIDARG, "Point " + name_ + " was measured beyond image " + numberText(id) +
                                            ", which has " + numberText(view.columns()) + " x " +
                                            numberText(view.rows()) + " pixels. They count to the right and up.");
                 const Coord coords = view.imageCoords(pixel);
@@ -383,6 +385,7 @@ private:
     }
 
     int32_t id_ = 0;
+    std::string name_;  // in messages
     Ref<IGCPSet> set_;
     Ref<IArray> photos_ = newArray();
 };
