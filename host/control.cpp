@@ -125,12 +125,11 @@ std::string nameOf(const SurveyedPoint& point, size_t index) {
     return name;
 }
 
-// Reads the points, and refuses those that can't be right. Each gets its name as a label.
-Ref<IGCPSets> readPoints(const std::string& file, const RegistrationTables& tables, const std::string& catalog,
-                         std::vector<std::string>& names) {
+// Reads the points, and refuses those that can't be right. In the list, each gets its name as a label.
+std::vector<SurveyedPoint> readPoints(const std::string& file, const RegistrationTables& tables,
+                                      const std::string& catalog, IGCPSets* list, std::vector<std::string>& names) {
     // The library would take the name of a missing file for the points themselves, so this is checked here.
     if (!std::filesystem::exists(file)) throw std::runtime_error("there is no file " + file);
-    const auto list = create<IGCPSets>(classes::GCPSets);
     try {
         check(list->FromJSON(Bstr(file)), "reading " + file);
     } catch (const std::exception& failure) {
@@ -138,7 +137,7 @@ Ref<IGCPSets> readPoints(const std::string& file, const RegistrationTables& tabl
     }
     const std::string ignored = takeStory();
     if (!ignored.empty()) std::fprintf(stderr, "%s: %s\n", file.c_str(), ignored.c_str());
-    const std::vector<SurveyedPoint> points = pointsIn(list.get());
+    const std::vector<SurveyedPoint> points = pointsIn(list);
     const std::optional<Box> area = areaOf(tables);
     for (size_t i = 0; i < points.size(); ++i) {
         const SurveyedPoint& point = points[i];
@@ -153,20 +152,23 @@ Ref<IGCPSets> readPoints(const std::string& file, const RegistrationTables& tabl
         check(list->get_Element(static_cast<int32_t>(i), entry.out()), "naming the points");
         if (!point.tag.starts_with(labelled)) check(entry->put_Tag(Bstr(withLabel(name))), "naming the points");
     }
-    return list;
+    return points;
 }
 
-// Removes earlier points that were measured at the same pixel of the same image as a new one. They are the same marks,
-// whose places on the ground were mended in the list.
+// Removes earlier forms of a point that was mended in the list: those measured at the same pixel of an image, and those of
+// the same name that one of its images shows. Points without a name of their own have numbers, which other lists repeat.
 void removeEarlierForms(ITable* table, std::span<const SurveyedPoint> earlierPoints,
-                        const std::vector<Sight>& measurements) {
-    const auto isMeasured = [&](const Sight& sight) {
-        return std::ranges::any_of(measurements, [&](const Sight& one) { return one.isSame(sight); });
-    };
-    for (const SurveyedPoint& point : earlierPoints)
+                        const std::vector<Sight>& measurements, const std::optional<std::string>& tag) {
+    for (const SurveyedPoint& point : earlierPoints) {
+        const auto isMeasured = [&](const Sight& sight) {
+            return std::ranges::any_of(measurements, [&](const Sight& one) {
+                return point.tag == tag ? one.image == sight.image : one.isSame(sight);
+            });
+        };
         if (std::ranges::any_of(point.sights, isMeasured))
             check(table->DeleteSearchedRows(where("PointID = " + std::to_string(point.id)).get()),
-                  "removing the earlier places of points");
+                  "removing the earlier forms of points");
+    }
 }
 
 }  // namespace
@@ -175,8 +177,9 @@ void findControlPoints(const Arguments& arguments) {
     checkCount(arguments, 2, 2, "a mosaic dataset and the points are needed");
     const RegistrationTables tables(arguments.words[0]);
     std::vector<std::string> names;
-    const Ref<IGCPSets> list = readPoints(arguments.words[1], tables, arguments.words[0], names);
-    const std::vector<SurveyedPoint> points = pointsIn(list.get());
+    const auto list = create<IGCPSets>(classes::GCPSets);
+    const std::vector<SurveyedPoint> points =
+        readPoints(arguments.words[1], tables, arguments.words[0], list.get(), names);
     const Ref<ITable> table = tables.open(RegistrationTables::tiePoints);
     const auto registration = create<IImageOperation>(classes::ImageRegistration);
     check(registration->put_ThreadCount(processorCount()), "choosing threads");
@@ -190,13 +193,16 @@ void findControlPoints(const Arguments& arguments) {
     // The table numbers its points differently, but the new ones come last and in the same order.
     const std::vector<SurveyedPoint> storedPoints = pointsIn(storedList.get());
     if (storedPoints.size() < points.size()) throw std::runtime_error("not all points were kept");
-    const auto newPoints = std::span(storedPoints).last(points.size());
-    std::vector<Sight> measurements;
-    for (size_t i = 0; i < points.size(); ++i)
+    const auto newPoints = std::span(storedPoints).last(points.size()),
+               earlierPoints = std::span(storedPoints).first(storedPoints.size() - points.size());
+    for (size_t i = 0; i < points.size(); ++i) {
+        std::vector<Sight> measurements;
         for (const Sight& sight : newPoints[i].sights)
             if (std::ranges::count(points[i].sights, sight.image, &Sight::image) > 0 && sight.u < DBL_MAX)
                 measurements.push_back(sight);
-    removeEarlierForms(table.get(), std::span(storedPoints).first(storedPoints.size() - points.size()), measurements);
+        removeEarlierForms(table.get(), earlierPoints, measurements,
+                           points[i].tag.empty() ? std::nullopt : std::optional(newPoints[i].tag));
+    }
 
     if (arguments.json) std::printf("[");
     for (size_t i = 0; i < points.size(); ++i) {
