@@ -129,10 +129,12 @@ void checkBeginOn(const Ref<IRaster>& raster, const Links& links) {
     Ref<IEnvelope> extent;
     check(raster.query<IRasterProps>()->get_Extent(extent.out()));
     const Box2 box = boxOf(extent.get());
-    if (links.size() > 0 && std::ranges::none_of(links.from, [&](Coord p) { return box.contains(p); }))
-        fail(E_INVALIDARG,
-             "None of the links begins on the raster, which lies in a map. Links that count pixels are for one without "
-             "a place: RESET takes an earlier registration back.");
+    if (links.size() == 0 || std::ranges::any_of(links.from, [&](Coord p) { return box.contains(p); })) return;
+    if (std::ranges::any_of(links.from, [&](Coord p) { return box.contains({p.x, -p.y}); }))
+        fail(E_INVALIDARG, "None of the links begins on the raster. Count their y upwards: row 5 is -5.");
+    fail(E_INVALIDARG,
+         "None of the links begins on the raster, which lies in a map. Links that count pixels are for one without "
+         "a place: RESET takes an earlier registration back.");
 }
 
 // The transform of an image before anybody aligned it: that of its file or, in a catalog, that of the image behind it.
