@@ -12,6 +12,7 @@
 namespace vexa {
 
 ScratchMemory::ScratchMemory(size_t bytes) : bytes_(bytes) {
+    const std::string folder = Draft::folderOnDisk();
     ScratchFileHelper named;  // deletes the file's name at once; the file itself exists until it is unmapped
     const std::string path = named.makeFolder("cells_") + "/cells";
     const int file = ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
@@ -24,7 +25,7 @@ ScratchMemory::ScratchMemory(size_t bytes) : bytes_(bytes) {
     const int error = errno;
     ::close(file);
     errno = error;
-    if (memory == MAP_FAILED) failWithErrno(path, "can't be made as large as the raster needs");
+    if (memory == MAP_FAILED) failWithErrno(folder, "lacks room for temporary files (TMPDIR chooses another folder)");
     memory_ = memory;
 }
 

@@ -36,7 +36,7 @@ int openCells(std::size_t bytes, const CellMemory& memory) {
     while (error == EINTR);
     if (error == 0) return file;
     close(file);
-    raise(error, "not enough disk space for the cells of a block");
+    raise(error, (memory.folder + " lacks room for temporary files (TMPDIR chooses another folder)").c_str());
 }
 
 void* mapCells(std::size_t bytes, std::size_t bytesBeside, int file) {

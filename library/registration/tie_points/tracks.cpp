@@ -37,8 +37,8 @@ void Tracks::append(const PointRow& row, uint32_t track) {
         const int failure = file_ < 0 ? errno : ::posix_fallocate(file_, end, static_cast<off_t>(bytes));
         if (failure == 0) memory = ::mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_SHARED, file_, end);
         if (memory == MAP_FAILED)
-            fail(E_FAIL, std::string("There is no room for the points that images see: ") +
-                             std::strerror(failure ? failure : errno));
+            fail(E_FAIL, temporaryFolder() +
+                             " lacks room for the points that images see: " + std::strerror(failure ? failure : errno));
         pages_.push_back(static_cast<Seen*>(memory));
     }
     pages_[count_ / page][count_ % page] = {row.image,   *row.feature, row.scale, row.score, row.place.x,
