@@ -43,7 +43,8 @@ void checkPlace(const TablePlace& place) {
     if (lowerCase(place.path).ends_with(".gpkg")) {
         // Another run may be just making the file.
         if (!Database::isOne(place.path) || !Database::open(place.path, Database::read).has(place.table)) return;
-        fail(E_OUTPUT_RASTER, place.path + " has a table \"" + place.table + "\" already.");
+        fail(E_OUTPUT_RASTER,
+             place.path + " has a table \"" + place.table + "\" already. Delete it, or choose another name.");
     }
     fail(E_OUTPUT_RASTER, "\"" + std::string(place.argument) + "\" is a table of a GeoPackage (.gpkg).");
 }
