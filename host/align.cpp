@@ -185,7 +185,13 @@ void alignImage(const Arguments& arguments) {
         check(create<IRasterGeometryProc>(classes::RasterGeometryProc)
                   ->Warp(cornersOf(image).get(), cornersOf(reference).get(), 1, image.get()),
               "laying the image over the reference");
-    align(image, reference, "ALIGN");
+    try {
+        align(image, reference, "ALIGN");
+    } catch (const Error& failure) {
+        if (failure.code != E_FAIL || !openRaster(words[1]).query<IMosaicDataset>()) throw;
+        throw std::runtime_error(std::string(failure.what()) + " If the photos of " + words[1] +
+                                 " only have GPS places, run `vexa tiepoints` and `vexa adjust` on it first.");
+    }
     printPlace(image, arguments.json);
 }
 
