@@ -111,7 +111,7 @@ struct IGeodataXformInfo : IUnknown {
 };
 
 // Fits a transform to control points or extents, or sets it up from what a dataset tells of its sensor. Classes answer
-// E_NOTIMPL to the ways that they don't support.
+// E_NOTIMPL to what they don't support. `from` has points of the image, but for RPCXform those of the ground.
 struct IGeodataXformInit : IUnknown {
     static constexpr Guid iid{"53973756-696B-4496-9F7D-31B42BF23D81"};
     virtual HRESULT DefineFromControlPoints(IPointCollection* from, IPointCollection* to) = 0;
