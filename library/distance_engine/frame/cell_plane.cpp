@@ -54,7 +54,9 @@ void* mapCells(std::size_t bytes, std::size_t bytesBeside, int file) {
     raise(error, "not enough memory for the cells of a block");
 }
 
-void expectJumps(void* cells, std::size_t bytes) noexcept { madvise(cells, bytes, MADV_RANDOM); }
+void expectJumps(void* cells, std::size_t bytes, bool jumps) noexcept {
+    madvise(cells, bytes, jumps ? MADV_RANDOM : MADV_NORMAL);
+}
 
 void unmapCells(void* cells, std::size_t bytes) noexcept {
     if (cells) munmap(cells, bytes);

@@ -27,7 +27,7 @@ struct CellMemory {
 // behind the first `bytesBeside` bytes, or no file for -1. Both throw std::system_error.
 int openCells(std::size_t bytes, const CellMemory& memory);
 void* mapCells(std::size_t bytes, std::size_t bytesBeside, int file);
-void expectJumps(void* cells, std::size_t bytes) noexcept;
+void expectJumps(void* cells, std::size_t bytes, bool jumps) noexcept;
 void unmapCells(void* cells, std::size_t bytes) noexcept;
 void closeCells(int file) noexcept;
 
@@ -66,11 +66,12 @@ public:
         if (file_ >= 0 && !data_) data_ = static_cast<T*>(mapCells(bytes_, 0, file_));
     }
 
-    // To be called once cells are used in no order, until the addresses are released. For each missing page of a scratch
-    // file, the system reads megabytes around it, which is good for reading in order. With little memory, it would drop
-    // other pages for them that are needed just as soon, so that a front hardly moves.
-    void expectJumps() const {
-        if (file_ >= 0) fmm::expectJumps(reinterpret_cast<std::byte*>(data_) + bytesBeside_, bytes_ - bytesBeside_);
+    // Tells whether cells are used in no order from now on. For each missing page of a scratch file, the system reads
+    // megabytes around it, which is good for reading in order. With little memory, it would drop other pages for them
+    // that are needed just as soon, so that a front hardly moves.
+    void expectJumps(bool jumps) const {
+        if (file_ < 0) return;
+        fmm::expectJumps(reinterpret_cast<std::byte*>(data_) + bytesBeside_, bytes_ - bytesBeside_, jumps);
     }
 
     // False for planes that this run doesn't need.

@@ -150,7 +150,6 @@ void Tiles::readInputs() {
     inOrder(tiles.size(), threads, read, [&](std::size_t, bool) {
         if (threads > 0) host_.progress(-1);
     });
-    forEachPlane(settings_, [&](auto plane, bool) { (this->*plane).expectJumps(); });
 }
 
 void Tiles::readTile(const Box& tile) {

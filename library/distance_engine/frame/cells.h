@@ -112,6 +112,13 @@ public:
             for (int c = 0; c < box.width; ++c) use(first + c, i++, Position{box.column + c, row});
         }
     }
+    // Calls `use` for every cell of the block, and asks the host before each row whether to go on.
+    template<class Use> void passOver(Use use) const {
+        for (int row = box_.row; row < box_.endRow(); ++row) {
+            host_.progress(-1);
+            forEachCell({box_.column, row, box_.width, 1}, [&](CellIndex cell, std::int64_t, Position) { use(cell); });
+        }
+    }
     const CellOrder& order() const { return memory_.order; }
     // Where all planes have a cell: saves time where several of them are used.
     CellPlace placeOf(CellIndex cell) const { return memory_.order.placeOf(cell); }
@@ -146,6 +153,9 @@ public:
     }
     void wake() {
         forEachPlane(settings_, [&](auto plane, bool) { (this->*plane).wake(); });
+    }
+    void expectJumps(bool jumps) {
+        forEachPlane(settings_, [&](auto plane, bool) { (this->*plane).expectJumps(jumps); });
     }
 
     SourceTable sources;

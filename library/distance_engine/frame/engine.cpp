@@ -13,9 +13,12 @@ namespace {
 
 bool isNetwork(const DistanceSettings& settings) { return settings.networkDistance && !settings.geodesic; }
 
+// Before and after, cells are used in order.
 void propagate(FmmRunState& run) {
+    run.tiles.expectJumps(true);
     if (isNetwork(run.tiles.settings())) PropagateNetworkDistance(run);
     else propagateFastMarching(run);
+    run.tiles.expectJumps(false);
 }
 
 // The first run of a block with sources that have different characteristics.
@@ -52,7 +55,7 @@ RunReport runEngineBlock(Tiles& tiles, const RunRequest& request) {
     CellQueue seeds(tiles);
     const std::int64_t importedCount = SeedSources(tiles, request.changedNeighbours, seeds);
     tiles.takeChanges();  // discards changes that came from the neighbours themselves
-    if (request.isFirstRun) seedReached(tiles, tiles.box(), seeds);
+    if (request.isFirstRun) seedReached(tiles, seeds);
     if (seeds.empty()) return {};
 
     // With several blocks, the shortest path to a destination elsewhere may lead through this one, so the run must be

@@ -26,9 +26,11 @@ class ImpatientHost : public MemoryHost {
 public:
     using MemoryHost::MemoryHost;
     void progress(double done) override {
-        shares.push_back(done);
-        if (shares.size() == 3) throw std::runtime_error("stop");
+        if (done >= 0) shares.push_back(done);
+        else --patience;
+        if (shares.size() == 3 || patience == 0) throw std::runtime_error("stop");
     }
+    int patience = 3;  // the number of calls that tell no progress
     std::vector<double> shares;
 };
 
@@ -38,6 +40,9 @@ TEST(DistanceEngine, TellsItsProgressAndCanBeCancelled) {
     ImpatientHost host(request, results);
     Tiles tiles(request.settings, host, request.settings.raster);
     CreateEngineBlock(tiles);
+    EXPECT_THROW(runEngineBlock(tiles, {}), std::runtime_error);  // while it searches the sources
+    EXPECT_TRUE(host.shares.empty());
+    host.patience = 1000;
     EXPECT_THROW(runEngineBlock(tiles, {}), std::runtime_error);
     // Every 4096 cells, or sooner on a busy machine.
     ASSERT_EQ(host.shares.size(), 3);

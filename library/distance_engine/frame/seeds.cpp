@@ -38,9 +38,8 @@ std::int64_t SeedSources(Tiles& tiles, std::span<const StatePixels* const> neigh
     return count;
 }
 
-void seedReached(Tiles& tiles, const Box& wanted, CellQueue& queue) {
-    const Box box = intersection(wanted, tiles.box());
-    tiles.forEachCell(box, [&](CellIndex cell, std::int64_t, Position) {
+void seedReached(Tiles& tiles, CellQueue& queue) {
+    tiles.passOver([&](CellIndex cell) {
         const Cell& reached = tiles.cells[cell];
         if (reached.source != 0 && reached.value != closed && reached.value < notReached)
             queue.push(reached.value, cell);

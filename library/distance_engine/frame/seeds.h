@@ -8,7 +8,7 @@ namespace vexa::fmm {
 // Takes over better values from neighbouring blocks, and pushes the improved cells. Returns their number.
 std::int64_t SeedSources(Tiles& tiles, std::span<const StatePixels* const> neighbours, CellQueue& queue);
 
-// Pushes all cells in a box that have a value.
-void seedReached(Tiles& tiles, const Box& box, CellQueue& queue);
+// Pushes all cells that have a value.
+void seedReached(Tiles& tiles, CellQueue& queue);
 
 }  // namespace vexa::fmm

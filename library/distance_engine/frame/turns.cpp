@@ -23,7 +23,7 @@ bool outdoes(const Manner& a, const Manner& b) {
 
 // Resets all cells with a value, after a call of `use` with their index.
 template<class Use> void resetCells(Tiles& tiles, Use use) {
-    tiles.forEachCell(tiles.box(), [&](CellIndex i, std::int64_t, Position) {
+    tiles.passOver([&](CellIndex i) {
         Cell& cell = tiles.cells[i];
         if (cell.source == 0 || cell.value == closed) return;
         use(i);
@@ -54,7 +54,7 @@ void moveBetterStates(Tiles& tiles, const CellPlane<CellState>& bestStates) {
 }
 
 void putBetterStates(Tiles& tiles, const CellPlane<CellState>& bestStates) {
-    tiles.forEachCell(tiles.box(), [&](CellIndex i, std::int64_t, Position) {
+    tiles.passOver([&](CellIndex i) {
         if (bestStates[i].source != 0) putArrival(tiles, {bestStates[i], i});
     });
 }
