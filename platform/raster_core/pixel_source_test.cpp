@@ -65,6 +65,21 @@ TEST(Majority, CountsBesidePixelsThatAreNoNumber) {
     }
 }
 
+TEST(Majority, LeavesNoHoleWhereACellHasAnyClass) {
+    const MemorySource classes({{0, 0, 1, 1, 6, 3}, {}, {{PT_U8}}});
+    const PlaneView<uint8_t> pixels = classes.plane(1).as<uint8_t>();
+    pixels.mask.clearAll();
+    for (const auto& [column, value] : {std::pair(0, 9), {1, 4}, {2, 4}}) {  // at the edge of the first cell
+        pixels.at(column, 0) = static_cast<uint8_t>(value);
+        pixels.mask.set(pixels.index(column, 0));
+    }
+    const OwnedPlane most(2, 1, PT_U8);
+    classes.read(1, {0, 0, 6, 3}, most.plane(), Resampling::majority);
+    EXPECT_TRUE(most.plane().mask.isValid(0));
+    EXPECT_EQ(most.plane().as<uint8_t>().at(0, 0), 4);
+    EXPECT_FALSE(most.plane().mask.isValid(1));
+}
+
 // Radar images are as bright at any size, though the phases of neighbours have nothing in common.
 TEST(ComplexPixels, KeepTheirAmplitudeWhenTheyAreMixed) {
     const MemorySource radar({{0, 0, 1, 1, 60, 60}, {}, {{PT_CF32}}});

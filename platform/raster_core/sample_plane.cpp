@@ -206,11 +206,10 @@ void pickMostFrequent(const PlaneView<T>& from, const SampleAxis& x, const Sampl
         const Covered rows(y, row, from.height);
         for (int32_t column = 0; column < to.width; ++column) {
             const Covered columns(x, column, from.width);
-            const bool isValidCell = from.isValid(columns.centre, rows.centre);
             T frequentValue{};
             uint32_t maxCount = 0;
             values.clear();
-            for (int32_t r = rows.firstPixel; isValidCell && r < rows.end; ++r)
+            for (int32_t r = rows.firstPixel; r < rows.end; ++r)
                 for (int32_t c = columns.firstPixel; c < columns.end; ++c)
                     if (from.isValid(c, r)) values.push_back(from.at(c, r));
             const auto offer = [&](T value, uint32_t count) {
@@ -231,7 +230,7 @@ void pickMostFrequent(const PlaneView<T>& from, const SampleAxis& x, const Sampl
                 }
             }
             to.at(column, row) = frequentValue;
-            to.mask.put(to.index(column, row), isValidCell);
+            to.mask.put(to.index(column, row), maxCount > 0);
         }
     }
 }

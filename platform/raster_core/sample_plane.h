@@ -1,7 +1,7 @@
 // Resamples a plane to cells of another size. Nearest takes the pixel at the cell's centre; majority takes the most
 // frequent value in the cell, and the smallest one of equally frequent values. Bilinear and cubic interpolate; for
 // cells larger than pixels, the kernel is widened to the cell. Invalid pixels have no weight. A cell is valid when the
-// pixel at its centre is.
+// pixel at its centre is; with majority, when any pixel in it is.
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
