@@ -49,24 +49,33 @@ Tiles::Tiles(const DistanceSettings& settings, Host& host, const Box& block)
         core.height < std::min(settings.margin, settings.raster.height))
         throw std::invalid_argument("a block is narrower than its margin");
     const std::int64_t budget = settings.memoryBudget > 0 ? settings.memoryBudget : usableMemory() / 2;
-    memory_.scratchFile = bytesFor(settings, block) > budget;
+    memory_.bytesForOthers = settings.bytesForOthers;
     memory_.folder = settings.scratchFolder;
-    if (memory_.scratchFile) memory_.order = CellOrder::inSquares(widthOf(box_));
-    stride_ = memory_.order.strideFor(widthOf(box_));
-    size_ = heightOf(box_) * stride_;
+    if (bytesFor(settings, block) > budget || !makePlanes(memory_.mostBytes)) {
+        memory_.order = CellOrder::inSquares(widthOf(box_));
+        memory_.mostBytes = 0;
+        makePlanes(settings.singleBlock ? static_cast<std::size_t>(budget) : 0);
+    }
     for (Direction d = 0; d < directions; ++d) steps_[d] = rowStep[d] * stride_ + columnStep[d];
-
-    std::size_t bytesLeft = memory_.scratchFile && settings.singleBlock ? static_cast<std::size_t>(budget) : 0;
-    forEachPlane(settings, [&](auto plane, bool wanted) {
-        if (!wanted) return;
-        CellMemory memory = memory_;
-        memory.bytesBesideScratch = bytesLeft;
-        this->*plane = {size_, memory};
-        bytesLeft -= std::min(bytesLeft, static_cast<std::size_t>(size_) * sizeof(this->*plane)[0]);
-    });
-    nearNeighbour_ = {(size_ >> stretchShift) + 1, CellMemory{}};
+    nearNeighbour_.resize((size_ >> stretchShift) + 1);
     closeFrame();
     watchNeighbours();
+}
+
+bool Tiles::makePlanes(std::size_t bytesInMemory) {
+    stride_ = memory_.order.strideFor(widthOf(box_));
+    size_ = heightOf(box_) * stride_;
+    forEachPlane(settings_, [&](auto plane, bool) { this->*plane = {}; });
+    bool fits = true;
+    forEachPlane(settings_, [&](auto plane, bool wanted) {
+        if (!wanted || !fits) return;
+        CellMemory memory = memory_;
+        memory.mostBytes = bytesInMemory;
+        this->*plane = {size_, memory};
+        bytesInMemory -= std::min(bytesInMemory, static_cast<std::size_t>(size_) * sizeof(this->*plane)[0]);
+        fits = memory_.mostBytes == 0 || (this->*plane).isInMemory();
+    });
+    return fits;
 }
 
 std::int64_t Tiles::bytesFor(const DistanceSettings& settings, const Box& block) {

@@ -217,6 +217,8 @@ private:
     // With the closed border.
     static CellIndex widthOf(const Box& box) { return CellIndex{box.width} + 2 * reach; }
     static CellIndex heightOf(const Box& box) { return CellIndex{box.height} + 2 * reach; }
+    // Returns false as soon as a plane that should be in memory doesn't fit there.
+    bool makePlanes(std::size_t bytesInMemory);
     void readTile(const Box& tile);
     void closeFrame();
     void watchNeighbours();
@@ -237,7 +239,7 @@ private:
     CellMemory memory_;
     std::mutex loading_;  // protects the sources and counters while tiles are read
     // For each stretch of 256 cells: whether some of them also lie in the margin of a neighbouring block.
-    CellPlane<std::uint8_t> nearNeighbour_;
+    std::vector<std::uint8_t> nearNeighbour_;
     std::array<std::int64_t, 8> changes_{};
     std::int64_t sourcesDropped_ = 0, validCells_ = 0, destinationCells_ = 0;
 };

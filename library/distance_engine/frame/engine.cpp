@@ -13,9 +13,11 @@ namespace {
 
 bool isNetwork(const DistanceSettings& settings) { return settings.networkDistance && !settings.geodesic; }
 
-// Before and after, cells are used in order.
+// Before and after, cells are used in order. In further runs of a block, most of its pages come back from the disk, and
+// are there sooner if the system reads many at once.
 void propagate(FmmRunState& run) {
-    run.tiles.expectJumps(true);
+    const bool isFirstRun = !run.changedCells;
+    run.tiles.expectJumps(isFirstRun);
     if (isNetwork(run.tiles.settings())) PropagateNetworkDistance(run);
     else propagateFastMarching(run);
     run.tiles.expectJumps(false);

@@ -87,6 +87,17 @@ TEST(DistanceEngine, KeepsInMemoryWhatFitsThere) {
     EXPECT_EQ(runDistance(request).distance(), expected);
 }
 
+TEST(DistanceEngine, LeavesMemoryToOthersThatWerePromisedTheSame) {
+    DistanceCase request = plain(700, 500);
+    const std::vector<double> expected = runDistance(request).distance();
+    request.settings.memoryBudget = std::int64_t{1} << 30;
+    request.settings.bytesForOthers = std::int64_t{1} << 60;
+    DistanceResults results;
+    MemoryHost host(request, results);
+    EXPECT_FALSE(Tiles(request.settings, host, request.settings.raster).cells.isInMemory());
+    EXPECT_EQ(runDistance(request).distance(), expected);
+}
+
 TEST(DistanceEngine, ThreadsShareReadingAndWriting) {
     DistanceCase request = plain(150, 100);
     for (std::size_t i = 0; i < 15000; i += 37) {

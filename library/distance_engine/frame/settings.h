@@ -93,8 +93,11 @@ struct DistanceSettings {
     // The number of threads that read inputs and write results; the front itself uses a single one. The host must be
     // thread-safe.
     int threads = 1;
-    std::int64_t memoryBudget =
-        0;                      // bytes of a block's cells, above which they go to a scratch file; 0: half the memory
+    // Bytes of a block's cells, above which they go to a scratch file; 0: half the memory.
+    std::int64_t memoryBudget = 0;
+    // Free memory that a block leaves, even if its cells have to go to a scratch file for that. Memory counts as free
+    // until it is used, so processes that start together are all promised the same half.
+    std::int64_t bytesForOthers = 0;
     std::string scratchFolder;  // empty: the system's
 
     bool hasFactors() const { return inputs.horizontal || inputs.vertical; }

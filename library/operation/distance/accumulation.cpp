@@ -10,6 +10,7 @@
 #include "platform/core/draft.h"
 #include "platform/core/messages.h"
 #include "platform/core/usable_cores.h"
+#include "platform/core/usable_memory.h"
 #include "platform/geometry/heights.h"
 #include "platform/geometry/horizon.h"
 #include "platform/geometry/projection.h"
@@ -238,6 +239,7 @@ private:
             blockBytes =
                 std::max(blockBytes, fmm::Tiles::bytesFor(settings_, grid.block(block).grown(settings_.margin)));
         settings_.memoryBudget = std::max<int64_t>(1, takeMemory(blockBytes * grid.count(), false) / grid.count());
+        settings_.bytesForOthers = freeMemory() / 2;
         settings_.scratchFolder = Draft::folderOnDisk();
         const auto count = static_cast<size_t>(grid.count());
         cells_ = decltype(cells_)(count);
