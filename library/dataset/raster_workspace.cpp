@@ -359,8 +359,11 @@ public:
             const RasterFormat chosen = formatNamed(bstrToUtf8(format));
             shape.options = optionsOf(storage, chosen);
             for (std::string& option : splitList(bstrToUtf8(options), ";")) shape.options.push_back(std::move(option));
+            // No value marks the cells yet that nobody writes. If one does later, it also counts for missing blocks.
+            const bool isPhoto = bands > 2 && type <= PT_U8;
+            if (chosen.driver == "GTiff" && !isPhoto) shape.options.insert(shape.options.begin(), "SPARSE_OK=TRUE");
             try {
-                RasterWriter(path, chosen, shape).finish();
+                noteNewRaster(RasterWriter(path, chosen, shape).finish()->path());
             } catch (const Failure& failure) {
                 const bool own = failure.code() == E_INVALIDARG || failure.code() == E_INVALID_PIXEL_TYPE ||
                                  failure.code() == E_NOTIMPL;

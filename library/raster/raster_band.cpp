@@ -12,9 +12,9 @@
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/holes/new_raster.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/turns.h"
-#include "raster/late_nodata.h"
 #include "raster/synchronize_description.h"
 #include "raster/value_table.h"
 
@@ -328,7 +328,7 @@ HRESULT RasterBand::put_NoDataValue(VARIANT noData) {
         storeNoData(*file, number(), newValue);
         if (sameNoData(oldValue, newValue)) return;
         try {
-            maskWrittenNoData(*file, number());
+            markByNoData(*file, oldValue);
         } catch (const Failure&) {  // the value would have no effect
             guarded([&] { storeNoData(*file, number(), oldValue); });
             throw;

@@ -639,12 +639,6 @@ void RasterSource::write(int32_t firstBand, int32_t column, int32_t row, std::sp
     });
 }
 
-void RasterSource::writeMask(int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes) {
-    changePixels([&](GDALDataset& dataset, const GdalErrors& errors) {
-        vexa::writeMask(dataset, firstBand, column, row, planes, errors);
-    });
-}
-
 void RasterSource::changePixels(const std::function<void(GDALDataset&, const GdalErrors&)>& work) {
     const auto alone = this->exclusiveLock();
     const auto lock = state_->lockWriter();

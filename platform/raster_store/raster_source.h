@@ -67,9 +67,6 @@ public:
     // Writes several bands at once, starting with `firstBand`. In a mask that they share, a pixel is valid if any of them
     // has a value.
     void write(int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes);
-    // Writes only which pixels are valid, into a file that has a mask. The pixels stay as they are, also below holes and in
-    // files whose compression changes them with each write.
-    void writeMask(int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes);
     void flush() const;  // call it after writing; raises errors from writing
     // For several threads that write at the same time: the first flush writes the pixels of all of them. Each thread
     // gets the number of losses before it writes, and passes it to its flush. If other pixels were lost in between,
@@ -125,6 +122,7 @@ public:
 
     // Calls `work` with a GDAL dataset of its own. Only for code of this folder.
     void use(const std::function<void(GDALDataset&)>& work, bool isStraight = false) const;
+    void changePixels(const std::function<void(GDALDataset&, const GdalErrors&)>& work);  // the same for changes
 
 private:
     void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
@@ -132,7 +130,6 @@ private:
 
     struct State;
     explicit RasterSource(std::unique_ptr<State> state);
-    void changePixels(const std::function<void(GDALDataset&, const GdalErrors&)>& work);
     void change(const FileChange& change);
     void forgetPyramidsOfOthers();
     bool isStillTrue();  // checks the files; false if another raster has replaced this one

@@ -40,6 +40,12 @@ private:
     std::string oldState_;
 };
 
+// Rasters that this process has created and that have no value for no data yet (holes/new_raster.h). A changed copy that
+// takes the place of one counts as the same raster.
+void noteNewRaster(const std::string& path);
+bool isNewRaster(const std::string& path);
+void forgetNewRaster(const std::string& path);
+
 void moveEdits(const std::string& from, const std::string& to);  // for a raster, or for all rasters in a folder
 
 }  // namespace vexa

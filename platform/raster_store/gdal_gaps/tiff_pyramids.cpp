@@ -6,13 +6,17 @@
 
 namespace vexa {
 
-// Directories of pyramids are taken out of the chain; their bytes stay in the file.
-bool dropTiffPyramids(const std::string& path) {
+namespace {
+
+constexpr uint64_t reduced = 1, mask = 4;  // what a directory's image is
+
+// Such directories are taken out of the chain; their bytes stay in the file.
+bool dropImages(const std::string& path, uint64_t kind) {
     TiffFile file(path);
     if (!file) return false;
-    const auto isReduced = [&](uint64_t directory) {
+    const auto isOfKind = [&](uint64_t directory) {
         const auto [place, width] = file.kindOf(directory);
-        return (file.number(place, width) & 1) != 0;
+        return (file.number(place, width) & kind) != 0;
     };
 
     std::vector<std::pair<uint64_t, std::string>> changes;  // links with their new targets
@@ -21,7 +25,7 @@ bool dropTiffPyramids(const std::string& path) {
     uint64_t link = file.linkToFirst();
     for (uint64_t directory = file.number(link, file.placeWidth()); directory != TiffFile::noDirectory;) {
         const uint64_t behind = file.linkBehind(directory), nextDirectory = file.number(behind, file.placeWidth());
-        const bool goes = !directories.empty() && isReduced(directory);    // the first directory is the raster itself
+        const bool goes = !directories.empty() && isOfKind(directory);     // the first directory is the raster itself
         if (!file || !directories.insert(directory).second) return false;  // it is damaged
         if (!goes) {
             if (hasSkipped) changes.emplace_back(link, file.placeAsBytes(directory));
@@ -35,5 +39,10 @@ bool dropTiffPyramids(const std::string& path) {
     file.write(changes);
     return true;
 }
+
+}  // namespace
+
+bool dropTiffPyramids(const std::string& path) { return dropImages(path, reduced); }
+bool dropTiffMask(const std::string& path) { return dropImages(path, mask); }
 
 }  // namespace vexa

@@ -1,0 +1,76 @@
+#include "platform/raster_store/holes/new_raster.h"
+
+#include "platform/core/file.h"
+#include "platform/raster_core/as_area.h"
+#include "platform/raster_core/nodata.h"
+#include "platform/raster_core/owned_mask.h"
+#include "platform/raster_core/owned_planes.h"
+#include "platform/raster_store/formats.h"
+#include "platform/raster_store/gdal_gaps/tiff_pyramids.h"
+#include "platform/raster_store/waiting_edits.h"
+#include "platform/raster_store/window_read.h"
+#include "platform/raster_store/written_file.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+bool keepsMask(const RasterInfo& info) {
+    const bool isPhoto = info.bands.size() > 2 && info.type() <= PT_U8,
+               isLossy = info.driver == "GTiff" && info.compression.find("JPEG") != std::string::npos;
+    return isPhoto || isLossy || hasMaskForEachBand(info.driver);
+}
+
+// True if a TIFF file has no blocks there. They are read as the value.
+bool isUnwritten(const RasterSource& file, const CellWindow& part) {
+    bool hasBlocks = false;
+    file.use([&](GDALDataset& dataset) {
+        for (GDALRasterBand* band : dataset.GetBands())
+            hasBlocks = hasBlocks || band->GetDataCoverageStatus(
+                                         static_cast<int>(part.column), static_cast<int>(part.row),
+                                         static_cast<int>(part.columns), static_cast<int>(part.rows), 0,
+                                         nullptr) != GDAL_DATA_COVERAGE_STATUS_EMPTY;
+    });
+    return !hasBlocks;
+}
+
+}  // namespace
+
+void markByNoData(RasterSource& file, std::optional<double> oldValue) {
+    const auto info = file.info();
+    const BandInfo& first = info->bands[0];
+    const std::optional<double> value = first.noData;
+    if (!usableNoData(value, info->type()) || !isNewRaster(file.path()) ||
+        !std::ranges::all_of(info->bands, [&](const BandInfo& band) {
+            return band.validity == first.validity && sameNoData(band.noData, value);
+        }))
+        return;
+    const bool hasMask = first.validity == BandInfo::Validity::byMask, staysMasked = hasMask && keepsMask(*info);
+    // Formats without masks had a value that marked the cells which nobody has written.
+    const std::optional<double> newHoles = staysMasked ? value : hasMask ? std::nullopt : oldValue;
+    const std::vector<std::optional<double>> values(info->bands.size(), value);
+    const auto alone = file.exclusiveLock();
+    forEachTile(info->columns, info->rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+        if (isUnwritten(file, {x, y, width, height})) return;
+        const OwnedPlanes planes(width, height, info->bands);
+        file.read(1, asArea({x, y, width, height}), planes);
+        for (const Plane& plane : planes)
+            if (newHoles) maskNoData(plane, *newHoles);
+        if (std::ranges::all_of(planes, [](const Plane& plane) { return plane.mask.allValid(); })) return;
+        file.changePixels([&](GDALDataset& dataset, const GdalErrors& errors) {
+            if (staysMasked) writeMask(dataset, 1, x, y, planes, errors);
+            else writePlanes(dataset, 1, x, y, planes, errors, values);
+        });
+    });
+    if (staysMasked) return file.flush();
+    file.whileAtRest([&] {
+        const WaitingEdits edits(file.path());
+        if (info->driver == "GTiff") dropTiffMask(file.path());
+        else removeFile(file.path() + ".msk");
+    });
+    forgetNewRaster(file.path());
+    file.refresh();
+}
+
+}  // namespace vexa
