@@ -414,7 +414,11 @@ void RasterSource::setNoData(int32_t band, std::optional<double> value) {
                     const std::optional<double> found = noDataOf(bandOf(dataset, band));
                     return value ? found && closeTo(*found, *value) : !found;
                 },
-            .dropsDerivedData = true});
+            .dropsDerivedData = true,
+            .correct =
+                [&](const std::string& path) {
+                    if (value) correctNoData(path, *value, true);
+                }});
     if (value && correctNoData(path(), *value)) refresh();
 }
 

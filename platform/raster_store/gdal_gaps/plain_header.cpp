@@ -16,7 +16,7 @@ constexpr Header headers[] = {{"hdr", "NODATA "}, {"rdc", "flag value  :"}, {"er
 
 }  // namespace
 
-bool correctNoData(const std::string& raster, double value) {
+bool correctNoData(const std::string& raster, double value, bool replacesOthers) {
     for (const auto& [extension, name] : headers) {
         const std::string path = withExtension(raster, extension);
         std::string text;
@@ -28,7 +28,7 @@ bool correctNoData(const std::string& raster, double value) {
                      end = std::min(text.find_first_of("\r\n", start), text.size());
         double told = 0;
         if (!readNumber(text.substr(start, end - start), told) || told == value ||
-            !(std::abs(told - value) <= 1e-6 * std::abs(value)))
+            !(replacesOthers || std::abs(told - value) <= 1e-6 * std::abs(value)))
             continue;
         text.replace(start, end - start, " " + numberText(value));
         replaceFile(path, text);
