@@ -16,6 +16,7 @@
 #include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/holes/kept_holes.h"
+#include "platform/raster_store/holes/new_raster.h"
 #include "platform/raster_store/gdal_gaps/locked_copy.h"
 #include "platform/raster_store/gdal_gaps/lost_blocks.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
@@ -633,6 +634,7 @@ void RasterSource::write(int32_t firstBand, int32_t column, int32_t row, std::sp
         all.insert(all.end(), others.begin(), others.end());
         return write(1, column, row, all);
     }
+    makeOpaque(*this, firstBand, column, row, planes);
     changePixels([&](GDALDataset& dataset, const GdalErrors& errors) {
         const KeptHoles kept(dataset, firstBand, column, row, planes, errors);
         if (writePlanes(dataset, firstBand, column, row, kept.planes(), errors)) state_->describe(dataset);

@@ -4,6 +4,7 @@
 #include "platform/raster_core/as_area.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_mask.h"
+#include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/gdal_gaps/tiff_pyramids.h"
@@ -71,6 +72,24 @@ void markByNoData(RasterSource& file, std::optional<double> oldValue) {
     });
     forgetNewRaster(file.path());
     file.refresh();
+}
+
+void makeOpaque(RasterSource& file, int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes) {
+    const auto info = file.info();
+    const auto last = static_cast<int32_t>(info->bands.size());
+    if (!info->bands.back().isAlpha || !isNewRaster(file.path())) return;
+    if (firstBand + std::ssize(planes) > last) return forgetNewRaster(file.path());  // the host writes it itself
+    const OwnedPlane opacity(planes[0].width, planes[0].height, info->bands.back().type);
+    file.read(last, asArea({column, row, planes[0].width, planes[0].height}), opacity.plane());
+    const OwnedMask written = validInAny(planes);
+    visitPlane(opacity.plane(), [&](auto view) {
+        using Pixel = std::decay_t<decltype(view.pixels[0])>;
+        for (size_t i = 0; i < written.size(); ++i)
+            if (written.isValid(i)) view.pixels[i] = static_cast<Pixel>(rangeOf(opacity.plane().type).maximum);
+    });
+    file.changePixels([&](GDALDataset& dataset, const GdalErrors& errors) {
+        writePlanes(dataset, last, column, row, {&opacity.plane(), 1}, errors);
+    });
 }
 
 }  // namespace vexa

@@ -6,7 +6,10 @@
 // There the cells become holes that have the value in all bands when it is set.
 #pragma once
 
+#include "platform/raster_core/plane_view.h"
+
 #include <optional>
+#include <span>
 
 namespace vexa {
 
@@ -15,5 +18,9 @@ class RasterSource;
 // Call it when the value of a band was set. `oldValue`: the one that it had before. Rasters of other processes keep their
 // masks.
 void markByNoData(RasterSource& file, std::optional<double> oldValue);
+
+// Call it before pixels are written. GeoPackages have a band of opacity that hosts may not know of. In a new one, cells
+// that get a colour become opaque, until the host writes that band itself.
+void makeOpaque(RasterSource& file, int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes);
 
 }  // namespace vexa
