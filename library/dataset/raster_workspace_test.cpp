@@ -80,7 +80,7 @@ TEST_F(RasterWorkspaceTest, PlacesNewRastersByACornerInAnotherReference) {
     EXPECT_NEAR(boxOf(extent.get()).yMin, 5538630.703, 0.001);
 }
 
-// New rasters have a mask from the start, in which every written pixel would be valid.
+// New rasters have a mask from the start, in which every written pixel would be valid. Photos keep it.
 TEST_F(RasterWorkspaceTest, NewRastersObeyTheValueForNoData) {
     const Ref<IWorkspace> workspace = openFolder(path(""));
     for (const int32_t bands : {1, 3}) {
@@ -103,9 +103,12 @@ TEST_F(RasterWorkspaceTest, NewRastersObeyTheValueForNoData) {
             for (size_t i = 0; i < 4; ++i) found += planeOf(block.get(), 0).mask.isValid(i) ? 'x' : '.';
             return found;
         };
-        for (const int value : {9, 0})  // the value is changed a second time
-            for (int32_t band = 0; band < bands; ++band)
-                check(bandOf(band).query<IRasterProps>()->put_NoDataValue(Variant(value)));
+        const auto setNoData = [&] {
+            for (const int value : {9, 0})  // the value is changed a second time
+                for (int32_t band = 0; band < bands; ++band)
+                    check(bandOf(band).query<IRasterProps>()->put_NoDataValue(Variant(value)));
+        };
+        setNoData();
         write(0, {0, 9, 0, 2});
         EXPECT_EQ(valid(0), ".x.x");
         if (bands > 1) {
@@ -114,18 +117,25 @@ TEST_F(RasterWorkspaceTest, NewRastersObeyTheValueForNoData) {
         }
         EXPECT_EQ(valid(bands - 1), bands > 1 ? ".xxx" : ".x.x") << "black in one band is a colour";
         write(0, {7, 0, 0, 2});
-        EXPECT_EQ(valid(0), bands > 1 ? "xxxx" : "xx.x") << "what was valid may have the value";
+        EXPECT_EQ(valid(0), bands > 1 ? "xxxx" : "x..x") << "what was valid in a photo may have the value";
+        setNoData();
+        EXPECT_EQ(valid(0), bands > 1 ? "x.xx" : "x..x") << "black in all bands when the value is set";
     }
 }
 
-// Many hosts write the pixels first. Other programs must find the same holes.
-TEST_F(RasterWorkspaceTest, AValueForNoDataMayComeAfterThePixels) {
+// Hosts may set the value before the pixels or after them. Other programs must find the same holes.
+TEST_F(RasterWorkspaceTest, TheValueForNoDataMarksCellsOfEachBand) {
     const Ref<IWorkspace> workspace = openFolder(path(""));
-    const std::array<int16_t, 4> pixels[] = {{5, -9, -9, 1}, {-9, -9, 3, 4}};
-    for (const auto& [name, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMAGINE Image"}, {"a.bil", "BIL"}})
-        for (const int32_t bands : {1, 2}) {
-            SCOPED_TRACE(std::string(format) + " " + std::to_string(bands));
-            const Ref<IRasterDataset> dataset = make(workspace, name, bands, format, PT_S16);
+    struct Format {
+        const char *file, *name;
+        int32_t bands;
+    };
+    for (const auto& [name, format, bands] :
+         {Format{"a.tif", "TIFF", 2}, {"a.img", "IMAGINE Image", 2}, {"a.bil", "BIL", 1}, {"a.bil", "BIL", 2},
+          {"a.dat", "ENVI", 2}, {"a.pix", "PCIDSK", 2}, {"a.nc", "netCDF", 1}, {"a.sdat", "SAGA", 1}})
+        for (const bool isSetFirst : {true, false}) {
+            SCOPED_TRACE(format + std::string(isSetFirst ? ", value first" : ", pixels first"));
+            Ref<IRasterDataset> dataset = make(workspace, name, bands, format, PT_S16);
             const auto forEachBand = [&](auto&& work) {
                 for (int32_t i = 0; i < bands; ++i) {
                     Ref<IRasterBand> band;
@@ -133,50 +143,74 @@ TEST_F(RasterWorkspaceTest, AValueForNoDataMayComeAfterThePixels) {
                     work(i, band);
                 }
             };
-            const auto setNoData = [&](const Variant& value) {
+            const auto setNoData = [&](int value) {
                 forEachBand([&](int32_t, const Ref<IRasterBand>& band) {
-                    EXPECT_EQ(band.query<IRasterProps>()->put_NoDataValue(value.get()), S_OK);
+                    EXPECT_EQ(band.query<IRasterProps>()->put_NoDataValue(Variant(value)), S_OK);
                 });
             };
-            // The first two rows, of which only the first one was written.
-            const auto validPixels = [&] {
-                std::string found;
-                const GDALDatasetUniquePtr other(GDALDataset::Open(path(name).c_str()));
+            const auto write = [&](std::array<int16_t, 4> first, std::array<int16_t, 4> second) {
                 forEachBand([&](int32_t i, const Ref<IRasterBand>& band) {
-                    const Ref<IPixelBlock> block = newPixelBlock({1, 4, 2, PT_S16});
-                    check(band.query<IRawPixels>()->Read(newPnt(0, 0).get(), block.get()));
-                    std::array<uint8_t, 8> mask{};
-                    EXPECT_EQ(other->GetRasterBand(i + 1)->GetMaskBand()->RasterIO(GF_Read, 0, 0, 4, 2, mask.data(), 4,
-                                                                                   2, GDT_Byte, 0, 0, nullptr),
-                              CE_None);
-                    for (size_t k = 0; k < mask.size(); ++k) {
-                        const bool isValid = planeOf(block.get(), 0).mask.isValid(k);
-                        EXPECT_EQ(isValid, mask[k] != 0) << k;
-                        found += isValid ? 'x' : '.';
-                    }
+                    const Ref<IPixelBlock> block = newPixelBlock({1, 4, 1, PT_S16});
+                    std::ranges::copy(i == 0 ? first : second, planeOf(block.get(), 0).as<int16_t>().pixels);
+                    check(band.query<IRawPixels>()->Write(newPnt(0, 0).get(), block.get()));
                 });
-                return found;
             };
+            if (isSetFirst) setNoData(-9);
+            dataset = nullptr;  // the host may open it again
+            check(workspace.query<IRasterWorkspace>()->OpenRasterDataset(Bstr(name), dataset.out()));
+            write({5, -9, 3, 1}, {-9, 0, 3, 4});
+            if (!isSetFirst && bands == 1) setNoData(1);  // by mistake
+            setNoData(-9);
+            write({5, -9, -9, 1}, {-9, 0, 3, 4});
+
+            std::string validPixels;
+            const int32_t rows = isSetFirst ? 2 : 1;  // nobody has written the second one
             forEachBand([&](int32_t i, const Ref<IRasterBand>& band) {
-                const Ref<IPixelBlock> block = newPixelBlock({1, 4, 1, PT_S16});
-                std::ranges::copy(pixels[i], planeOf(block.get(), 0).as<int16_t>().pixels);
-                check(band.query<IRawPixels>()->Write(newPnt(0, 0).get(), block.get()));
-            });
-            setNoData(Variant(-9));
-            const std::string expected = bands == 1 ? "x..x...." : "x.xx....x.xx....";
-            EXPECT_EQ(validPixels(), expected);
-            if (std::string_view(format) != "BIL") {  // its header can't get another value
-                setNoData(Variant(5));
-                EXPECT_EQ(validPixels(), bands == 1 ? "...x...." : expected) << "holes of an earlier value stay";
+                const Ref<IPixelBlock> block = newPixelBlock({1, 4, rows, PT_S16});
+                check(band.query<IRawPixels>()->Flush());
+                check(band.query<IRawPixels>()->Read(newPnt(0, 0).get(), block.get()));
+                std::array<uint8_t, 8> mask{};
                 const GDALDatasetUniquePtr other(GDALDataset::Open(path(name).c_str()));
-                int16_t pixel = 0;
-                EXPECT_EQ(
-                    other->GetRasterBand(1)->RasterIO(GF_Read, 1, 0, 1, 1, &pixel, 1, 1, GDT_Int16, 0, 0, nullptr),
-                    CE_None);
-                EXPECT_EQ(pixel, -9) << "only the mask changes";
-            }
+                EXPECT_EQ(other->GetRasterBand(i + 1)->GetMaskBand()->RasterIO(GF_Read, 0, 0, 4, rows, mask.data(), 4,
+                                                                               rows, GDT_Byte, 0, 0, nullptr),
+                          CE_None);
+                for (size_t k = 0; k < planeOf(block.get(), 0).size(); ++k) {
+                    const bool isValid = planeOf(block.get(), 0).mask.isValid(k);
+                    EXPECT_EQ(isValid, mask[k] != 0) << k;
+                    validPixels += isValid ? 'x' : '.';
+                }
+            });
+            const std::string unwritten = isSetFirst ? "...." : "";
+            EXPECT_EQ(validPixels, "x..x" + unwritten + (bands == 1 ? "" : ".xxx" + unwritten));
             check(dataset.query<IDataset>()->Delete());
         }
+}
+
+// GDAL gives each picture in a GeoPackage a band of opacity, and drops the colours of transparent cells.
+TEST_F(RasterWorkspaceTest, NewGeoPackagesShowTheColoursThatHostsWrite) {
+    const Ref<IRasterDataset> dataset = make(openFolder(path("")), "a.gpkg", 3, "GPKG");
+    const auto write = [&](int32_t index, std::array<uint8_t, 3> pixels) {
+        Ref<IRasterBand> band;
+        check(dataset.query<IRasterBandCollection>()->Item(index, band.out()));
+        const Ref<IPixelBlock> block = newPixelBlock({1, 3, 1, PT_U8});
+        std::ranges::copy(pixels, planeOf(block.get(), 0).as<uint8_t>().pixels);
+        check(band.query<IRawPixels>()->Write(newPnt(0, 0).get(), block.get()));
+        check(band.query<IRawPixels>()->Flush());
+    };
+    const auto cells = [&](int band) {
+        std::array<uint8_t, 4> found{};
+        const GDALDatasetUniquePtr other(GDALDataset::Open(path("a.gpkg").c_str()));
+        EXPECT_EQ(
+            other->GetRasterBand(band)->RasterIO(GF_Read, 0, 0, 4, 1, found.data(), 4, 1, GDT_Byte, 0, 0, nullptr),
+            CE_None);
+        return found;
+    };
+    for (int32_t band = 0; band < 3; ++band) write(band, {10, 20, 0});
+    EXPECT_EQ(cells(2), (std::array<uint8_t, 4>{10, 20, 0, 0}));
+    EXPECT_EQ(cells(4), (std::array<uint8_t, 4>{255, 255, 255, 0}));
+    write(3, {255, 100, 255});
+    write(0, {11, 21, 0});
+    EXPECT_EQ(cells(4), (std::array<uint8_t, 4>{255, 100, 255, 0})) << "what the host writes stays";
 }
 
 TEST_F(RasterWorkspaceTest, OpensOtherRastersWhileAServerThinks) {

@@ -1,7 +1,6 @@
 // Prepares pixels for a file that has both a mask and a NoData value. A masked pixel that is overwritten with the
-// NoData value stays masked. This matters for new rasters: their masks are written before the NoData value is set, and
-// would otherwise show all written pixels as valid. Pixels that are valid already may have the value, as in files of
-// other programs.
+// NoData value stays masked. This matters for new photos, which keep their masks (new_raster.h): all written pixels would be
+// valid otherwise. Pixels that are valid already may have the value, as in files of other programs.
 #pragma once
 
 #include "platform/raster_core/owned_mask.h"

@@ -49,7 +49,8 @@ void markByNoData(RasterSource& file, std::optional<double> oldValue) {
         return;
     const bool hasMask = first.validity == BandInfo::Validity::byMask, staysMasked = hasMask && keepsMask(*info);
     // Formats without masks had a value that marked the cells which nobody has written.
-    const std::optional<double> newHoles = staysMasked ? value : hasMask ? std::nullopt : oldValue;
+    const std::optional<double>& newHoles = staysMasked ? value : oldValue;
+    const bool hasNewHoles = newHoles && (staysMasked || !hasMask);
     const std::vector<std::optional<double>> values(info->bands.size(), value);
     const auto alone = file.exclusiveLock();
     forEachTile(info->columns, info->rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
@@ -57,7 +58,7 @@ void markByNoData(RasterSource& file, std::optional<double> oldValue) {
         const OwnedPlanes planes(width, height, info->bands);
         file.read(1, asArea({x, y, width, height}), planes);
         for (const Plane& plane : planes)
-            if (newHoles) maskNoData(plane, *newHoles);
+            if (hasNewHoles) maskNoData(plane, *newHoles);
         if (std::ranges::all_of(planes, [](const Plane& plane) { return plane.mask.allValid(); })) return;
         file.changePixels([&](GDALDataset& dataset, const GdalErrors& errors) {
             if (staysMasked) writeMask(dataset, 1, x, y, planes, errors);
