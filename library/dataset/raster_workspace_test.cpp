@@ -130,9 +130,14 @@ TEST_F(RasterWorkspaceTest, TheValueForNoDataMarksCellsOfEachBand) {
         const char *file, *name;
         int32_t bands;
     };
-    for (const auto& [name, format, bands] :
-         {Format{"a.tif", "TIFF", 2}, {"a.img", "IMAGINE Image", 2}, {"a.bil", "BIL", 1}, {"a.bil", "BIL", 2},
-          {"a.dat", "ENVI", 2}, {"a.pix", "PCIDSK", 2}, {"a.nc", "netCDF", 1}, {"a.sdat", "SAGA", 1}})
+    for (const auto& [name, format, bands] : {Format{"a.tif", "TIFF", 2},
+                                              {"a.img", "IMAGINE Image", 2},
+                                              {"a.bil", "BIL", 1},
+                                              {"a.bil", "BIL", 2},
+                                              {"a.dat", "ENVI", 2},
+                                              {"a.pix", "PCIDSK", 2},
+                                              {"a.nc", "netCDF", 1},
+                                              {"a.sdat", "SAGA", 1}})
         for (const bool isSetFirst : {true, false}) {
             SCOPED_TRACE(format + std::string(isSetFirst ? ", value first" : ", pixels first"));
             Ref<IRasterDataset> dataset = make(workspace, name, bands, format, PT_S16);

@@ -7,7 +7,8 @@
 namespace vexa {
 
 // Corrects a NoData value that GDAL has rounded. A rounded lowest float lies outside of the range of floats, and a
-// rounded lowest integer is another number, so no pixel would match it.
+// rounded lowest integer is another number, so no pixel would match it. `replacesOthers`: the header may also have another
+// value, as GDAL doesn't replace that of a BIL file.
 bool correctNoData(const std::string& raster, double value, bool replacesOthers = false);
 // Corrects the unit of an ENVI file to US survey feet. GDAL writes international feet, which puts a raster at the far
 // end of a state some feet off. `metres`: the length of the map's unit.

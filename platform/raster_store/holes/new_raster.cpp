@@ -28,10 +28,10 @@ bool isUnwritten(const RasterSource& file, const CellWindow& part) {
     bool hasBlocks = false;
     file.use([&](GDALDataset& dataset) {
         for (GDALRasterBand* band : dataset.GetBands())
-            hasBlocks = hasBlocks || band->GetDataCoverageStatus(
-                                         static_cast<int>(part.column), static_cast<int>(part.row),
-                                         static_cast<int>(part.columns), static_cast<int>(part.rows), 0,
-                                         nullptr) != GDAL_DATA_COVERAGE_STATUS_EMPTY;
+            hasBlocks =
+                hasBlocks || band->GetDataCoverageStatus(static_cast<int>(part.column), static_cast<int>(part.row),
+                                                         static_cast<int>(part.columns), static_cast<int>(part.rows), 0,
+                                                         nullptr) != GDAL_DATA_COVERAGE_STATUS_EMPTY;
     });
     return !hasBlocks;
 }
