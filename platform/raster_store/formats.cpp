@@ -125,7 +125,7 @@ std::optional<RasterFormat> findFormat(std::string_view name) {
 }
 
 bool hasMaskForEachBand(std::string_view driver) { return driver == formatWithMaskForEachBand; }
-bool hasOneNoData(std::string_view driver) { return driver == "ERS" || driver == "RRASTER"; }
+bool hasOneNoData(std::string_view driver) { return driver == "EHdr" || driver == "ERS" || driver == "RRASTER"; }
 
 std::string pathIn(const RasterFormat& format, const std::string& path) {
     return format.driver != "MRF" || hasExtension(path, ".mrf") ? path : path + ".mrf";
