@@ -458,6 +458,7 @@ private:
         const std::vector<bool> fromOnePlace = seenFromOnePlace(block_);
         for (size_t p = 0; p < block_.points.size(); ++p) {
             sightings_.points[p].place = block_.points[p];
+            sightings_.points[p].deviations = fit_.points[p];
             sightings_.points[p].isSeenFromOnePlace = fromOnePlace[p];
         }
         for (size_t s = 0; s < block_.sights.size(); ++s) {

@@ -14,8 +14,8 @@ struct Sightings {
     struct Point {
         int32_t id = 0;
         const BlockDescription::ControlPoint* control = nullptr;  // the control or check point, if it is one
-        // The place that was found, in the map of the description.
-        Vector3 place{NAN, NAN, NAN};
+        // The place that was found, in the map of the description, and its standard deviations.
+        Vector3 place{NAN, NAN, NAN}, deviations{NAN, NAN, NAN};
         bool isUsed = true, isSeenFromOnePlace = false;
 
         int32_t type() const { return control ? control->type : 1; }

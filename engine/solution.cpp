@@ -5,6 +5,8 @@
 #include "platform/core/median.h"
 #include "platform/core/path.h"
 
+#include <algorithm>
+
 namespace vexa {
 namespace {
 
@@ -16,13 +18,16 @@ bool isPlaced(const Sightings::Point& point) { return std::isfinite(point.place[
 
 std::string packed(const Sightings& sightings) {
     const Grouping ofPoint(sightings.sights, sightings.points.size(), [](const auto& sight) { return sight.point; });
+    const bool hasDeviations =
+        std::ranges::any_of(sightings.points, [](const auto& point) { return std::isfinite(point.deviations[2]); });
     std::string bytes;
-    put(bytes, names::pointsTag);
+    put(bytes, hasDeviations ? names::exactPointsTag : names::pointsTag);
     put(bytes, static_cast<int32_t>(sightings.points.size()));
     for (size_t p = 0; p < sightings.points.size(); ++p) {
         const Sightings::Point& point = sightings.points[p];
         put(bytes, point.id);
         for (size_t k = 0; k < 3; ++k) put(bytes, isPlaced(point) ? point.place[k] : k < 2 ? 0.0 : -99999.0);
+        for (size_t k = 0; k < 3 && hasDeviations; ++k) put(bytes, point.deviations[k]);
         put(bytes, point.type());
         put(bytes, static_cast<int32_t>(ofPoint.of(p).size()));
         for (const int32_t s : ofPoint.of(p)) {

@@ -601,6 +601,12 @@ private:
                 fit.images[i].turn[static_cast<size_t>(k)] = fit.deviation * std::sqrt(turns(k, k));
             }
         }
+        fit.points.assign(block_.points.size(), {NAN, NAN, NAN});
+        for (size_t p = 0; p < fit.points.size(); ++p)
+            for (size_t k = 0; k < 3 && !ofPoint_->of(p).empty(); ++k) {
+                const auto axis = static_cast<Eigen::Index>(k);
+                fit.points[p][k] = fit.deviation * std::sqrt(inverses_[p](axis, axis));
+            }
     }
 
     static constexpr double errorBehindCamera = 1e8;  // the squared error of a point behind its camera: 10,000 pixels

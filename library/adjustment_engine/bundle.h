@@ -47,11 +47,13 @@ struct BundleFit {
     double deviation = 0;  // standard deviation of a measurement, in pixels, as the adjustment shows it
     int rounds = 0;
     // Standard deviations, on request. Those of the images are in map units and in radians about the map's axes, those
-    // of the cameras in the order of their interior.
+    // of the cameras in the order of their interior. Those of the points tell how exactly their sights meet, for images
+    // that stand still; NaN for points without any.
     struct Accuracy {
         Vector3 centre{}, turn{};
     };
     std::vector<Accuracy> images;
+    std::vector<Vector3> points;
     std::vector<BundleOptions::Freedom> cameras;
 };
 

@@ -13,6 +13,7 @@ namespace vexa {
 struct SeenPoint {
     WKSPointZ place{};
     int32_t sights = 0;  // 0: unknown
+    double error = 0;    // standard deviation of the height
 };
 
 std::vector<SeenPoint> agreeingPoints(std::vector<SeenPoint> points);

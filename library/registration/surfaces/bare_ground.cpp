@@ -102,7 +102,7 @@ Values distancesAround(const std::vector<PointsAround>& neighbours, const Values
     return distances;
 }
 
-Values groundOf(std::span<const WKSPointZ> points) {
+Values heightsOf(std::span<const WKSPointZ> points, const Values& errors, bool isGround) {
     std::vector<Coord> places;
     Values heights(std::ssize(points));
     for (const WKSPointZ& p : points) {
@@ -113,14 +113,22 @@ Values groundOf(std::span<const WKSPointZ> points) {
     Sheet sheet(places);
     const std::vector<PointsAround> neighbours = pointsAroundEach(points);
     const Values distances = distancesAround(neighbours, sheet.areas());
-    const Values exactness = (0.02 * distances).cwiseMax(0.001);
-    constexpr double stiff = 300, supple = 1, ignored = 1e-6;
-    Values weights = Values::Ones(heights.size()), ground;
+    const Values exactness = (0.02 * distances).cwiseMax(0.001).cwiseMax(errors);
+    // How far a height may lie above the ground by chance, or since the ground has shapes that are too small to show.
+    const Values reach = distances.cwiseMax(2 * errors);
+    constexpr double stiff = 1000, supple = 1, ignored = 1e-6;
+    const Values small = (0.15 * distances).cwiseMax(0.001), trust = small.cwiseQuotient(errors.cwiseMax(small));
+    if (!isGround) {
+        const Values steady = sheet.fit(heights, trust.cwiseQuotient(exactness), supple);
+        return (reach.array() > distances.array()).select(steady, heights);
+    }
+    Values weights = trust, ground;
 
     // Distances count, not their squares, so that a roof doesn't lift the surface. What lies above it counts less.
     const auto doubtfulWeight = [&](Eigen::Index i) {
         const double above = heights[i] - ground[i];
-        return (above > 0 ? 0.2 : 1.8) / std::max(std::fabs(above), exactness[i]);
+        const double side = reach[i] > distances[i] ? 1 : above > 0 ? 0.2 : 1.8;
+        return trust[i] * side / std::max(std::fabs(above), exactness[i]);
     };
     for (int round = 0; round < 8; ++round) {
         ground = sheet.fit(heights, weights, stiff);
@@ -133,7 +141,7 @@ Values groundOf(std::span<const WKSPointZ> points) {
     std::vector<char> isNear(points.size());
     for (int round = 0; round < 15; ++round) {
         for (Eigen::Index i = 0; i < heights.size(); ++i)
-            isNear[static_cast<size_t>(i)] = heights[i] - ground[i] < distances[i];
+            isNear[static_cast<size_t>(i)] = heights[i] - ground[i] < reach[i];
         for (size_t i = 0; i < points.size(); ++i) {
             const auto row = static_cast<Eigen::Index>(i);
             double least = distances[row];
@@ -141,7 +149,7 @@ Values groundOf(std::span<const WKSPointZ> points) {
             const double level = heights[row] + least / 3;
             const bool isSure =
                 std::ranges::all_of(neighbours[i], [&](uint32_t k) { return isNear[k] || heights[k] < level; });
-            weights[row] = !isNear[i] ? ignored : isSure ? 1 / exactness[row] : doubtfulWeight(row);
+            weights[row] = !isNear[i] ? ignored : isSure ? trust[row] / exactness[row] : doubtfulWeight(row);
         }
         ground = sheet.fit(heights, weights, supple);
     }
@@ -162,9 +170,7 @@ void divide(std::span<const WKSPointZ> points, std::span<uint32_t> chosen, std::
     divide(points, chosen.subspan(middle), parts);
 }
 
-}  // namespace
-
-std::vector<double> groundBelow(std::span<const WKSPointZ> points) {
+std::vector<double> heightsInParts(std::span<const WKSPointZ> points, std::span<const double> errors, bool isGround) {
     std::vector<uint32_t> order(points.size());
     std::iota(order.begin(), order.end(), 0);
     std::vector<std::span<uint32_t>> parts;
@@ -173,25 +179,40 @@ std::vector<double> groundBelow(std::span<const WKSPointZ> points) {
     for (size_t part = 0; part < parts.size(); ++part)
         for (const uint32_t i : parts[part]) partOf[i] = part;
 
-    std::vector<double> ground(points.size());
+    std::vector<double> heights(points.size());
     const auto solve = [&](size_t part) {
         std::vector<WKSPointZ> chosen;
+        std::vector<double> chosenErrors;
+        const auto choose = [&](size_t i) {
+            chosen.push_back(points[i]);
+            chosenErrors.push_back(errors.empty() ? 0 : errors[i]);
+        };
         Box2 box;
         for (const uint32_t i : parts[part]) {
-            chosen.push_back(points[i]);
+            choose(i);
             box.add(Coord{points[i].x, points[i].y});
         }
         // Points beyond the edge shape the ground there, so that parts meet.
         const double margin = 20 * std::sqrt(box.width() * box.height() / static_cast<double>(chosen.size()));
         box = box.grown(margin, margin);
         for (size_t i = 0; i < points.size(); ++i)
-            if (partOf[i] != part && box.contains({points[i].x, points[i].y})) chosen.push_back(points[i]);
-        return groundOf(chosen);
+            if (partOf[i] != part && box.contains({points[i].x, points[i].y})) choose(i);
+        return heightsOf(chosen, Eigen::Map<const Values>(chosenErrors.data(), std::ssize(chosenErrors)), isGround);
     };
     inOrder(parts.size(), usableCores(), solve, [&](size_t part, const Values& found) {
-        for (size_t i = 0; i < parts[part].size(); ++i) ground[parts[part][i]] = found[static_cast<Eigen::Index>(i)];
+        for (size_t i = 0; i < parts[part].size(); ++i) heights[parts[part][i]] = found[static_cast<Eigen::Index>(i)];
     });
-    return ground;
+    return heights;
+}
+
+}  // namespace
+
+std::vector<double> groundBelow(std::span<const WKSPointZ> points, std::span<const double> errors) {
+    return heightsInParts(points, errors, true);
+}
+
+std::vector<double> steadyHeights(std::span<const WKSPointZ> points, std::span<const double> errors) {
+    return heightsInParts(points, errors, false);
 }
 
 }  // namespace vexa

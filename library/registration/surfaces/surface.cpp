@@ -74,7 +74,8 @@ struct Accepted {
 struct GroundPlace {
     int32_t point = 0;
     WKSPointZ place{NAN, NAN, NAN};
-    void fields(auto& a) { a("PointID", point), a("Shape", place); }
+    double error = NAN;
+    void fields(auto& a) { a("PointID", point), a("Shape", place), a("StdZ", error); }
 };
 struct PointSeen {
     int32_t point = 0;
@@ -109,24 +110,25 @@ double unitOfHeights(IUnknown* points, const SpatialReference& map) {
     return heightUnitOf(CatalogImages(mosaic.get()));
 }
 
-// Gives each point the height of the ground below it. Of several points in one place, only the lowest is left.
-void lowerToGround(Cloud& cloud) {
-    if (cloud.points.points.empty()) return;
-    std::vector<WKSPointZ> points;
-    for (size_t i = 0; i < cloud.points.points.size(); ++i)
-        points.push_back({cloud.points.points[i].x, cloud.points.points[i].y, cloud.points.z[i]});
-    std::ranges::sort(points, {}, [](const WKSPointZ& p) { return std::tuple(p.x, p.y, p.z); });
-    const auto others = std::ranges::unique(points, {}, [](const WKSPointZ& p) { return std::pair(p.x, p.y); });
+// Adds the points at the height of the ground below them, or at their own, as far as its error allows. Of several points
+// in one place, only the lowest is left.
+void addSettled(std::vector<SeenPoint> points, bool isTerrain, Cloud& cloud) {
+    if (points.empty()) return;
+    std::ranges::sort(points, {}, [](const SeenPoint& p) { return std::tuple(p.place.x, p.place.y, p.place.z); });
+    const auto others =
+        std::ranges::unique(points, {}, [](const SeenPoint& p) { return std::pair(p.place.x, p.place.y); });
     points.erase(others.begin(), others.end());
 
     const Coord middle = cloud.extent.centre(), unit = groundUnits(cloud.map, middle);
     const double metres = cloud.map.isProjected() ? cloud.map.unitFactor() : 1;
-    cloud.points.points.clear();
-    for (WKSPointZ& p : points) {
+    std::vector<WKSPointZ> places;
+    std::vector<double> errors;
+    for (const auto& [p, sights, error] : points) {
         cloud.points.points.push_back({p.x, p.y});
-        p = {(p.x - middle.x) * unit.x * metres, (p.y - middle.y) * unit.y * metres, p.z * cloud.unit};
+        places.push_back({(p.x - middle.x) * unit.x * metres, (p.y - middle.y) * unit.y * metres, p.z * cloud.unit});
+        errors.push_back(error * cloud.unit);
     }
-    cloud.points.z = groundBelow(points);
+    cloud.points.z = isTerrain ? groundBelow(places, errors) : steadyHeights(places, errors);
     for (double& height : cloud.points.z) height /= cloud.unit;
 }
 
@@ -153,11 +155,18 @@ Cloud adjustedPoints(const SurfaceToMake& surfaceToMake) {
         if (std::isfinite(row.place.x + row.place.y)) cloud.extent.add(Coord{row.place.x, row.place.y});
         if (!accepted(row.place)) continue;
         const auto seen = sights.find(row.point);
-        points.push_back({row.place, seen == sights.end() ? 0 : seen->second});
+        points.push_back(
+            {row.place, seen == sights.end() ? 0 : seen->second, std::isfinite(row.error) ? row.error : 0});
     }
-    for (const SeenPoint& point : agreeingPoints(std::move(points)))
-        cloud.add({point.place.x, point.place.y, point.place.z * scale});
-    if (surfaceToMake.isTerrain) lowerToGround(cloud);
+    points = agreeingPoints(std::move(points));
+    for (SeenPoint& point : points) {
+        point.place.z *= scale;
+        point.error *= scale;
+    }
+    if (surfaceToMake.isTerrain || std::ranges::any_of(points, [](const SeenPoint& point) { return point.error > 0; }))
+        addSettled(std::move(points), surfaceToMake.isTerrain, cloud);
+    else
+        for (const SeenPoint& point : points) cloud.add(point.place);
     if (surfaceToMake.extent) cloud.extent = boxIn(surfaceToMake.extent, newReference(cloud.map).get());
     return cloud;
 }
