@@ -866,14 +866,28 @@ TEST(Engine, ReadsAndWritesPointsBesideItsDocuments) {
     const Json solution = solutionOf(description, points, measured);
     EXPECT_FALSE(solution.contains("gps")) << "they would be there twice";
     ASSERT_GT(points.size(), 60u);
-    int32_t head[3];
-    double place[3];
-    std::memcpy(head, points.data(), sizeof head);
-    std::memcpy(place, points.data() + sizeof head, sizeof place);
-    EXPECT_EQ(head[0], 6178);
-    EXPECT_EQ(head[1], static_cast<int32_t>(seen.size()));
-    const auto ground = TestBlock::points(4)[static_cast<size_t>(head[2] - 1)].ground;
-    for (size_t k = 0; k < 3; ++k) EXPECT_NEAR(place[k], ground[k], 1);
+    size_t at = 0;
+    const auto next = [&]<class Number>(Number value) {
+        std::memcpy(&value, points.data() + at, sizeof value);
+        at += sizeof value;
+        return value;
+    };
+    EXPECT_EQ(next(int32_t()), 6179);
+    ASSERT_EQ(next(int32_t()), static_cast<int32_t>(seen.size()));
+    const std::vector<TestBlock::Point> truth = TestBlock::points(4);
+    std::vector<double> errors;  // of heights, in the deviations that are told
+    for (size_t i = 0; i < seen.size(); ++i) {
+        const auto& ground = truth[static_cast<size_t>(next(int32_t()) - 1)].ground;
+        std::array<double, 6> numbers;
+        for (double& number : numbers) number = next(double());
+        for (size_t k = 0; k < 3; ++k) EXPECT_NEAR(numbers[k], ground[k], 2);
+        errors.push_back(std::fabs(numbers[2] - ground[2]) / numbers[5]);
+        next(int32_t());
+        at += 24 * static_cast<size_t>(next(int32_t()));
+    }
+    EXPECT_EQ(at, points.size());
+    std::ranges::sort(errors);
+    EXPECT_NEAR(errors[errors.size() / 2], 0.67, 0.3);
 }
 
 }  // namespace

@@ -55,6 +55,18 @@ void warnOfUntoldUnit(const Ref<IRasterDataset>& heights, const std::string& nam
         name.c_str(), name.c_str(), map > 0 ? std::to_string(map).c_str() : "CODE");
 }
 
+// Earlier versions didn't store how exact heights are. Where photos were taken almost from one place, such heights are
+// metres off.
+void warnOfUntoldErrors(const Ref<IUnknown>& points, const std::string& catalog) {
+    int32_t field = -1;
+    check(points.query<ITable>()->FindField(Bstr("StdZ"), &field), "reading the adjusted points");
+    if (field < 0)
+        std::fprintf(stderr,
+                     "%s doesn't tell how exact its heights are, so the surface may have wrong pits and peaks, above all "
+                     "at its edge. Run `vexa adjust %s` again, and then this command.\n",
+                     catalog.c_str(), catalog.c_str());
+}
+
 void makeSurface(const Arguments& arguments) {
     checkCount(arguments, 2, 2, "points and a new raster are needed");
     const std::string &source = arguments.words[0], &target = arguments.words[1];
@@ -74,8 +86,9 @@ void makeSurface(const Arguments& arguments) {
     if (isOfImages) {
         points = RegistrationTables(source).findInForce(RegistrationTables::solutionPoints);
         if (!points) throw std::runtime_error("there are no adjusted points yet: `vexa adjust` makes them");
-        if (adjustmentOf(source) == "POLYORD0")
-            throw std::runtime_error("images that lie in a map already tell no heights");
+        const std::string adjustment = adjustmentOf(source);
+        if (adjustment == "POLYORD0") throw std::runtime_error("images that lie in a map already tell no heights");
+        if (adjustment == "Frame") warnOfUntoldErrors(points, source);
     } else {
         const auto place = create<IPropertySet>(classes::PropertySet);
         put(place, "path", source);

@@ -373,6 +373,48 @@ TEST_F(SurfaceTest, TheGroundLiesBelowHousesAndKeepsRidgesAndTerraces) {
         }
 }
 
+struct UncertainPoint : SolutionPointRow {
+    double error = NAN;
+    void fields(auto& a) {
+        SolutionPointRow::fields(a);
+        a("StdZ", error);
+    }
+};
+
+// Two photos that a drone took almost from one place while it turned are all that shows the eastern edge. Heights there
+// are 7 m off, and so are some elsewhere.
+TEST_F(SurfaceTest, HeightsCountAsFarAsTheyAreExact) {
+    const Ref<ITable> table = tableOf({});
+    addField(table.get(), {.name = "StdZ", .type = FieldType::real});
+    Records<UncertainPoint> rows(table.get());
+    TableChange all(rows);
+    std::mt19937 random(7);
+    for (int32_t id = 10; WKSPointZ p : pointsOn(planeAt, 4000)) {
+        UncertainPoint row;
+        row.point = ++id;
+        row.residual = 0.1;
+        row.error = p.x > 500080 || id % 20 == 0 ? 7 : 0.05;
+        double luck = -6;  // normally distributed
+        for (int i = 0; i < 12; ++i) luck += static_cast<double>(random()) / 4294967296.0;
+        p.z += luck * row.error;
+        row.place = p;
+        rows.insert(row);
+    }
+    all.commit();
+    for (const bool isTerrain : {true, false}) {
+        SurfaceToMake terms = wanted(isTerrain ? "ground.tif" : "surface.tif", table.get());
+        terms.interpolation = "";
+        terms.isTerrain = isTerrain;
+        const Read surface = read(interpolateSurface(job, terms));
+        EXPECT_EQ(surface.grid.columns, 100);
+        for (int32_t y = 1; y < 49; ++y)
+            for (int32_t x = 1; x < 99; ++x) {
+                const Coord place = surface.grid.centreOf(x, y);
+                ASSERT_NEAR(surface.at(x, y), planeAt(place.x, place.y), x < 75 ? 0.4 : 4) << x << " " << y;
+            }
+    }
+}
+
 // On a slope, the upper eaves lie close to the ground. Roofs have few points, so that gaps between them are wide.
 TEST(GroundBelow, DoesNotClimbOntoRoofsOnASlope) {
     std::mt19937 random(7);
