@@ -61,10 +61,11 @@ void warnOfUntoldErrors(const Ref<IUnknown>& points, const std::string& catalog)
     int32_t field = -1;
     check(points.query<ITable>()->FindField(Bstr("StdZ"), &field), "reading the adjusted points");
     if (field < 0)
-        std::fprintf(stderr,
-                     "%s doesn't tell how exact its heights are, so the surface may have wrong pits and peaks, above all "
-                     "at its edge. Run `vexa adjust %s` again, and then this command.\n",
-                     catalog.c_str(), catalog.c_str());
+        std::fprintf(
+            stderr,
+            "%s doesn't tell how exact its heights are, so the surface may have wrong pits and peaks, above all "
+            "at its edge. Run `vexa adjust %s` again, and then this command.\n",
+            catalog.c_str(), catalog.c_str());
 }
 
 void makeSurface(const Arguments& arguments) {

@@ -117,7 +117,10 @@ Values heightsOf(std::span<const WKSPointZ> points, const Values& errors, bool i
     // How far a height may lie above the ground by chance, or since the ground has shapes that are too small to show.
     const Values reach = distances.cwiseMax(2 * errors);
     constexpr double stiff = 1000, supple = 1, ignored = 1e-6;
-    const Values small = (0.15 * distances).cwiseMax(0.001), trust = small.cwiseQuotient(errors.cwiseMax(small));
+    // Errors count that are large beside the distance between points. They aren't independent: two photos that are a
+    // little off move all that they alone see, so that many such points hardly tell more than a few.
+    const Values small = (0.3 * distances).cwiseMax(0.001),
+                 trust = small.cwiseQuotient(errors.cwiseMax(small)).cwiseAbs2();
     if (!isGround) {
         const Values steady = sheet.fit(heights, trust.cwiseQuotient(exactness), supple);
         return (reach.array() > distances.array()).select(steady, heights);
