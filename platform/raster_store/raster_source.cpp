@@ -20,6 +20,7 @@
 #include "platform/raster_store/gdal_gaps/locked_copy.h"
 #include "platform/raster_store/gdal_gaps/lost_blocks.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
+#include "platform/raster_store/gdal_gaps/plain_header.h"
 #include "platform/raster_store/gdal_gaps/shown_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_describe.h"
@@ -331,10 +332,19 @@ struct RasterSource::State {
             throw;
         }
     }
+    // With the cells, GDAL writes the header of a BIL file again, and rounds the value for no data.
+    void correctHeader() const {
+        const std::optional<double>& noData = info->bands[0].noData;
+        if (info->driver != "EHdr" || !noData) return;
+        try {
+            correctNoData(handles.path(), *noData);
+        } catch (const Failure&) {}  // the cells are there
+    }
     void endWriting() {
         if (writer && needsTurn(info->driver)) forgetChange(*writer);
         writer.reset();
         together.reset();
+        correctHeader();
         // If another file has this name now, the edits don't belong to it, and stay with the old one.
         if (stampOfRaster(handles.path()).number != writtenFile) {
             isReplaced = true;

@@ -1039,6 +1039,19 @@ TEST_F(RasterSourceTest, AddsHolesToThoseOfARoundedValue) {
     EXPECT_EQ(all.plane().mask.countValid(), all.plane().size() - 2);
 }
 
+// With the cells, GDAL writes the header of a BIL file again, and rounds the value. No cell of other programs would have it.
+TEST_F(RasterSourceTest, ChangedBilFilesKeepTheirExactNoDataValue) {
+    makeFile(path("a.bil"), "EHdr", GDT_Float32, 1);
+    std::ofstream(path("a.hdr"), std::ios::app) << "NODATA -3.4028234663852886e+38\n";
+    const auto source = RasterSource::open(path("a.bil"));
+    const OwnedPlane one(1, 1, PT_F32);
+    one.plane().mask.clearAll();
+    source->write(1, 5, 5, one.plane());
+    source->flush();
+    const GDALDatasetUniquePtr other(GDALDataset::Open(path("a.bil").c_str()));
+    EXPECT_EQ(other->GetRasterBand(1)->GetNoDataValue(), std::numeric_limits<float>::lowest());
+}
+
 TEST_F(RasterSourceTest, EndsPyramidsAtOneCell) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     const auto source = RasterSource::open(path("a.tif"));
