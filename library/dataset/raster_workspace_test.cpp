@@ -11,6 +11,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/raster_store/test_store.h"
+#include "platform/raster_store/window_read.h"
 
 #include <gdal_priv.h>
 
@@ -189,6 +190,30 @@ TEST_F(RasterWorkspaceTest, TheValueForNoDataMarksCellsOfEachBand) {
             EXPECT_EQ(validPixels, "x..x" + unwritten + (bands == 1 ? "" : ".xxx" + unwritten));
             check(dataset.query<IDataset>()->Delete());
         }
+}
+
+// An earlier process, or another program, may have made the mask.
+TEST_F(RasterWorkspaceTest, TheValueForNoDataReplacesAMaskWithoutHoles) {
+    for (const bool hasHole : {false, true}) {
+        const std::string name = hasHole ? "hole.tif" : "whole.tif";
+        {
+            const InternalMasks masks;
+            const GDALDatasetUniquePtr made(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
+                path(name).c_str(), 2, 1, 1, GDT_Int16, nullptr));
+            GDALRasterBand& band = *made->GetRasterBand(1);
+            ASSERT_EQ(made->CreateMaskBand(GMF_PER_DATASET), CE_None);
+            ASSERT_EQ(band.Fill(-9), CE_None);
+            uint8_t mask[] = {255, static_cast<uint8_t>(hasHole ? 0 : 255)};
+            ASSERT_EQ(band.GetMaskBand()->RasterIO(GF_Write, 0, 0, 2, 1, mask, 2, 1, GDT_Byte, 0, 0, nullptr), CE_None);
+        }
+        Ref<IRasterBand> band;
+        check(openFolder(path("")).query<IRasterWorkspace>()->OpenRasterBand(Bstr(name), band.out()));
+        check(band.query<IRasterProps>()->put_NoDataValue(Variant(-9)));
+        const Ref<IPixelBlock> block = newPixelBlock({1, 2, 1, PT_S16});
+        check(band.query<IRawPixels>()->Read(newPnt(0, 0).get(), block.get()));
+        EXPECT_EQ(planeOf(block.get(), 0).mask.isValid(0), hasHole);
+        EXPECT_FALSE(planeOf(block.get(), 0).mask.isValid(1));
+    }
 }
 
 // GDAL gives each picture in a GeoPackage a band of opacity, and drops the colours of transparent cells.

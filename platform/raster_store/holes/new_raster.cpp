@@ -6,6 +6,7 @@
 #include "platform/raster_core/owned_mask.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/owned_planes.h"
+#include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/gdal_gaps/tiff_pyramids.h"
 #include "platform/raster_store/waiting_edits.h"
@@ -42,12 +43,13 @@ void markByNoData(RasterSource& file, std::optional<double> oldValue) {
     const auto info = file.info();
     const BandInfo& first = info->bands[0];
     const std::optional<double> value = first.noData;
-    if (!usableNoData(value, info->type()) || !isNewRaster(file.path()) ||
-        !std::ranges::all_of(info->bands, [&](const BandInfo& band) {
+    const bool hasMask = first.validity == BandInfo::Validity::byMask, staysMasked = hasMask && keepsMask(*info);
+    if (!usableNoData(value, info->type()) || !std::ranges::all_of(info->bands, [&](const BandInfo& band) {
             return band.validity == first.validity && sameNoData(band.noData, value);
         }))
         return;
-    const bool hasMask = first.validity == BandInfo::Validity::byMask, staysMasked = hasMask && keepsMask(*info);
+    // A mask without holes tells nothing, whoever made it.
+    if (!isNewRaster(file.path()) && (!hasMask || hasMaskForEachBand(info->driver) || hasHoles(file, 1))) return;
     // Formats without masks had a value that marked the cells which nobody has written.
     const std::optional<double>& newHoles = staysMasked ? value : oldValue;
     const bool hasNewHoles = newHoles && (staysMasked || !hasMask);
@@ -69,7 +71,7 @@ void markByNoData(RasterSource& file, std::optional<double> oldValue) {
     file.whileAtRest([&] {
         const WaitingEdits edits(file.path());
         if (info->driver == "GTiff") dropTiffMask(file.path());
-        else removeFile(file.path() + ".msk");
+        removeFile(file.path() + ".msk");
     });
     forgetNewRaster(file.path());
     file.refresh();
