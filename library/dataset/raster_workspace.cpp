@@ -357,6 +357,11 @@ public:
             shape.reference = systemOf(reference);
             const std::string path = fullName(bstrToUtf8(name));
             const RasterFormat chosen = formatNamed(bstrToUtf8(format));
+            // Colours in a GeoPackage get opacity in any case. With it, the file needn't be copied from a draft.
+            if (chosen.driver == "GPKG" && bands == 3 && type <= PT_U8) {
+                shape.bands = 4;
+                shape.hasAlpha = true;
+            }
             shape.options = optionsOf(storage, chosen);
             for (std::string& option : splitList(bstrToUtf8(options), ";")) shape.options.push_back(std::move(option));
             // No value marks the cells yet that nobody writes. If one does later, it also counts for missing blocks.
