@@ -19,15 +19,17 @@ using namespace vexa;
 
 namespace {
 
+constexpr double rounding = 1e-9;  // coordinates change in their last digits on their way through the table
+
 // Where an image shows a point.
 struct Sight {
     int32_t image = 0;
     double u = 0, v = 0;
 
-    // Coordinates change in their last digits on their way through the table.
-    bool isSame(const Sight& other) const {
-        return image == other.image && std::hypot(u - other.u, v - other.v) <= 1e-9 * std::hypot(u, v);
+    double distanceTo(const Sight& other) const {  // in pixels; infinite between images
+        return image == other.image ? std::hypot(u - other.u, v - other.v) : INFINITY;
     }
+    bool isSame(const Sight& other) const { return distanceTo(other) <= rounding * std::hypot(u, v); }
 };
 struct SurveyedPoint {
     int32_t id = 0;
@@ -35,6 +37,13 @@ struct SurveyedPoint {
     Ref<IPoint> place;
     std::vector<Sight> sights;
 };
+
+bool isAtSamePlace(const SurveyedPoint& a, const SurveyedPoint& b) {
+    double x = 0, y = 0, otherX = 0, otherY = 0;
+    check(a.place->QueryCoords(&x, &y), "reading the points");
+    check(b.place->QueryCoords(&otherX, &otherY), "reading the points");
+    return std::hypot(x - otherX, y - otherY) <= rounding * std::hypot(x, y);
+}
 
 std::vector<SurveyedPoint> pointsIn(IGCPSets* list) {
     constexpr auto doing = "reading the points";
@@ -156,16 +165,19 @@ std::vector<SurveyedPoint> readPoints(const std::string& file, const Registratio
 }
 
 // Removes earlier forms of a point that was mended in the list: those measured at the same pixel of an image, and those of
-// the same name that one of its images shows. Points without a name of their own have numbers, which other lists repeat.
-void removeEarlierForms(ITable* table, std::span<const SurveyedPoint> earlierPoints,
-                        const std::vector<Sight>& measurements, const std::optional<std::string>& tag) {
+// the same name that were measured nearby or lie at the same place. Others of this name are points of another list, as many
+// count from 1.
+void removeEarlierForms(ITable* table, std::span<const SurveyedPoint> earlierPoints, const SurveyedPoint& mended,
+                        const std::vector<Sight>& measurements) {
+    constexpr double nearby = 50;  // pixels
     for (const SurveyedPoint& point : earlierPoints) {
+        const bool hasSameName = !measurements.empty() && point.tag == mended.tag;
         const auto isMeasured = [&](const Sight& sight) {
             return std::ranges::any_of(measurements, [&](const Sight& one) {
-                return point.tag == tag ? one.image == sight.image : one.isSame(sight);
+                return one.isSame(sight) || (hasSameName && one.distanceTo(sight) < nearby);
             });
         };
-        if (std::ranges::any_of(point.sights, isMeasured))
+        if (std::ranges::any_of(point.sights, isMeasured) || (hasSameName && isAtSamePlace(point, mended)))
             check(table->DeleteSearchedRows(where("PointID = " + std::to_string(point.id)).get()),
                   "removing the earlier forms of points");
     }
@@ -200,8 +212,7 @@ void findControlPoints(const Arguments& arguments) {
         for (const Sight& sight : newPoints[i].sights)
             if (std::ranges::count(points[i].sights, sight.image, &Sight::image) > 0 && sight.u < DBL_MAX)
                 measurements.push_back(sight);
-        removeEarlierForms(table.get(), earlierPoints, measurements,
-                           points[i].tag.empty() ? std::nullopt : std::optional(newPoints[i].tag));
+        removeEarlierForms(table.get(), earlierPoints, newPoints[i], measurements);
     }
 
     if (arguments.json) std::printf("[");

@@ -113,8 +113,8 @@ Without --class, MultiLabeled_Tiles needs a text field "ClassName", or a field f
                                   "spatialReference": "EPSG:32633",
                                   "imagePoints": [{"imageID": 3, "u": 210.5, "v": -97.25}]}, ...]
 Measure each point in one image at least. Its other images are found, most reliably after `vexa tiepoints`.
-If something in the list was wrong, mend it there and run this again: points replace earlier ones with the same
-tag, or with the same imagePoints.
+If something in the list was wrong, mend it there and run this again: mended points replace their earlier
+forms, unless you change both place and imagePoints by far.
 Make a new mosaic dataset for each flight: the points of an earlier one would still count.
 The images need places on the map before: `vexa align` gives one to a photo without a GPS position.
   tag                           the point's name in messages and reports; without one, its pointID counts

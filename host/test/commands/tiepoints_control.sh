@@ -23,6 +23,8 @@ for mended in "411880 5200000" "412000 5200000" "412010 5200000 190"; do
   survey $mended; expect "a point with a name" 0 '^point "Süd" 1: in [1-9]' "$vexa" control flight/City.qmd survey.json
 done
 [ "$(surveyed)" = $before ] || { echo "mended control points don't replace their earlier forms: $before, $(surveyed)"; wrong=1; }
+survey 412020 5200000 80; expect "another list with the same names" 0 '^point "Süd" 1: in [1-9]' "$vexa" control flight/City.qmd survey.json
+[ "$(surveyed)" = $((before + 1)) ] || { echo "a point of another list replaces one of the same name: $before, $(surveyed)"; wrong=1; }
 printf 'name,x,y\n1,500300,5000300\n' > control.csv
 expect "control points as a table" 1 'no JSON.*`vexa control --help` shows' "$vexa" control flight/City.qmd control.csv
 chmod a-w flight flight/City.qmd
