@@ -64,7 +64,7 @@ void warnOfUntoldErrors(const Ref<IUnknown>& points, const std::string& catalog)
         std::fprintf(
             stderr,
             "%s doesn't tell how exact its heights are, so the surface may have wrong pits and peaks, above all "
-            "at its edge. Run `vexa adjust %s` again, and then this command.\n",
+            "at its edge. Run `vexa adjust %s` again, and then this command with a new file name.\n",
             catalog.c_str(), catalog.c_str());
 }
 
