@@ -23,17 +23,12 @@ int64_t numberAfter(const std::string& path, std::string_view name) {
     return 0;
 }
 
-// Calls work(limit, used) for each memory limit of this process. The system's file cache counts as free.
-template<class Work> void forEachLimit(Work&& work) {
+// Calls work(limit, used) for each memory limit that this process shares with others. The system's file cache counts as
+// free.
+template<class Work> void forEachSharedLimit(Work&& work) {
     const int64_t page = sysconf(_SC_PAGESIZE), all = int64_t{sysconf(_SC_PHYS_PAGES)} * page,
                   available = numberAfter("/proc/meminfo", "MemAvailable:") * 1024;
     work(all, available > 0 ? all - available : 0);
-    rlimit processLimit{};
-    if (getrlimit(RLIMIT_AS, &processLimit) == 0 && processLimit.rlim_cur != RLIM_INFINITY) {
-        int64_t pages = 0;
-        std::ifstream("/proc/self/statm") >> pages;
-        work(static_cast<int64_t>(processLimit.rlim_cur), pages * page);
-    }
     forEachControlGroup("memory", [&](const std::string& folder, bool isOld) {
         int64_t least = INT64_MAX;
         // Beyond "high", the system slows a process down until it hardly moves. A file holds a word if there is no limit.
@@ -46,6 +41,16 @@ template<class Work> void forEachLimit(Work&& work) {
             used -= numberAfter(folder + "/memory.stat", (isOld ? "total_" : "") + std::string(files));
         work(least, used);
     });
+}
+
+template<class Work> void forEachLimit(Work&& work) {
+    forEachSharedLimit(work);
+    rlimit processLimit{};
+    if (getrlimit(RLIMIT_AS, &processLimit) == 0 && processLimit.rlim_cur != RLIM_INFINITY) {
+        int64_t pages = 0;
+        std::ifstream("/proc/self/statm") >> pages;
+        work(static_cast<int64_t>(processLimit.rlim_cur), pages * sysconf(_SC_PAGESIZE));
+    }
 }
 
 struct Jobs {
@@ -76,6 +81,12 @@ int64_t usableMemory() {
 int64_t freeMemory() {
     int64_t most = INT64_MAX;
     forEachLimit([&](int64_t limit, int64_t used) { most = std::min(most, limit - used); });
+    return std::max<int64_t>(most, 0);
+}
+
+int64_t sharedFreeMemory() {
+    int64_t most = INT64_MAX;
+    forEachSharedLimit([&](int64_t limit, int64_t used) { most = std::min(most, limit - used); });
     return std::max<int64_t>(most, 0);
 }
 

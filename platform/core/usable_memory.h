@@ -8,6 +8,8 @@ namespace vexa {
 
 int64_t usableMemory();
 int64_t freeMemory();  // the part of usableMemory that is free now
+// The same for all processes together, without the limit of addresses (ulimit -v) that only this one has.
+int64_t sharedFreeMemory();
 
 // The memory that a job may use for its data; the rest of the data goes to files. All jobs of a process share half of
 // the memory that was free when the first of them began. Each gets up to half of what the others have left of it, and

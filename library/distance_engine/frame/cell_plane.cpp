@@ -43,7 +43,8 @@ std::size_t claimCells(void* cells, std::size_t bytes, std::int64_t bytesForOthe
     madvise(cells, bytes, MADV_HUGEPAGE);  // a front accesses rows that are far apart
     for (std::size_t from = 0; from < bytes; from += step) {
         const std::size_t end = std::min(from + step, bytes);
-        if (bytesForOthers > 0 && freeMemory() - static_cast<std::int64_t>(end - from) < bytesForOthers) return from;
+        if (bytesForOthers > 0 && sharedFreeMemory() - static_cast<std::int64_t>(end - from) < bytesForOthers)
+            return from;
         for (std::size_t i = from; i < end; i += page) static_cast<volatile char*>(cells)[i] = 0;
     }
     return bytes;
