@@ -275,8 +275,9 @@ struct IRasterWorkspace2 : IUnknown {
     virtual HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) = 0;
     // `origin` is the lower left corner; it may be null for a raster of one cell. Cells without data are those that nobody
     // writes, or that a block's mask tells. Once all bands have got the same NoData value (IRasterProps), cells with that
-    // value have no data, each band for itself, also if they were written before. Only photos (three or more bands of
-    // bytes) and TIFFs packed as JPEG keep their mask, as black in one band is a colour there.
+    // value have no data, each band for itself, also if they were written before. If the value changes later, cells with the
+    // old one have data again. Only photos (three or more bands of bytes) and TIFFs packed as JPEG keep their mask, as black
+    // in one band is a colour there.
     virtual HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows,
                                         double cellWidth, double cellHeight, int32_t bands, rstPixelType type,
                                         ISpatialReference* reference, VARIANT_BOOL permanent,
