@@ -10,7 +10,7 @@ namespace {
 
 constexpr uint64_t reduced = 1, mask = 4;  // what a directory's image is
 
-// Such directories are taken out of the chain; their bytes stay in the file.
+// Takes the directories of all images of a kind out of the chain. The bytes stay in the file.
 bool dropImages(const std::string& path, uint64_t kind) {
     TiffFile file(path);
     if (!file) return false;
