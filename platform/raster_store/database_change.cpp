@@ -2,7 +2,6 @@
 
 #include "platform/com/error.h"
 #include "platform/raster_store/gdal.h"
-#include "platform/raster_store/gdal_gaps/waiting_blocks.h"
 #include "platform/tables/patience.h"
 
 namespace vexa {
@@ -30,7 +29,6 @@ DatabaseChange::DatabaseChange(GDALDataset& dataset) : dataset_(dataset) {
 void DatabaseChange::commit() {
     if (!database_) return;
     const GdalErrors errors(dataset_.GetDescription());
-    writeWaitingBlocks(dataset_, errors);
     dataset_.FlushCache(true);
     errors.check("can't be written");
     if (sqlite3_get_autocommit(database_))

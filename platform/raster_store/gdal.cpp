@@ -6,11 +6,11 @@
 #include "platform/geometry/proj_context.h"
 #include "platform/raster_store/block_store.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/gdal_gaps/block_writes.h"
 #include "platform/raster_store/gdal_gaps/copied_file.h"
 #include "platform/raster_store/gdal_gaps/forked_threads.h"
-#include "platform/raster_store/gdal_gaps/locked_copy.h"
+#include "platform/raster_store/gdal_gaps/held_blocks.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
-#include "platform/raster_store/gdal_gaps/waiting_blocks.h"
 #include "platform/raster_store/stac/stac_item.h"
 #include "platform/raster_store/slices/variable_path.h"
 #include "platform/tables/database_locks.h"
@@ -155,7 +155,6 @@ GDALDriverManager* drivers = nullptr;
 void noteDestroyedDrivers(GDALDriver* /*driver*/) {
     if (drivers->GetDriverByName("GTiff")) return;  // the host has only deleted this driver
     ++datasetEras;
-    dropWaitingBlocks();
     areDriversReady = false;
 }
 
@@ -188,19 +187,13 @@ int datasetEra() { return datasetEras; }
 void setUpGdal() {
     static std::once_flag once;
     std::call_once(once, [] {
-        ::pthread_atfork(
-            [] {
-                noteThreads(packingThreads > 1);
-                holdWaitingBlocks();
-            },
-            [] { releaseWaitingBlocks(false); },
-            [] {
-                ++datasetEras;
-                releaseWaitingBlocks(true);
-                KeptChanges::forgetAll();
-                packingThreads = 1;
-                replaceThreads();
-            });
+        ::pthread_atfork([] { noteThreads(packingThreads > 1); }, nullptr,
+                         [] {
+                             ++datasetEras;
+                             KeptChanges::forgetAll();
+                             packingThreads = 1;
+                             replaceThreads();
+                         });
         keepDatabaseLocks();
         projContext();  // opens PROJ's database, and makes forks wait for it, which GDAL doesn't
         const auto suggest = [](const char* name, const char* value) {
@@ -324,9 +317,19 @@ void GdalErrors::raise(const char* problem, HRESULT otherwise) const {
 
 void CloseDataset::operator()(GDALDataset* dataset) const {
     if (era != datasetEra()) return;
-    writeWaitingBlocks(*dataset);
-    forgetWaitingBlocks(*dataset);
+    writeAllBlocks(*dataset);
     GDALClose(dataset);
+}
+
+void writeAllBlocks(GDALDataset& dataset) {
+    completeMasks(dataset);
+    if (dataset.GetAccess() != GA_Update || dataset.GetRasterCount() == 0 || !EQUAL(dataset.GetDriverName(), "GTiff"))
+        return;
+    // If the file was only filled, GDAL writes its header when it is asked for a mask. No other thread may be writing a block
+    // then, to make room in the cache: it would write the header, too.
+    flushBlocks(dataset);
+    if (GDALRasterBand& band = *dataset.GetRasterBand(1); band.GetMaskFlags() == GMF_PER_DATASET)
+        band.GetMaskBand()->FlushCache(false);
 }
 
 void changeHeader(GDALDataset& dataset, const std::function<void()>& change) {
@@ -338,11 +341,11 @@ void changeHeader(GDALDataset& dataset, const std::function<void()>& change) {
 
 void closeChecked(DatasetHandle dataset, const GdalErrors& errors) {
     const std::string path = dataset->GetDescription();
-    const bool isWritten = writeWaitingBlocks(*dataset);
+    writeAllBlocks(*dataset);
     dataset->FlushCache(true);
     dataset.reset();
     checkLostWrites(path, std::string(errors.name()));  // raises the reason, if it is known
-    if (!isWritten || errors.hasError()) errors.raise("can't be written");
+    errors.check("can't be written");
 }
 
 rstPixelType pixelTypeOf(GDALRasterBand& band) {

@@ -133,6 +133,10 @@ struct CloseDataset {
     void operator()(GDALDataset* dataset) const;
 };
 using DatasetHandle = std::unique_ptr<GDALDataset, CloseDataset>;
+// Writes the blocks of a changed TIFF and of its mask; call it before each flush and close. GDAL rewrites the header and
+// ends the queue of compressed blocks before it writes the last blocks of the mask. Another thread that needs room in
+// the cache may be writing one of them at that time.
+void writeAllBlocks(GDALDataset& dataset);
 // GDAL would write a companion (.aux.xml), too, with the names of the bands. The file itself has them.
 void changeHeader(GDALDataset& dataset, const std::function<void()>& change);
 // Closes a dataset and raises errors from writing its last bytes, which a destructor would hide.

@@ -22,7 +22,6 @@
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
 #include "platform/raster_store/gdal_gaps/plain_header.h"
 #include "platform/raster_store/gdal_gaps/shown_files.h"
-#include "platform/raster_store/gdal_gaps/waiting_blocks.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/save_folder.h"
@@ -63,6 +62,21 @@ bool haveSameCells(const RasterInfo& a, const RasterInfo& b) {
     return a.columns == b.columns && a.rows == b.rows &&
            std::ranges::equal(a.bands, b.bands, {}, &BandInfo::type, &BandInfo::type);
 }
+
+// A mutex whose try_lock fails if the same thread holds it already. With std::mutex, that would be undefined behaviour.
+class OwnedMutex {
+public:
+    void lock() { mutex_.lock(), owner_ = std::this_thread::get_id(); }
+    bool try_lock() {
+        if (owner_ == std::this_thread::get_id() || !mutex_.try_lock()) return false;
+        return owner_ = std::this_thread::get_id(), true;
+    }
+    void unlock() { owner_ = std::thread::id(), mutex_.unlock(); }
+
+private:
+    std::mutex mutex_;
+    std::atomic<std::thread::id> owner_;
+};
 
 }  // namespace
 
@@ -147,16 +161,15 @@ struct RasterSource::State {
     void flush() {
         if (!isWriting) return;
         const GdalErrors errors(handles.path());
-        bool isWritten = true;
         if (writer) {
-            isWritten = writeWaitingBlocks(*writer);
+            writeAllBlocks(*writer);
             writer->FlushCache(true);
         }
         endWriting();
         writing([&] {
             checkIsOurs(!isReplaced);
             checkLostWrites(handles.path(), handles.path());  // raises the reason, if it is known
-            if (!isWritten || errors.hasError()) errors.raise("can't be written");
+            errors.check("can't be written");
         });
     }
 
@@ -274,8 +287,6 @@ struct RasterSource::State {
             writer.reset();
             fail(E_FAIL, handles.path() + " can't be changed: another program may have it open.");
         }
-        // Whoever writes a netCDF file needs turnOfCopies, too.
-        if (!needsTurn(info->driver)) lendWaitingBlocks(*writer, writerMutex);
     }
 
     // Opens the file for writing. Others wait from now on until it is flushed.
@@ -330,6 +341,7 @@ struct RasterSource::State {
         } catch (const Failure&) {}  // the cells are there
     }
     void endWriting() {
+        if (writer && needsTurn(info->driver)) forgetChange(*writer);
         writer.reset();
         together.reset();
         correctHeader();
@@ -354,7 +366,7 @@ RasterSource::RasterSource(std::unique_ptr<State> state) : state_(std::move(stat
 RasterSource::~RasterSource() {
     const GdalErrors errors(path());
     if (state_->writer) {
-        const auto lock = state_->lockWriter();  // another thread may be writing its waiting blocks
+        const CopyTurn turn = turnOfCopies(state_->info->driver);
         state_->endWriting();
     }
     forgetSharedTiles(state_->revision);
@@ -624,6 +636,14 @@ void RasterSource::write(int32_t firstBand, int32_t column, int32_t row, std::sp
             band.validity == BandInfo::Validity::all && !band.isAlpha && !planes[i].mask.allValid())
             fail(E_FAIL, path() + " can't keep which pixels hold no data.");
     const auto alone = this->exclusiveLock();
+    // In RST files, GDAL writes the rows of the first band over those of the others, so these are written again.
+    if (const size_t count = planes.size(); info->driver == "RST" && firstBand == 1 && count < info->bands.size()) {
+        const OwnedPlanes others(planes[0].width, planes[0].height, std::span(info->bands).subspan(count));
+        read(1 + static_cast<int32_t>(count), asArea({column, row, planes[0].width, planes[0].height}), others);
+        std::vector<Plane> all(planes.begin(), planes.end());
+        all.insert(all.end(), others.begin(), others.end());
+        return write(1, column, row, all);
+    }
     makeOpaque(*this, firstBand, column, row, planes);
     changePixels([&](GDALDataset& dataset, const GdalErrors& errors) {
         const KeptHoles kept(dataset, firstBand, column, row, planes, errors);
@@ -637,7 +657,10 @@ void RasterSource::changePixels(const std::function<void(GDALDataset&, const Gda
     if (!state_->writer) state_->beginWriting();
     state_->revision = newRevision();
     const GdalErrors errors(path());
-    state_->writing([&] { work(*state_->writer, errors); });
+    state_->writing([&] {
+        if (lock.copies) noteChange(*state_->writer);
+        work(*state_->writer, errors);
+    });
 }
 
 void RasterSource::flush() const {
@@ -695,7 +718,6 @@ void RasterSource::change(const FileChange& change) {
     const auto turn = this->turn();
     const auto lock = state_->lockWriter();
     if (state_->together) {  // the change takes effect with the pixels
-        writeWaitingBlocks(*state_->writer, GdalErrors(path()));  // pyramids are made of them
         if (change.make(*state_->writer) != CE_None || !change.isThere(*state_->writer))
             fail(E_NOTIMPL, "The format of " + path() + " can't keep this.");
         return;

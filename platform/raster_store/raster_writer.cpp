@@ -267,7 +267,7 @@ void RasterWriter::State::begin() {
                                 const_cast<char**>(options.List())));
     if (!dataset) errors.raise("can't be written");
     // GDAL can't read a BMP file to which no pixels were written, so it is filled first.
-    if (draftFormat.driver == "BMP") dataset->GetRasterBand(1)->Fill(0), dataset->FlushCache(false);
+    if (draftFormat.driver == "BMP") dataset->GetRasterBand(1)->Fill(0);
     // Nor can it read a BIL file with long rows that lacks its end.
     if (draftFormat.driver == "EHdr") {
         uint8_t cell = 0;

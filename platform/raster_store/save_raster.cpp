@@ -12,7 +12,6 @@
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/gdal_gaps/copied_file.h"
 #include "platform/raster_store/gdal_gaps/locked_copy.h"
-#include "platform/raster_store/gdal_gaps/waiting_blocks.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
 #include "platform/raster_store/key_properties.h"
 #include "platform/raster_store/raster_describe.h"
@@ -159,7 +158,6 @@ bool hasUsedMask(const RasterSource& source, const CellWindow& part) {
     bool isUsed = false;
     source.use([&](GDALDataset& dataset) {
         const GdalErrors errors(source.path());
-        writeWaitingBlocks(dataset, errors);
         std::vector<uint8_t> mask;
         for (GDALRasterBand* band : dataset.GetBands()) {
             forEachTile(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), 2048, 512,

@@ -2,7 +2,6 @@
 // doesn't starve the others. It is recursive.
 #pragma once
 
-#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
@@ -36,21 +35,6 @@ private:
     std::thread::id owner_;
     int depth_ = 0;
     uint64_t requestedCount_ = 0, servedCount_ = 0;
-};
-
-// A mutex whose try_lock fails if the same thread holds it already. With std::mutex, that would be undefined behaviour.
-class OwnedMutex {
-public:
-    void lock() { mutex_.lock(), owner_ = std::this_thread::get_id(); }
-    bool try_lock() {
-        if (owner_ == std::this_thread::get_id() || !mutex_.try_lock()) return false;
-        return owner_ = std::this_thread::get_id(), true;
-    }
-    void unlock() { owner_ = std::thread::id(), mutex_.unlock(); }
-
-private:
-    std::mutex mutex_;
-    std::atomic<std::thread::id> owner_;
 };
 
 }  // namespace vexa

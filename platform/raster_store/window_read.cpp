@@ -8,8 +8,10 @@
 #include "platform/raster_core/owned_mask.h"
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/formats.h"
+#include "platform/raster_store/gdal_gaps/block_writes.h"
+#include "platform/raster_store/gdal_gaps/held_blocks.h"
+#include "platform/raster_store/gdal_gaps/picture_tiles.h"
 #include "platform/raster_store/gdal_gaps/plain_cells.h"
-#include "platform/raster_store/gdal_gaps/waiting_blocks.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/written_file.h"
 
@@ -36,13 +38,14 @@ bool isTiff(GDALDataset& dataset) { return EQUAL(dataset.GetDriverName(), "GTiff
 
 bool isJpeg2000(GDALDataset* dataset) { return dataset && EQUAL(dataset->GetDriverName(), "JP2OpenJPEG"); }
 
-// True if new cells may still wait to be written.
+// True if new cells may still be in GDAL's cache, or on their way from there to the file.
 bool isWrittenByBlocks(GDALDataset& dataset) {
-    return dataset.GetAccess() == GA_Update && !(PlainCells::areIn(dataset) && mixesBands(dataset));
+    return dataset.GetAccess() == GA_Update && !(PlainCells::areIn(dataset) && mixesRows(dataset));
 }
-// GDAL computes some masks from the pixels in the file. They have no number.
-bool isComputed(GDALRasterBand& band) { return band.GetBand() == 0 || !band.GetDataset(); }
-bool isWrittenByBlocks(GDALRasterBand& band) { return !isComputed(band) && isWrittenByBlocks(*band.GetDataset()); }
+// Masks that GDAL computes have no number.
+bool isWrittenByBlocks(GDALRasterBand& band) {
+    return band.GetBand() > 0 && band.GetDataset() && isWrittenByBlocks(*band.GetDataset());
+}
 
 struct BandPixels {
     GDALRasterBand* band;
@@ -50,28 +53,35 @@ struct BandPixels {
 };
 
 // Copies the part of a block that lies in the window `from`.
-void transferBlock(GDALDataset& file, const BandPixels& to, const CellWindow& from, const CellWindow& part,
-                   GDALDataType type, const GdalErrors& errors) {
+void transferBlock(const BandPixels& to, const CellWindow& from, const CellWindow& part, GDALDataType type,
+                   const GdalErrors& errors) {
     int width = 0, height = 0;
     to.band->GetBlockSize(&width, &height);
-    const ShownBlock block(file, *to.band, static_cast<int>(part.column / width), static_cast<int>(part.row / height),
-                           errors);
-    const GDALDataType stored = to.band->GetRasterDataType();
-    const int64_t own = GDALGetDataTypeSizeBytes(stored), cell = GDALGetDataTypeSizeBytes(type);
+    GDALRasterBlock* const lockedBlock =
+        to.band->GetLockedBlockRef(static_cast<int>(part.column / width), static_cast<int>(part.row / height));
+    if (!lockedBlock) errors.raise("can't be read", STG_E_READFAULT);
+    const int64_t own = GDALGetDataTypeSizeBytes(lockedBlock->GetDataType()), cell = GDALGetDataTypeSizeBytes(type);
     for (int64_t row = part.row; row < part.row + part.rows; ++row)
         GDALCopyWords(
-            block.cells() + (row % height * width + part.column % width) * own, stored, static_cast<int>(own),
+            static_cast<const uint8_t*>(lockedBlock->GetDataRef()) + (row % height * width + part.column % width) * own,
+            lockedBlock->GetDataType(), static_cast<int>(own),
             static_cast<uint8_t*>(to.pixels) + ((row - from.row) * from.columns + part.column - from.column) * cell,
             type, static_cast<int>(cell), static_cast<int>(part.columns));
+    lockedBlock->DropLock();
 }
 
-// Reads pixels block by block through GDAL's cache. A file that is being written is always read so: some of its blocks may
-// be waiting, and GDAL's threads, which read several blocks of a TIFF file, would disturb the queue of blocks to be compressed.
-// Bands in the same blocks are read together, as GDAL may keep only the last block that it decompressed.
-void transferByBlocks(GDALDataset& file, std::span<const BandPixels> bands, const CellWindow& window, GDALDataType type,
+// Reads pixels block by block through GDAL's cache. While the file is being written, this is the only safe way: RasterIO
+// waits only at its start for threads that are writing blocks of the file to make room in the cache. It would return the
+// old pixels of later ones, and keep them in the cache. For several blocks of a TIFF file, GDAL's threads would also
+// disturb the queue of blocks to be compressed. Bands in the same blocks are read together, as GDAL may keep only the last
+// block that it decompressed.
+void transferByBlocks(std::span<const BandPixels> bands, const CellWindow& window, GDALDataType type,
                       const GdalErrors& errors) {
     int width = 0, height = 0;
     bands[0].band->GetBlockSize(&width, &height);
+    const bool isWritten = isWrittenByBlocks(*bands[0].band);
+    std::vector<GDALRasterBand*> all;
+    for (const BandPixels& band : bands) all.push_back(band.band);
     const auto endOfBlock = [](int64_t at, int64_t block, int64_t end) {
         return std::min((at / block + 1) * block, end);
     };
@@ -80,8 +90,10 @@ void transferByBlocks(GDALDataset& file, std::span<const BandPixels> bands, cons
         for (int64_t x = window.column, right; x < window.column + window.columns; x = right) {
             right = endOfBlock(x, width, window.column + window.columns);
             checkWanted();
+            std::optional<HeldBlocks> held;
+            if (isWritten) held.emplace(all, CellWindow{x, y, right - x, below - y}, errors);
             for (const BandPixels& band : bands)
-                transferBlock(file, band, window, {x, y, right - x, below - y}, type, errors);
+                transferBlock(band, window, {x, y, right - x, below - y}, type, errors);
         }
     }
 }
@@ -101,16 +113,17 @@ bool isFasterByRasterIO(GDALRasterBand& band, const CellWindow& window) {
            holdsBandsTogether(dataset) && !dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
 }
 
-}  // namespace
-
-void readCells(GDALDataset& file, GDALRasterBand& band, const CellWindow& window, void* pixels, GDALDataType type,
-               const GdalErrors& errors) {
-    const bool isWritten = isWrittenByBlocks(band);
-    if (isWritten && !isFasterByRasterIO(band, window)) {
-        const BandPixels one{&band, pixels};
-        return transferByBlocks(file, {&one, 1}, window, type, errors);
+void transfer(GDALRasterBand& band, const CellWindow& window, void* pixels, GDALDataType type,
+              const GdalErrors& errors) {
+    if (isWrittenByBlocks(band)) {
+        if (!isFasterByRasterIO(band, window)) {
+            const BandPixels one{&band, pixels};
+            return transferByBlocks({&one, 1}, window, type, errors);
+        }
+        // RasterIO waits only at its start for threads that are writing blocks of this file. It would read the old
+        // pixels of a block that another thread begins to write afterwards, so no changed block may be left.
+        writeWaitingBlocks(*band.GetDataset(), errors);
     }
-    if (isWritten || isComputed(band)) writeWaitingBlocks(file, errors);
     const auto width = static_cast<int>(window.columns), height = static_cast<int>(window.rows);
     GDALRasterIOExtraArg how;
     INIT_RASTERIO_EXTRA_ARG(how);
@@ -121,8 +134,6 @@ void readCells(GDALDataset& file, GDALRasterBand& band, const CellWindow& window
     checkWanted();
     errors.raise("can't be read", STG_E_READFAULT);
 }
-
-namespace {
 
 // True for a virtual raster that can read from the pyramids of its files without listing any level.
 bool hidesLevels(GDALRasterBand& band) {
@@ -160,10 +171,12 @@ std::vector<int> pixelsAt(const SampleAxis& cells, int32_t count, int size) {
 // Reads a pixel for each pair of a column and a row, and only from the blocks that contain these. GDAL's own
 // nearest-neighbour read picks different pixels for different windows, and from any pyramid level.
 template<class T>
-void pickAs(GDALDataset& file, GDALRasterBand& band, std::span<const int> columns, std::span<const int> rows, T* pixels,
+void pickAs(GDALRasterBand& band, std::span<const int> columns, std::span<const int> rows, T* pixels,
             const GdalErrors& errors) {
     int width = 0, height = 0;
     band.GetBlockSize(&width, &height);
+    const bool isWritten = isWrittenByBlocks(band);
+    GDALRasterBand* const alone[] = {&band};
     const auto endOfBlock = [](std::span<const int> places, size_t from, int size) {
         const auto next = std::ranges::lower_bound(places.subspan(from), (places[from] / size + 1) * int64_t{size});
         return static_cast<size_t>(next - places.begin());
@@ -175,9 +188,12 @@ void pickAs(GDALDataset& file, GDALRasterBand& band, std::span<const int> column
             const int x = columns[left] / width, y = rows[top] / height;
             const size_t count = right - left, step = count > 1 ? columns[left + 1] - columns[left] : 1;
             const bool isEven = columns[right - 1] - columns[left] == static_cast<int64_t>((count - 1) * step);
-            const ShownBlock block(file, band, x, y, errors);
+            std::optional<HeldBlocks> held;
+            if (isWritten) held.emplace(alone, CellWindow{columns[left], rows[top], 1, 1}, errors);
+            GDALRasterBlock* const block = band.GetLockedBlockRef(x, y);
+            if (!block) errors.raise("can't be read", STG_E_READFAULT);
             for (size_t row = top; row < bottom; ++row) {
-                const T* const from = reinterpret_cast<const T*>(block.cells()) +
+                const T* const from = static_cast<const T*>(block->GetDataRef()) +
                                       static_cast<size_t>(rows[row] - y * height) * static_cast<size_t>(width);
                 T* const to = pixels + row * columns.size() + left;
                 if (isEven && step == 2)  // the most frequent case, for pyramids and previews
@@ -185,16 +201,13 @@ void pickAs(GDALDataset& file, GDALRasterBand& band, std::span<const int> column
                 else
                     for (size_t i = 0; i < count; ++i) to[i] = from[columns[left + i] - x * width];
             }
+            block->DropLock();
         }
     }
 }
-void pick(GDALDataset& file, GDALRasterBand& band, std::span<const int> columns, std::span<const int> rows,
-          void* pixels, const GdalErrors& errors) {
-    if (file.GetAccess() == GA_Update && isComputed(band)) {
-        writeWaitingBlocks(file, errors);
-        band.FlushCache(false);
-    }
-    const auto as = [&]<class T>(T) { pickAs(file, band, columns, rows, static_cast<T*>(pixels), errors); };
+void pick(GDALRasterBand& band, std::span<const int> columns, std::span<const int> rows, void* pixels,
+          const GdalErrors& errors) {
+    const auto as = [&]<class T>(T) { pickAs(band, columns, rows, static_cast<T*>(pixels), errors); };
     switch (GDALGetDataTypeSizeBytes(band.GetRasterDataType())) {
         case 1: return as(uint8_t());
         case 2: return as(uint16_t());
@@ -220,12 +233,12 @@ struct Level {
 
     // Reads cell for cell, without resampling.
     void read(const CellWindow& from, const Plane& target) const {
-        readCells(file(), band, from, target.pixels, gdalTypeOf(info.type), errors);
+        transfer(band, from, target.pixels, gdalTypeOf(info.type), errors);
         finishRead(from, target);
     }
     void finishRead(const CellWindow& from, const Plane& target) const {
         finish(target, [&](uint8_t* mask) {
-            if (hasOwnMask()) return readCells(file(), *band.GetMaskBand(), from, mask, GDT_Byte, errors);
+            if (hasOwnMask()) return transfer(*band.GetMaskBand(), from, mask, GDT_Byte, errors);
             const double across = x(0, 1).pixel, down = y(0, 1).pixel;
             pickMask({static_cast<double>(from.column) * across, across}, {static_cast<double>(from.row) * down, down},
                      target, mask);
@@ -246,22 +259,21 @@ struct Level {
         const GDALDataType type = gdalTypeOf(info.type), bandType = band.GetRasterDataType();
         if (&band != &fullBand && isJpeg2000(fullBand.GetDataset())) loadBlocks(columns, rows);
         if (type == bandType) {
-            pick(file(), band, columns, rows, target.pixels, errors);
+            pick(band, columns, rows, target.pixels, errors);
         } else {
             const int bytes = GDALGetDataTypeSizeBytes(bandType);
             std::vector<uint8_t> pixels(target.size() * static_cast<size_t>(bytes));
-            pick(file(), band, columns, rows, pixels.data(), errors);
+            pick(band, columns, rows, pixels.data(), errors);
             GDALCopyWords64(pixels.data(), bandType, bytes, target.pixels, type, GDALGetDataTypeSizeBytes(type),
                             static_cast<GPtrDiff_t>(target.size()));
         }
         finish(target, [&](uint8_t* mask) {
-            if (hasOwnMask()) pick(file(), *band.GetMaskBand(), columns, rows, mask, errors);
+            if (hasOwnMask()) pick(*band.GetMaskBand(), columns, rows, mask, errors);
             else pickMask({across.start, across.step}, {down.start, down.step}, target, mask);
         });
     }
 
 private:
-    GDALDataset& file() const { return *fullBand.GetDataset(); }
     // Pyramids that other programs built may have no mask: then the mask of the raster itself is used.
     bool hasOwnMask() const { return &band == &fullBand || !(band.GetMaskFlags() & GMF_ALL_VALID); }
     // For each block of a JPEG 2000 file that is read alone, GDAL starts several threads, which takes longer than to
@@ -273,7 +285,7 @@ private:
             errors.raise("can't be read", STG_E_READFAULT);
     }
     void pickMask(const SampleAxis& across, const SampleAxis& down, const Plane& target, uint8_t* mask) const {
-        pick(file(), *fullBand.GetMaskBand(), pixelsAt(across, target.width, fullBand.GetXSize()),
+        pick(*fullBand.GetMaskBand(), pixelsAt(across, target.width, fullBand.GetXSize()),
              pixelsAt(down, target.height, fullBand.GetYSize()), mask, errors);
     }
     void finish(const Plane& target, const std::function<void(uint8_t*)>& readMask) const {
@@ -390,7 +402,7 @@ void readTogether(GDALDataset& dataset, const RasterInfo& info, int32_t first, c
     if (isWrittenByBlocks(dataset) || (isTiff(dataset) ? usesCache : !comesByBlocks(info))) {
         std::vector<BandPixels> all;
         for (size_t i = 0; i < targets.size(); ++i) all.push_back({dataset.GetRasterBand(bands[i]), targets[i].pixels});
-        transferByBlocks(dataset, all, window, gdalTypeOf(targets[0].type), errors);
+        transferByBlocks(all, window, gdalTypeOf(targets[0].type), errors);
     } else {
         transferTogether(dataset, info, bands, window, targets, errors);
     }
@@ -446,8 +458,9 @@ namespace {
 
 // Makes GDAL write the header again: once pixels were written, libtiff can't add a mask to a file before. GDAL only does
 // so if the header has changed, so there is another NoData value for a moment.
-void endWriting(GDALDataset& dataset, GDALRasterBand& band) {
+void endWriting(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& errors) {
     if (!isTiff(dataset)) return;
+    writeWaitingBlocks(dataset, errors);
     const std::optional<double> noData = noDataOf(band);
     changeHeader(dataset, [&] {
         band.SetNoDataValue(noData == 0 ? 1 : 0);
@@ -456,19 +469,12 @@ void endWriting(GDALDataset& dataset, GDALRasterBand& band) {
     dataset.FlushCache(false);
 }
 
-bool fillMask(GDALRasterBand& mask) {
-    int width = 0, height = 0;
-    mask.GetBlockSize(&width, &height);
-    std::vector<uint8_t> valid(static_cast<size_t>(width) * static_cast<size_t>(height), 255);
-    for (int y = 0; y <= (mask.GetYSize() - 1) / height; ++y)
-        for (int x = 0; x <= (mask.GetXSize() - 1) / width; ++x)
-            if (mask.WriteBlock(x, y, valid.data()) != CE_None) return false;
-    return true;
-}
-
 // Creates a mask in which all pixels are valid.
 void makeMask(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& errors) {
     const InternalMasks internal;
+    // Writes all waiting blocks first. Otherwise another thread could write one, to make room in the cache, while the
+    // header is extended.
+    writeWaitingBlocks(dataset, errors);
     // The mask of a further page of a TIFF file would be read for the first page.
     const bool isPage = STARTS_WITH(dataset.GetDescription(), "GTIFF_DIR:");
     if (isPage || dataset.CreateMaskBand(GMF_PER_DATASET) != CE_None || band.GetMaskFlags() & GMF_ALL_VALID ||
@@ -480,7 +486,7 @@ void putMask(GDALDataset& dataset, GDALRasterBand& maskBand, const CellWindow& p
              const GdalErrors& errors) {
     std::vector<uint8_t> mask(static_cast<size_t>(part.columns * part.rows));
     maskToBytes(valid, 0, mask.size(), mask.data());
-    putCells(dataset, maskBand, part, mask.data(), GDT_Byte, errors);
+    if (!writeMaskCells(dataset, maskBand, part, mask.data())) errors.raise("can't be written", STG_E_WRITEFAULT);
 }
 
 // How many rows of a part are written at once, up to the end of a block. Where blocks have hundreds of bands, these take
@@ -494,6 +500,19 @@ int32_t rowsAtOnce(GDALDataset& dataset, int32_t row, int32_t columns) {
                              GDALGetDataTypeSizeBytes(band.GetRasterDataType()) * dataset.GetRasterCount(),
                   blocks = std::max<int64_t>(GDALGetCacheMax64() / 16 / (rowBytes * height), 1);
     return static_cast<int32_t>(std::min<int64_t>((row / height + blocks) * height, band.GetYSize()) - row);
+}
+
+// Writes blocks that are complete after this part, so that they don't stay in the cache.
+void writeCompleteBlocks(GDALDataset& dataset, std::vector<GDALRasterBand*> bands, const CellWindow& part,
+                         const GdalErrors& errors) {
+    // Hosts may write band by band. Blocks with all bands are complete after the last one.
+    if (holdsBandsTogether(dataset)) {
+        const bool isLast = bands.back()->GetBand() == dataset.GetRasterCount();
+        bands.clear();
+        if (isLast)
+            for (GDALRasterBand* band : dataset.GetBands()) bands.push_back(band);
+    }
+    if (!writeFinishedBlocks(bands, part)) errors.raise("can't be written", STG_E_WRITEFAULT);
 }
 
 }  // namespace
@@ -532,7 +551,30 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
         bands.push_back(dataset.GetRasterBand(firstBand + static_cast<int32_t>(i)));
     std::optional<PlainCells> plainCells;
     if (PlainCells::areIn(dataset) && PlainCells::areFaster(dataset, part)) plainCells.emplace(bands, part, errors);
+    const bool share = !plainCells && shareBlocks(dataset);
+    const auto put = [&](GDALRasterBand& to, void* cells, GDALDataType type) {
+        if (plainCells) return plainCells->put(to, cells, type);
+        GDALRasterBand* const alone[] = {&to};
+        std::optional<HeldBlocks> held;
+        if (!share) held.emplace(alone, part, errors);
+        const bool isWritten = share ? to.RasterIO(GF_Write, column, row, width, height, cells, width, height, type, 0,
+                                                   0, nullptr) == CE_None
+                                     : writeCells(to, part, cells, type);
+        if (!isWritten) errors.raise("can't be written", STG_E_WRITEFAULT);
+    };
     const bool validByWriting = hasMaskForEachBand(dataset.GetDriverName());
+    // GDAL reads the header again when it is first asked for a mask. That must happen before pixels are written:
+    // another thread might write some of them at the same time to make room in the cache, and would find tiles without
+    // a size.
+    if (isTiff(dataset)) dataset.GetRasterBand(1)->GetMaskFlags();
+    std::optional<HeldBlocks> sharedBlocks;
+    const auto holdShared = [&] {
+        if (!share) return;
+        sharedBlocks.emplace(bands, part, errors);
+        if (isTiff(dataset)) sharedBlocks->completeNewOnes();
+    };
+    holdShared();
+    std::optional<WholeTiles> tiles(std::in_place, dataset, part, errors);
     GDALRasterBand* sharedMask = nullptr;  // the mask for all bands
     bool madeMask = false;
     const OwnedMask anyValid(planes[0].size(), false);
@@ -561,12 +603,13 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
         const bool marksNone =
             !isNoDataUnseen(noData, type, oldFlags) && (oldFlags & GMF_ALL_VALID || (oldFlags & GMF_NODATA && !noData));
         if (!allValid && !isAlpha && !laterNoData && marksNone) {
-            endWriting(dataset, band);
+            sharedBlocks.reset();
+            endWriting(dataset, band, errors);
             makeMask(dataset, band, errors);
             madeMask = true;
+            holdShared();
         }
-        if (plainCells) plainCells->put(band, pixels.pixels, gdalTypeOf(type));
-        else putCells(dataset, band, part, pixels.pixels, gdalTypeOf(type), errors);
+        put(band, pixels.pixels, gdalTypeOf(type));
 
         if (isAlpha || laterNoData) continue;
         const int flags = band.GetMaskFlags();
@@ -575,7 +618,11 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
         if (flags & GMF_PER_DATASET) sharedMask = band.GetMaskBand();
         else putMask(dataset, *band.GetMaskBand(), part, pixels.mask, errors);
     }
+    if (sharedBlocks && mixesRows(dataset)) sharedBlocks->write(errors);
+    sharedBlocks.reset();
+    tiles.reset();
     if (sharedMask) putMask(dataset, *sharedMask, part, anyValid, errors);
+    writeCompleteBlocks(dataset, std::move(bands), part, errors);
     return madeMask;
 }
 

@@ -15,10 +15,6 @@ namespace vexa {
 void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t firstBand, const CellArea& area,
                 std::span<const Plane> targets, Resampling resampling, bool usesCache, const GdalErrors& errors);
 
-// Reads cells of one band, or of a mask of `file`, with those that wait to be written.
-void readCells(GDALDataset& file, GDALRasterBand& band, const CellWindow& window, void* pixels, GDALDataType type,
-               const GdalErrors& errors);
-
 // For formats with a row in each block: the row after the last one before `end` that is in GDAL's cache. Empty if none is.
 std::optional<int32_t> firstSkippedRow(GDALRasterBand& band, int32_t end);
 

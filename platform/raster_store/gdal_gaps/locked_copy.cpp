@@ -1,6 +1,7 @@
 #include "platform/raster_store/gdal_gaps/locked_copy.h"
 
 #include <atomic>
+#include <map>
 
 namespace vexa {
 namespace {
@@ -8,6 +9,8 @@ namespace {
 struct Turns {
     const int era = datasetEra();
     std::recursive_mutex mutex;
+    // True for files that have lost changes. GDAL tells an error only once, and it is for those who change the file.
+    std::map<GDALDataset*, bool> changedFiles;
     std::atomic<int> smallCopies = 0;
 };
 
@@ -20,7 +23,11 @@ Turns& turns() {
     return current.compare_exchange_strong(known, own) ? *own : *known;
 }
 
-std::atomic<int> keptChanges = 0, process = 0;  // the number of living objects, and that of forks until now
+void writeChanges() {
+    const GdalErrors unheard("");
+    for (auto& [file, hasLost] : turns().changedFiles)
+        for (GDALRasterBand* band : file->GetBands()) hasLost |= band->FlushCache(false) != CE_None;
+}
 
 CopyTurn takeTurn(bool isNeeded) { return isNeeded ? CopyTurn(turns().mutex) : CopyTurn(); }
 
@@ -29,18 +36,10 @@ CopyTurn takeTurn(bool isNeeded) { return isNeeded ? CopyTurn(turns().mutex) : C
 bool needsTurn(std::string_view driver) { return driver == "netCDF"; }
 CopyTurn turnOfCopies(std::string_view driver) { return takeTurn(needsTurn(driver)); }
 
-KeptChanges::KeptChanges() : process_(process) {
-    GDALRasterBlock::EnterDisableDirtyBlockFlush();
-    ++keptChanges;
-}
-KeptChanges::~KeptChanges() {
-    if (process_ != process) return;
-    --keptChanges;
-    GDALRasterBlock::LeaveDisableDirtyBlockFlush();
-}
-void KeptChanges::forgetAll() {
-    ++process;
-    for (int count = keptChanges.exchange(0); count > 0; --count) GDALRasterBlock::LeaveDisableDirtyBlockFlush();
+void noteChange(GDALDataset& file) { turns().changedFiles.try_emplace(&file); }
+void forgetChange(GDALDataset& file) {
+    const auto entry = turns().changedFiles.extract(&file);
+    if (entry && entry.mapped()) CPLError(CE_Failure, CPLE_FileIO, "Some cells are lost.");
 }
 
 LockedCopy::LockedCopy(std::string_view driver, int64_t bandBytes, int64_t bands) {
@@ -48,12 +47,13 @@ LockedCopy::LockedCopy(std::string_view driver, int64_t bandBytes, int64_t bands
     if (hasPages && bandBytes * bands <= GDALGetCacheMax64() / 16) {
         smallCopies_ = &turns().smallCopies;
         ++*smallCopies_;
-        changes_.emplace();
+        changes_.emplace(true);
         return;
     }
     turn_ = takeTurn(hasPages || needsTurn(driver));
     if (!turn_) return;
-    changes_.emplace();
+    writeChanges();
+    changes_.emplace(true);
     // GDAL tells the progress after each tenth of a band. The cache gets room for as much, once to be read and once to be
     // written: when it is full, GDAL looks through all blocks for each further one.
     oldRoom_ = GDALGetCacheMax64();

@@ -8,7 +8,7 @@
 // JPEG 2000 file. Small copies are made side by side: the cache holds them until they are complete.
 #pragma once
 
-#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/gdal_gaps/held_blocks.h"
 
 #include <atomic>
 #include <mutex>
@@ -21,19 +21,9 @@ using CopyTurn = std::unique_lock<std::recursive_mutex>;
 // Whoever changes such a file, or reads one that is being changed, has to hold this turn: GDAL needs its lock for that, too.
 CopyTurn turnOfCopies(std::string_view driver);  // empty for other formats
 bool needsTurn(std::string_view driver);
-
-// No thread makes room in GDAL's cache by writing changed blocks, of whatever file, while such an object lives.
-class KeptChanges {
-public:
-    KeptChanges();
-    ~KeptChanges();
-    KeptChanges(const KeptChanges&) = delete;
-
-    static void forgetAll();  // call it in a forked process, which lacks the threads that have such objects
-
-private:
-    const int process_;
-};
+// The next copy first writes the changed blocks of these files. Call it within the turn.
+void noteChange(GDALDataset& file);
+void forgetChange(GDALDataset& file);  // before the file is closed; tells GDAL's error handler if changes were lost
 
 class LockedCopy {
 public:

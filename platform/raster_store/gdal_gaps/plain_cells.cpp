@@ -1,8 +1,8 @@
 #include "platform/raster_store/gdal_gaps/plain_cells.h"
 
 #include "platform/core/file.h"
+#include "platform/raster_store/gdal_gaps/held_blocks.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
-#include "platform/raster_store/gdal_gaps/waiting_blocks.h"
 
 #include <rawdataset.h>
 
@@ -19,7 +19,6 @@ namespace vexa {
 namespace {
 
 struct Opened : RawRasterBand {
-    using RawRasterBand::bLoadedScanlineDirty;
     using RawRasterBand::nLoadedScanline;
     using RawRasterBand::NO_SCANLINE_LOADED;
 };
@@ -33,16 +32,6 @@ int descriptorOf(const RawRasterBand& band) {
 }
 
 }  // namespace
-
-bool mixesBands(GDALDataset& file) {
-    const auto* const first = dynamic_cast<RawRasterBand*>(file.GetRasterBand(1));
-    return first && first->GetPixelOffset() > cellBytes(*file.GetRasterBand(1));
-}
-
-void forgetLoadedRow(GDALRasterBand& band) {
-    auto* const one = dynamic_cast<RawRasterBand*>(&band);
-    if (one && !(one->*&Opened::bLoadedScanlineDirty)) one->*& Opened::nLoadedScanline = Opened::NO_SCANLINE_LOADED;
-}
 
 bool PlainCells::areIn(GDALDataset& file) {
     // Other drivers for plain files keep the range of the cells, or write a header before the first of them.
@@ -67,7 +56,7 @@ bool PlainCells::areIn(GDALDataset& file) {
 bool PlainCells::areFaster(GDALDataset& file, const CellWindow& part) {
     constexpr int64_t shortRow = 256;  // bytes
     const int64_t cell = cellBytes(*file.GetRasterBand(1));
-    return part.columns * cell >= shortRow || mixesBands(file) ||
+    return part.columns * cell >= shortRow || mixesRows(file) ||
            part.rows * file.GetRasterXSize() * cell > roomForBlocks() / 2;
 }
 
@@ -78,15 +67,13 @@ PlainCells::PlainCells(std::span<GDALRasterBand* const> bands, const CellWindow&
       step_(static_cast<size_t>(plain(*bands[0]).GetPixelOffset())),
       areTogether_(step_ > static_cast<size_t>(cellBytes(*bands[0]))),
       pixels_(step_ * static_cast<size_t>(part.columns * part.rows)) {
-    for (GDALRasterBand* band : bands) {
-        writeWaitingBlocks(*band, errors);
+    for (GDALRasterBand* band : bands)
         for (int64_t row = part.row; row < part.row + part.rows; ++row)
             if (GDALRasterBlock* const old = band->TryGetLockedBlockRef(0, static_cast<int>(row))) {
                 old->DropLock();
-                band->FlushCache(false);
+                writeWaitingBlocks(*band, errors);
                 break;
             }
-    }
     GDALDataset& file = *bands[0]->GetDataset();
     if (areTogether_ && std::ssize(bands) < file.GetRasterCount()) eachRow(*file.GetRasterBand(1), ::pread);
 }
@@ -94,6 +81,7 @@ PlainCells::PlainCells(std::span<GDALRasterBand* const> bands, const CellWindow&
 template<class Transfer> void PlainCells::eachRow(GDALRasterBand& first, Transfer&& transfer) {
     const RawRasterBand& band = plain(first);
     const size_t bytes = pixels_.size() / static_cast<size_t>(part_.rows);
+    const FileTurn turn(*first.GetDataset());
     // GDAL's stream writes what it has held back, and forgets what it has read ahead.
     if (VSIFFlushL(band.GetFPL()) != 0) raise(first);
     for (int64_t i = 0; i < part_.rows; ++i) {
@@ -132,7 +120,8 @@ void PlainCells::put(GDALRasterBand& band, const void* cells, GDALDataType type)
     GDALRasterBand& first = areTogether_ ? *band.GetDataset()->GetRasterBand(1) : band;
     eachRow(first, ::pwrite);
     // GDAL would go on showing the row that it read last as it was. If rows have a margin, it keeps one for each band.
-    for (GDALRasterBand* one : band.GetDataset()->GetBands()) forgetLoadedRow(*one);
+    for (GDALRasterBand* one : band.GetDataset()->GetBands())
+        plain(*one).*& Opened::nLoadedScanline = Opened::NO_SCANLINE_LOADED;
 }
 
 }  // namespace vexa

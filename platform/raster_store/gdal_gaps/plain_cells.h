@@ -10,11 +10,6 @@
 
 namespace vexa {
 
-// True if pixels have all bands, one after the other.
-bool mixesBands(GDALDataset& file);
-// Each band keeps the row that it read last, and would write the old cells of other bands with it.
-void forgetLoadedRow(GDALRasterBand& band);
-
 // The cells of one part. An object belongs to one thread.
 class PlainCells {
 public:

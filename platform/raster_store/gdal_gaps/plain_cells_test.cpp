@@ -81,8 +81,8 @@ TEST_F(PlainCellsTest, LieWhereGdalReadsThem) {
         }
 }
 
-// Each cell of a column would take a call of the system, so columns wait until rows are complete.
-TEST_F(PlainCellsTest, MayFollowColumnsThatWait) {
+// Each cell of a column would take a call of the system, so the cache collects these. Rows go past it.
+TEST_F(PlainCellsTest, MayFollowColumnsInTheCache) {
     setUpGdal();
     constexpr int side = 128;
     const std::string path = this->path("columns.bil");
@@ -96,10 +96,8 @@ TEST_F(PlainCellsTest, MayFollowColumnsThatWait) {
         std::fill_n(static_cast<int16_t*>(plane.plane().pixels), columns * rows, value);
         writePlanes(*file, 1, column, row, {&plane.plane(), 1}, errors);
     };
-    for (int column = 0; column < side; ++column) {
-        EXPECT_LT(std::filesystem::file_size(path), side);
-        write(column, 0, 1, side, static_cast<int16_t>(column));
-    }
+    for (int column = 0; column < side; ++column) write(column, 0, 1, side, static_cast<int16_t>(column));
+    EXPECT_GE(GDALGetCacheUsed64(), side * side * 2);
     write(0, 10, side, 1, -1);
     write(7, 0, 1, side, -2);
     file.reset();

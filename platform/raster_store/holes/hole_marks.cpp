@@ -4,7 +4,7 @@
 #include "platform/raster_core/owned_mask.h"
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/gdal.h"
-#include "platform/raster_store/gdal_gaps/waiting_blocks.h"
+#include "platform/raster_store/gdal_gaps/held_blocks.h"
 #include "platform/raster_store/window_read.h"
 #include "platform/raster_store/written_file.h"
 
@@ -115,6 +115,8 @@ void HoleMarks::switchToMask(GDALDataset& draft) {
         return writtenAreas_.clear();
     }
     hasHoles_.assign(hasHoles_.size(), false);
+    // GDAL may just be writing some of the blocks in another thread, to make room in its cache. These can't be read, so
+    // all waiting blocks are written first.
     writeWaitingBlocks(draft, errors);
     for (const CellWindow& part : std::exchange(writtenAreas_, {})) {
         const auto column = static_cast<int32_t>(part.column), row = static_cast<int32_t>(part.row);

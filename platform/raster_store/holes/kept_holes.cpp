@@ -2,7 +2,6 @@
 
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_store/raster_describe.h"
-#include "platform/raster_store/window_read.h"
 
 namespace vexa {
 
@@ -19,7 +18,9 @@ KeptHoles::KeptHoles(GDALDataset& file, int32_t first, int32_t column, int32_t r
         if (maskedPlane.mask.countValid() == plane.mask.countValid()) continue;
 
         std::vector<uint8_t> mask(plane.size());
-        readCells(file, *band.GetMaskBand(), {column, row, plane.width, plane.height}, mask.data(), GDT_Byte, errors);
+        if (band.GetMaskBand()->RasterIO(GF_Read, column, row, plane.width, plane.height, mask.data(), plane.width,
+                                         plane.height, GDT_Byte, 0, 0, nullptr) != CE_None)
+            errors.raise("can't be read", STG_E_READFAULT);
         for (size_t i = 0; i < mask.size(); ++i)
             if (mask[i] && plane.mask.isValid(i)) maskedPlane.mask.set(i);
         plane = maskedPlane;
