@@ -352,6 +352,27 @@ TEST_F(SharedFileTest, AFullDiskLosesNoPackedPixels) {
         }
 }
 
+// Python's multiprocessing forks while a host draws. Both processes had the same position in the file.
+TEST_F(SharedFileTest, AForkedProcessReadsWhileItsParentDraws) {
+    for (const auto& [name, format] : {std::pair("a.pix", "PCIDSK"), {"a.dat", "ENVI"}, {"a.tif", "TIFF"}}) {
+        SCOPED_TRACE(name);
+        make(name, format, {});
+        const auto source = RasterSource::open(path(name));
+        const auto countWrong = [&](int32_t rows) {
+            int wrong = 0;
+            for (int32_t row = 0; row < rows; ++row) wrong += valueIn(*source, row) != 500 + row;
+            return wrong;
+        };
+        for (int32_t row = 0; row < height; ++row) {
+            writeRow(*source, row, static_cast<uint16_t>(500 + row));
+            if (row % 50 != 20) continue;
+            EXPECT_EQ(inAnotherProcess([&] { return countWrong(row + 1) ? 6 : 0; }), 0);
+        }
+        source->flush();
+        EXPECT_EQ(countWrong(height), 0);
+    }
+}
+
 // A process is killed at any time while it replaces a raster. Afterwards the companions describe the pixels that are
 // there.
 TEST_F(SharedFileTest, AKilledReplacementKeepsNothingOfTheOldRaster) {

@@ -10,12 +10,15 @@
 #include <atomic>
 #include <cerrno>
 #include <cstring>
+#include <fcntl.h>
 #include <filesystem>
 #include <map>
 #include <memory>
 #include <mutex>
-#include <set>
+#include <new>
+#include <pthread.h>
 #include <string>
+#include <unistd.h>
 #include <utility>
 
 namespace vexa {
@@ -52,20 +55,17 @@ template<class Work> void forEachLost(const std::string& path, Work&& work) {
     lostCount = lostFiles.size();
 }
 
-auto& beingWritten = *new std::multiset<std::string>;  // guarded by `lostMutex`
+class WatchedFile;
+auto& beingWritten = *new std::multimap<std::string, WatchedFile*>;  // guarded by `lostMutex`
 
 class WatchedFile final : public PassingFile {
 public:
     WatchedFile(std::string path, std::unique_ptr<VSIVirtualHandle> file)
         : PassingFile(std::move(file)), path_(std::move(path)) {
         const std::lock_guard lock(lostMutex);
-        beingWritten.insert(path_);
+        place_ = beingWritten.emplace(path_, this);
     }
-    ~WatchedFile() override {
-        WatchedFile::Close();
-        const std::lock_guard lock(lostMutex);
-        beingWritten.erase(beingWritten.find(path_));
-    }
+    ~WatchedFile() override { WatchedFile::Close(); }
 
     // A change of the position may first write bytes that were held back.
     int Seek(vsi_l_offset to, int from) override {
@@ -83,12 +83,30 @@ public:
     }
     int Close() override {
         if (!file_) return 0;
+        {
+            const std::lock_guard lock(lostMutex);
+            beingWritten.erase(place_);
+        }
         const int result = watch([&] { return PassingFile::Close(); }, [](int closed) { return closed != 0; });
         file_.reset();
         return result;
     }
     int Truncate(vsi_l_offset size) override {
         return watch([&] { return PassingFile::Truncate(size); }, [](int result) { return result != 0; });
+    }
+
+    // Calls before and after a fork. What the stream holds back is written only once, and each process has a position of its own.
+    void beforeFork() {
+        if (PassingFile::Flush() != 0) lostFiles.emplace(path_, errno);
+    }
+    void afterFork() {
+        const auto file = static_cast<int>(reinterpret_cast<intptr_t>(GetNativeFileDescriptor()));
+        const std::string name = "/proc/self/fd/" + std::to_string(file);
+        const int own = ::open(name.c_str(), O_RDWR | O_CLOEXEC);
+        if (own < 0) return;
+        ::lseek(own, ::lseek(file, 0, SEEK_CUR), SEEK_SET);
+        ::dup3(own, file, O_CLOEXEC);
+        ::close(own);
     }
 
 private:
@@ -102,6 +120,7 @@ private:
     }
 
     const std::string path_;
+    decltype(beingWritten.begin()) place_;
 };
 
 thread_local ChangesBeside* changesBeside = nullptr;
@@ -152,11 +171,26 @@ public:
 
 }  // namespace
 
-void watchWrites() { replaceLocalFiles<WatchedFiles>(); }
+void watchWrites() {
+    replaceLocalFiles<WatchedFiles>();
+    // A forked process that reads a file which its parent is changing would move the position at which this writes.
+    static const int forksAreKnown = ::pthread_atfork(
+        [] {
+            lostMutex.lock();
+            for (const auto& [path, file] : beingWritten) file->beforeFork();
+            lostCount = lostFiles.size();
+        },
+        [] { lostMutex.unlock(); },
+        [] {
+            for (const auto& [path, file] : beingWritten) file->afterFork();
+            lostMutex.unlock();
+        });
+    if (forksAreKnown != 0) throw std::bad_alloc();
+}
 
 void markAllWritesLost(int reason) {
     const std::lock_guard lock(lostMutex);
-    for (const std::string& path : beingWritten) lostFiles.emplace(path, reason);
+    for (const auto& [path, file] : beingWritten) lostFiles.emplace(path, reason);
     lostCount = lostFiles.size();
 }
 

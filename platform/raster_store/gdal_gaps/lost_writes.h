@@ -8,6 +8,8 @@
 //
 // The path of a raster includes all files with its stem, and that of a folder, which ends with '/', all files in it.
 // The libraries of some formats write files themselves, which isn't noticed (see isWatched).
+//
+// The files are watched during forks, too: a forked process gets a position of its own in each of them.
 #pragma once
 
 #include <string>
