@@ -101,10 +101,12 @@ public:
     }
     void afterFork() {
         const auto file = static_cast<int>(reinterpret_cast<intptr_t>(GetNativeFileDescriptor()));
+        const off_t position = ::lseek(file, 0, SEEK_CUR);
+        if (file <= 0 || position < 0) return;  // no file, or a pipe
         const std::string name = "/proc/self/fd/" + std::to_string(file);
-        const int own = ::open(name.c_str(), O_RDWR | O_CLOEXEC);
-        if (own < 0) return;
-        ::lseek(own, ::lseek(file, 0, SEEK_CUR), SEEK_SET);
+        const int own = ::open(name.c_str(), ::fcntl(file, F_GETFL) | O_CLOEXEC);
+        if (own < 0) return;  // the process has fewer rights now, and goes on sharing the position
+        ::lseek(own, position, SEEK_SET);
         ::dup3(own, file, O_CLOEXEC);
         ::close(own);
     }
