@@ -11,7 +11,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/raster_store/test_store.h"
-#include "platform/raster_store/window_read.h"
+#include "platform/raster_store/window_write.h"
 
 #include <gdal_priv.h>
 

@@ -261,6 +261,7 @@ bool hasBroughtManyBlocks(int64_t cacheUsedBefore) {
     return true;
 }
 
+bool isTiff(GDALDataset& dataset) { return EQUAL(dataset.GetDriverName(), "GTiff") && dataset.GetRasterCount() > 0; }
 bool holdsBandsTogether(GDALDataset& dataset) {
     const char* order = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
     return dataset.GetRasterCount() > 1 && order && EQUAL(order, "PIXEL");
@@ -323,8 +324,7 @@ void CloseDataset::operator()(GDALDataset* dataset) const {
 
 void writeAllBlocks(GDALDataset& dataset) {
     completeMasks(dataset);
-    if (dataset.GetAccess() != GA_Update || dataset.GetRasterCount() == 0 || !EQUAL(dataset.GetDriverName(), "GTiff"))
-        return;
+    if (dataset.GetAccess() != GA_Update || !isTiff(dataset)) return;
     // If the file was only filled, GDAL writes its header when it is asked for a mask. No other thread may be writing a block
     // then, to make room in the cache: it would write the header, too.
     flushBlocks(dataset);

@@ -29,6 +29,7 @@ void makeRoomFor(GDALDataset& dataset);
 void makeRoomFor(GDALDataset& dataset, int32_t blockWidth, int32_t blockHeight);
 int64_t roomForBlocks();  // bytes, for the blocks of all open rasters
 
+bool isTiff(GDALDataset& dataset);  // with bands
 // True if blocks contain all bands, pixel by pixel (pixel interleaving).
 bool holdsBandsTogether(GDALDataset& dataset);
 

@@ -30,6 +30,7 @@
 #include "platform/raster_store/slices/variable_path.h"
 #include "platform/raster_store/waiting_edits.h"
 #include "platform/raster_store/window_read.h"
+#include "platform/raster_store/window_write.h"
 #include "platform/raster_store/write_claim.h"
 
 #include <gdal_pam.h>

@@ -18,7 +18,7 @@
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/save_folder.h"
 #include "platform/raster_store/slices/band_slices.h"
-#include "platform/raster_store/window_read.h"
+#include "platform/raster_store/window_write.h"
 #include "platform/raster_store/written_file.h"
 
 #include <gdal_utils.h>

@@ -1,4 +1,4 @@
-// Transfers pixels and their validity between bands of a file and planes.
+// Reads pixels and their validity from the bands of a file.
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
@@ -17,22 +17,5 @@ void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t firstBand,
 
 // For formats with a row in each block: the row after the last one before `end` that is in GDAL's cache. Empty if none is.
 std::optional<int32_t> firstSkippedRow(GDALRasterBand& band, int32_t end);
-
-// Writes the bands from `firstBand` on. Invalid pixels get the band's NoData value, or else are marked in its mask. If the
-// bands share a mask, a pixel is valid if it is valid in any of these planes. Returns true if the file had no mask and
-// got one. `noDataOfBands`: NoData values that the file will get when it is finished. `inHoles`: the value that invalid
-// pixels have already.
-bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes,
-                 const GdalErrors& errors, std::span<const std::optional<double>> noDataOfBands = {},
-                 std::optional<double> inHoles = {});
-
-// Writes only the validity of pixels, for the bands from `firstBand` on. If the bands share a mask, it is as above.
-void writeMask(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes,
-               const GdalErrors& errors);
-
-// Has masks of TIFF files written into the file itself, as long as the object lives.
-class InternalMasks {
-    const ThreadOption option_{"GDAL_TIFF_INTERNAL_MASK", "YES"};
-};
 
 }  // namespace vexa

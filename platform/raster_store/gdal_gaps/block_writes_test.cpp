@@ -3,7 +3,7 @@
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/test_folder.h"
-#include "platform/raster_store/window_read.h"
+#include "platform/raster_store/window_write.h"
 
 #include <gtest/gtest.h>
 

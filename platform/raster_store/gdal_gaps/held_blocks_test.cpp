@@ -2,6 +2,7 @@
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/window_read.h"
+#include "platform/raster_store/window_write.h"
 
 #include <gtest/gtest.h>
 

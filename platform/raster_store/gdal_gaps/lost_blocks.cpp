@@ -6,7 +6,7 @@
 #include "platform/raster_store/gdal_gaps/imagine_file.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
 #include "platform/raster_store/gdal_gaps/tiff_file.h"
-#include "platform/raster_store/window_read.h"
+#include "platform/raster_store/window_write.h"
 
 #include <cpl_string.h>
 #include <cpl_vsi.h>
@@ -143,8 +143,6 @@ private:
         oldDirectory_;  // the first link and the directory, with their positions
     std::vector<size_t> lostBlocks_;
 };
-
-bool isTiff(GDALDataset& dataset) { return EQUAL(dataset.GetDriverName(), "GTiff") && dataset.GetRasterCount() > 0; }
 
 // The mask, if it is in the same file.
 GDALRasterBand* innerMask(GDALDataset& dataset) {

@@ -1,7 +1,7 @@
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/gdal_gaps/plain_cells.h"
 #include "platform/raster_store/test_folder.h"
-#include "platform/raster_store/window_read.h"
+#include "platform/raster_store/window_write.h"
 
 #include <gtest/gtest.h>
 

@@ -7,7 +7,7 @@
 #include "platform/raster_store/gdal_gaps/tiff_file.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/open_raster.h"
-#include "platform/raster_store/window_read.h"
+#include "platform/raster_store/window_write.h"
 #include "platform/raster_store/written_file.h"
 
 #include <algorithm>

@@ -5,7 +5,7 @@
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
-#include "platform/raster_store/window_read.h"
+#include "platform/raster_store/window_write.h"
 #include "platform/raster_store/written_file.h"
 
 #include <algorithm>

@@ -10,7 +10,7 @@
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/gdal_gaps/tiff_pyramids.h"
 #include "platform/raster_store/waiting_edits.h"
-#include "platform/raster_store/window_read.h"
+#include "platform/raster_store/window_write.h"
 #include "platform/raster_store/written_file.h"
 
 #include <algorithm>
