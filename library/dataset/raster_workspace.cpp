@@ -22,7 +22,9 @@
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_store/aux_file.h"
+#include "platform/raster_store/created_rasters.h"
 #include "platform/raster_store/files.h"
+#include "platform/raster_store/holes/new_raster.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/slices/variable_path.h"
@@ -365,10 +367,14 @@ public:
             shape.options = optionsOf(storage, chosen);
             for (std::string& option : splitList(bstrToUtf8(options), ";")) shape.options.push_back(std::move(option));
             // No value marks the cells yet that nobody writes. If one does later, it also counts for missing blocks.
-            const bool isPhoto = bands > 2 && type <= PT_U8;
-            if (chosen.driver == "GTiff" && !isPhoto) shape.options.insert(shape.options.begin(), "SPARSE_OK=TRUE");
+            const auto asksForBlocks = [](const std::string& option) {
+                return equalNoCase(option.substr(0, option.find('=')), "SPARSE_OK");
+            };
+            const bool lacksBlocks = chosen.driver == "GTiff" && !isPhoto(static_cast<size_t>(bands), type) &&
+                                     std::ranges::none_of(shape.options, asksForBlocks);
+            if (lacksBlocks) shape.options.push_back("SPARSE_OK=TRUE");
             try {
-                noteNewRaster(RasterWriter(path, chosen, shape).finish()->path());
+                noteCreated(RasterWriter(path, chosen, shape).finish()->path(), {.lacksBlocks = lacksBlocks});
             } catch (const Failure& failure) {
                 const bool own = failure.code() == E_INVALIDARG || failure.code() == E_INVALID_PIXEL_TYPE ||
                                  failure.code() == E_NOTIMPL;

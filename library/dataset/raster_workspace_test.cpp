@@ -124,7 +124,8 @@ TEST_F(RasterWorkspaceTest, NewRastersObeyTheValueForNoData) {
     }
 }
 
-// Hosts may set the value before the pixels or after them. Other programs must find the same holes.
+// Hosts may set the value before the pixels or after them. Other programs must find the same holes, also in a file that was
+// passed on without its companions.
 TEST_F(RasterWorkspaceTest, TheValueForNoDataMarksCellsOfEachBand) {
     const Ref<IWorkspace> workspace = openFolder(path(""));
     struct Format {
@@ -138,6 +139,7 @@ TEST_F(RasterWorkspaceTest, TheValueForNoDataMarksCellsOfEachBand) {
                                               {"a.dat", "ENVI", 2},
                                               {"a.pix", "PCIDSK", 2},
                                               {"a.nc", "netCDF", 1},
+                                              {"a.nc", "netCDF", 2},
                                               {"a.sdat", "SAGA", 1}})
         for (const bool isSetFirst : {true, false}) {
             SCOPED_TRACE(format + std::string(isSetFirst ? ", value first" : ", pixels first"));
@@ -176,6 +178,8 @@ TEST_F(RasterWorkspaceTest, TheValueForNoDataMarksCellsOfEachBand) {
                 check(band.query<IRawPixels>()->Flush());
                 check(band.query<IRawPixels>()->Read(newPnt(0, 0).get(), block.get()));
                 std::array<uint8_t, 8> mask{};
+                const bool needsCompanion = std::string_view(format) == "PCIDSK";  // also when GDAL writes it
+                const ThreadOption alone("GDAL_PAM_ENABLED", needsCompanion ? nullptr : "NO");
                 const GDALDatasetUniquePtr other(GDALDataset::Open(path(name).c_str()));
                 EXPECT_EQ(other->GetRasterBand(i + 1)->GetMaskBand()->RasterIO(GF_Read, 0, 0, 4, rows, mask.data(), 4,
                                                                                rows, GDT_Byte, 0, 0, nullptr),
@@ -190,6 +194,41 @@ TEST_F(RasterWorkspaceTest, TheValueForNoDataMarksCellsOfEachBand) {
             EXPECT_EQ(validPixels, "x..x" + unwritten + (bands == 1 ? "" : ".xxx" + unwritten));
             check(dataset.query<IDataset>()->Delete());
         }
+}
+
+// Many programs can't read a TIFF file that lacks blocks.
+TEST_F(RasterWorkspaceTest, NewTiffFilesGetTheBlocksThatNobodyWrote) {
+    constexpr float lowest = std::numeric_limits<float>::lowest();
+    const Ref<IWorkspace> workspace = openFolder(path(""));
+    for (const std::string options : {"", "COMPRESS=LZW", "COMPRESS=LZW;INTERLEAVE=BAND", "SPARSE_OK=YES"}) {
+        SCOPED_TRACE(options);
+        Ref<IRasterDataset> dataset;
+        check(workspace.query<IRasterWorkspace4>()->CreateRasterDataset(
+            Bstr("a.tif"), Bstr("TIFF"), newPoint({0, 0}).get(), 40, 40, 1, 1, 2, PT_F32, nullptr, VARIANT_TRUE,
+            nullptr, Bstr("TILED=YES;BLOCKXSIZE=16;BLOCKYSIZE=16;" + options), dataset.out()));
+        const auto bands = dataset.query<IRasterBandCollection>();
+        Ref<IRasterBand> band;
+        for (const int32_t index : {1, 0}) {
+            check(bands->Item(index, band.out()));
+            check(band.query<IRasterProps>()->put_NoDataValue(Variant(-3.4028235e38)));  // as other languages print it
+        }
+        const Ref<IPixelBlock> block = newPixelBlock({1, 1, 1, PT_F32});
+        planeOf(block.get(), 0).as<float>().pixels[0] = 7;
+        check(band.query<IRawPixels>()->Write(newPnt(20, 20).get(), block.get()));
+        check(band.query<IRawPixels>()->Flush());
+
+        const ThreadOption alone("GDAL_PAM_ENABLED", "NO");
+        const GDALDatasetUniquePtr other(GDALDataset::Open(path("a.tif").c_str()));
+        for (GDALRasterBand* const one : other->GetBands()) {
+            const int coverage = one->GetDataCoverageStatus(0, 0, 40, 40, 0, nullptr);
+            EXPECT_EQ((coverage & GDAL_DATA_COVERAGE_STATUS_EMPTY) != 0, options == "SPARSE_OK=YES");
+            std::vector<float> cells(40 * 40);
+            EXPECT_EQ(one->RasterIO(GF_Read, 0, 0, 40, 40, cells.data(), 40, 40, GDT_Float32, 0, 0, nullptr), CE_None);
+            EXPECT_EQ(std::ranges::count(cells, lowest), 40 * 40 - (one->GetBand() == 1));
+            EXPECT_EQ(one->GetNoDataValue(), lowest);
+        }
+        check(dataset.query<IDataset>()->Delete());
+    }
 }
 
 // An earlier process, or another program, may have made the mask.

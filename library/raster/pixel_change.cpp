@@ -10,8 +10,6 @@
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/fixed_file.h"
 #include "platform/raster_store/formats.h"
-#include "platform/raster_store/gdal.h"
-#include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/turns.h"
@@ -30,15 +28,6 @@ bool isFixed(const RasterSource& raster) {
     bool isIt = false;
     raster.use([&](GDALDataset& dataset) { isIt = !whyFixed(*raster.info(), dataset).empty(); });
     return isIt;
-}
-
-// The value goes into the file itself, as a rewritten file would have it there. `setNoData` prefers the companion.
-void setNoDataInside(RasterSource& file, double value) {
-    const GdalErrors errors(file.path());
-    DatasetHandle dataset = openRasterFile(file.path(), FileUse::change);
-    for (GDALRasterBand* band : dataset->GetBands()) band->SetNoDataValue(value);
-    closeChecked(std::move(dataset), errors);
-    file.refresh();
 }
 
 }  // namespace
@@ -87,7 +76,7 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
             const RasterFormat format = formatNamed(holes.needsOwnMasks ? formatWithMaskForEachBand : "TIFF");
             target = saveRaster(*file, joinPath(scratch.makeFolder(), "edited." + format.extension), format);
         }
-        if (holes.noData) setNoDataInside(*target, *holes.noData);
+        if (holes.noData) target->setNoData(0, holes.noData);
         write(*target);
         target->flush();
         if (isMadeAnew) {

@@ -285,6 +285,7 @@ void storeNoData(RasterSource& file, int32_t number, std::optional<double> reque
     const auto oldInfo = file.info();
     const auto ownIndex = static_cast<size_t>(number - 1);
     const auto checkOtherBands = [&] {
+        if (hasOpenHoles(file)) return;  // they will get the new value, too
         for (size_t band = 0; band < oldInfo->bands.size(); ++band)
             if (const BandInfo& oldBand = oldInfo->bands[band];
                 band != ownIndex && oldBand.validity == BandInfo::Validity::byNoData &&

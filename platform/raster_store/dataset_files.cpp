@@ -11,6 +11,7 @@
 #include "platform/geometry/spatial_reference.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/block_store.h"
+#include "platform/raster_store/created_rasters.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/file_change.h"
 #include "platform/raster_store/files.h"
@@ -486,7 +487,10 @@ void replaceByDraft(const std::string& path, bool beginsWithCopy,
             const WriteClaim claim(realPath);  // also checks whether this user may write it
             for (const std::string& file : filesOfRaster(realPath)) checkMayRead(file);
             oldStamps = stamps();
-            if (beginsWithCopy) copyRasterFiles(realPath, save.path());
+            if (beginsWithCopy) {
+                copyRasterFiles(realPath, save.path());
+                noteCreatedCopy(save.path(), realPath);
+            }
         }
         work(save.path());
         const WriteClaim claim(realPath);

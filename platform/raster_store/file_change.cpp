@@ -4,6 +4,7 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/companion_draft.h"
+#include "platform/raster_store/created_rasters.h"
 #include "platform/raster_store/database_change.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/derived_data.h"
@@ -102,6 +103,14 @@ void changeCopy(const std::string& path, const FileChange& change) {
     });
 }
 
+bool succeeds(const std::function<void()>& change) {
+    try {
+        return change(), true;
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
 }  // namespace
 
 void changeFile(const std::string& path, const FileChange& change) {
@@ -111,11 +120,16 @@ void changeFile(const std::string& path, const FileChange& change) {
     std::vector<const char*> companions{".vat.dbf", ".ovr"};
     std::erase_if(companions, [&](const char* one) { return isAuxOutdated(path, one); });
     const std::vector<std::string> foreign = foreignAuxElements(path);
-    const bool alone = !isWholeName(path) && fileExists(path) && !showsOtherFiles(path);
-    if (!alone || !changeCompanion(path, foreign, change)) {
-        if (alone && !fs::is_directory(path) && !DatabaseChange::canHold(driverOf(path))) changeCopy(path, change);
+    const bool alone = !isWholeName(path) && fileExists(path) && !showsOtherFiles(path),
+               isOwn = alone && !change.staysBeside && createdRaster(path);
+    const auto changeFileItself = [&] {
+        const std::string driver = driverOf(path);
+        if (alone && !fs::is_directory(path) && !DatabaseChange::canHold(driver) && !(isOwn && driver == "GTiff"))
+            changeCopy(path, change);
         else changeInPlace(path, foreign, change);
-    }
+    };
+    if (!(isOwn && succeeds(changeFileItself)) && !(alone && changeCompanion(path, foreign, change)))
+        changeFileItself();
     renewAux(path);
     for (const char* one : companions) renewAux(path, one);
 }

@@ -242,7 +242,7 @@ struct RasterSource::State {
         {
             const DatasetHandle fresh = openRasterFile(handles.path());
             const bool isSame = haveSameCells(*before, describeRaster(handles.path(), *fresh));
-            isReplaced = isToRead && !isSame;
+            isReplaced = isToRead && !isSame;  // for a mere question, the other raster may be there only for a moment
             checkIsOurs(isSame);
         }
         renew(true);
@@ -342,6 +342,7 @@ struct RasterSource::State {
         } catch (const Failure&) {}  // the cells are there
     }
     void endWriting() {
+        if (keptBlocks && writer && writer.get_deleter().era == datasetEra()) completeBlocks(*writer, handles.path());
         if (writer && needsTurn(info->driver)) forgetChange(*writer);
         writer.reset();
         together.reset();

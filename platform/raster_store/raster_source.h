@@ -52,7 +52,7 @@ public:
     std::shared_ptr<const SourceShape> shape() const override;
     Origin originOf(int32_t) const override { return {}; }
 
-    // Band 0 is the raster itself, also in setMetadata.
+    // Band 0 is the raster itself, also in setMetadata and setNoData.
     std::map<std::string, std::string> metadata(const std::string& domain = "", int32_t band = 0) const;
     Colors colors(int32_t band) const;
     std::vector<std::string> classNames(int32_t band) const;  // of the values 0, 1, 2, ...

@@ -5,6 +5,7 @@
 #include "platform/core/file_rights.h"
 #include "platform/core/scratch.h"
 #include "platform/core/path.h"
+#include "platform/raster_core/nodata.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/companion_draft.h"
 #include "platform/raster_store/database_change.h"
@@ -250,11 +251,13 @@ void RasterSource::setStatistics(const std::vector<StatisticsOfBand>& bands) {
                 [&](GDALDataset& dataset) {
                     return std::ranges::all_of(changes, [&](const FileChange& one) { return one.isThere(dataset); });
                 },
+            .staysBeside = true,
             .prepare = roomForHistograms(bandNumbers)});
 }
 
 void RasterSource::setHistogram(int32_t band, const BandHistogram& histogram) {
     FileChange changed = histogramChange(band, histogram);
+    changed.staysBeside = true;
     changed.prepare = roomForHistograms({band});
     change(changed);
 }
@@ -341,7 +344,8 @@ void RasterSource::setTable(int32_t band, const AttributeTable& table) {
                     return std::ranges::all_of(targetTable, [&](const AttributeColumn& column) {
                         return std::ranges::any_of(found, std::bind_front(sameCells, column));
                     });
-                }});
+                },
+            .staysBeside = true});
 }
 
 namespace {
@@ -392,29 +396,51 @@ void RasterSource::setColors(int32_t band, const Colors& colors) {
 }
 
 void RasterSource::setNoData(int32_t band, std::optional<double> value) {
+    const auto info = this->info();
     // GDAL would store the lowest value in place of any other one.
-    if (info()->driver == "GPKG" && info()->type() == PT_S16 && value.value_or(INT16_MIN) != INT16_MIN)
+    if (info->driver == "GPKG" && info->type() == PT_S16 && value.value_or(INT16_MIN) != INT16_MIN)
         fail(E_NOTIMPL, "Signed integers in " + path() + " can only have -32768 for no data.");
+    if (value && info->type() == PT_F32) value = roundedTo32Bits(*value);
+    // Few formats hold a value for each band, so the file itself gets it once all bands have it.
+    bool isForAll = true;
+    for (int32_t other = 1; other <= static_cast<int32_t>(info->bands.size()); ++other)
+        isForAll &= band == 0 || other == band || sameNoData(info->bands[static_cast<size_t>(other) - 1].noData, value);
+    const auto bandsIn = [&](GDALDataset& dataset) {
+        std::vector<GDALRasterBand*> bands;
+        if (!isForAll) bands.push_back(&bandOf(dataset, band));
+        else
+            for (GDALRasterBand* const one : dataset.GetBands()) bands.push_back(one);
+        return bands;
+    };
+    const auto put = [&](GDALRasterBand& target) {
+        const CPLErr result = value ? target.SetNoDataValue(*value) : target.DeleteNoDataValue();
+        // The value of a single band of a TIFF file is in the companion, which comes first. GDAL leaves it there if the
+        // file itself has the new value already.
+        int hasOwnValue = FALSE;
+        auto* const companion = dynamic_cast<GDALPamRasterBand*>(&target);
+        if (value && companion && EQUAL(info->driver.c_str(), "GTiff"))
+            companion->GDALPamRasterBand::GetNoDataValue(&hasOwnValue);
+        return hasOwnValue ? companion->GDALPamRasterBand::SetNoDataValue(*value) : result;
+    };
     change({.make =
                 [&](GDALDataset& dataset) {
-                    GDALRasterBand& target = bandOf(dataset, band);
-                    CPLErr result = value ? target.SetNoDataValue(*value) : target.DeleteNoDataValue();
-                    // The value of a single band of a TIFF file is in the companion, which comes first. GDAL leaves it
-                    // there if the file itself has the new value already.
-                    int hasOwnValue = FALSE;
-                    auto* const companion = dynamic_cast<GDALPamRasterBand*>(&target);
-                    if (value && companion && EQUAL(dataset.GetDriverName(), "GTiff"))
-                        companion->GDALPamRasterBand::GetNoDataValue(&hasOwnValue);
-                    if (hasOwnValue) result = companion->GDALPamRasterBand::SetNoDataValue(*value);
+                    // The other bands have the value already, but maybe only in the companion.
+                    const bool isInside = dataset.GetAccess() == GA_Update;
+                    CPLErr result = CE_None;
+                    for (GDALRasterBand* const target : bandsIn(dataset))
+                        if (isInside || band == 0 || target->GetBand() == band) result = std::max(result, put(*target));
                     // GDAL reports a failure for GeoPackages also when the value was stored; `isThere` finds out.
                     return DatabaseChange::canHold(dataset.GetDriverName()) ? CE_None : result;
                 },
             .isThere =
                 [&](GDALDataset& dataset) {
-                    const std::optional<double> found = noDataOf(bandOf(dataset, band));
-                    return value ? found && closeTo(*found, *value) : !found;
+                    return std::ranges::all_of(bandsIn(dataset), [&](GDALRasterBand* one) {
+                        const std::optional<double> found = noDataOf(*one);
+                        return value ? found && closeTo(*found, *value) : !found;
+                    });
                 },
             .dropsDerivedData = true,
+            .staysBeside = !isForAll,
             .correct =
                 [&](const std::string& path) {
                     if (value) correctNoData(path, *value, true);

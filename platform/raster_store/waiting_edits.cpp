@@ -7,6 +7,7 @@
 #include "platform/core/scratch.h"
 #include "platform/core/stable_hash.h"
 #include "platform/core/trace.h"
+#include "platform/raster_store/created_rasters.h"
 #include "platform/raster_store/path_tests.h"
 
 #include <algorithm>
@@ -14,8 +15,6 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
-#include <mutex>
-#include <set>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -97,31 +96,7 @@ void forEachJournal(const std::string& start, const std::function<void(const std
     }
 }
 
-struct NewRasters {
-    std::mutex mutex;
-    std::set<std::string> identities;
-};
-NewRasters& newRasters() {
-    static NewRasters& all = *new NewRasters;  // sources may outlive main
-    return all;
-}
-std::string identityOf(const std::string& path) { return ownerIn(stateOfRaster(path)).identity(); }
-
 }  // namespace
-
-void noteNewRaster(const std::string& path) {
-    if (!fileExists(path)) return;  // it is in a cloud store
-    const std::lock_guard lock(newRasters().mutex);
-    newRasters().identities.insert(identityOf(path));
-}
-bool isNewRaster(const std::string& path) {
-    const std::lock_guard lock(newRasters().mutex);
-    return newRasters().identities.contains(identityOf(path));
-}
-void forgetNewRaster(const std::string& path) {
-    const std::lock_guard lock(newRasters().mutex);
-    newRasters().identities.erase(identityOf(path));
-}
 
 std::string journalPath(std::string_view dataset, std::string_view band) {
     std::string whole = wholeName(dataset);
@@ -177,16 +152,13 @@ std::string findAside(const std::string& journal, std::string_view state) {
 }
 
 std::string datasetIn(std::string_view state) { return ownerIn(state).dataset; }
+std::string identityIn(std::string_view state) { return ownerIn(state).identity(); }
 
 WaitingEdits::~WaitingEdits() {
     const std::string now = stateOfRaster(path_);
     if (oldState_.empty() || now == oldState_) return;
     const Owner raster = ownerIn(now);
-    {
-        const std::lock_guard lock(newRasters().mutex);
-        if (newRasters().identities.erase(ownerIn(oldState_).identity()) > 0)
-            newRasters().identities.insert(raster.identity());
-    }
+    passOnCreated(oldState_, now);
     const std::string file = ExtractFileName(raster.dataset);
     forEachJournal(startOfJournal(path_), [&](const std::string& journal, Owner owner) {
         // Edits of all rasters in the file are kept.

@@ -25,6 +25,7 @@ bool isSameState(std::string_view before, std::string_view now);
 std::string keptAside(const std::string& journal, std::string_view state);
 std::string findAside(const std::string& journal, std::string_view state);  // empty if there is none
 std::string datasetIn(std::string_view state);
+std::string identityIn(std::string_view state);  // no later file has the same
 
 // Put it around a change of the raster's file by this process, while others are locked out. At its end the owner files
 // get the new state.
@@ -39,12 +40,6 @@ private:
     const std::string path_;
     std::string oldState_;
 };
-
-// Rasters that this process has created and that have no value for no data yet (holes/new_raster.h). A changed copy that
-// takes the place of one counts as the same raster.
-void noteNewRaster(const std::string& path);
-bool isNewRaster(const std::string& path);
-void forgetNewRaster(const std::string& path);
 
 void moveEdits(const std::string& from, const std::string& to);  // for a raster, or for all rasters in a folder
 

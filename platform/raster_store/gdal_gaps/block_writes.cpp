@@ -183,4 +183,30 @@ bool fillMask(GDALRasterBand& mask) {
     return true;
 }
 
+bool writeMissingBlocks(GDALDataset& file) {
+    int width = 0, height = 0;
+    file.GetRasterBand(1)->GetBlockSize(&width, &height);
+    // The same in all missing blocks.
+    std::vector<std::vector<uint8_t>> cellsOfBands(static_cast<size_t>(file.GetRasterCount()));
+    for (int y = 0; y <= (file.GetRasterYSize() - 1) / height; ++y)
+        for (int x = 0; x <= (file.GetRasterXSize() - 1) / width; ++x) {
+            std::vector<GDALRasterBand*> missing;
+            for (GDALRasterBand* const band : file.GetBands())
+                if (!isInFile(*band, x, y)) missing.push_back(band);
+            // Where bands share a block, it is there once the first of them is written, and the others are zeros. So all
+            // are read before.
+            for (GDALRasterBand* const band : missing) {
+                std::vector<uint8_t>& cells = cellsOfBands[static_cast<size_t>(band->GetBand()) - 1];
+                if (!cells.empty()) continue;
+                cells.resize(static_cast<size_t>(GDALGetDataTypeSizeBytes(band->GetRasterDataType())) *
+                             static_cast<size_t>(width) * static_cast<size_t>(height));
+                if (band->ReadBlock(x, y, cells.data()) != CE_None) return false;
+            }
+            for (GDALRasterBand* const band : missing)
+                if (band->WriteBlock(x, y, cellsOfBands[static_cast<size_t>(band->GetBand()) - 1].data()) != CE_None)
+                    return false;
+        }
+    return true;
+}
+
 }  // namespace vexa

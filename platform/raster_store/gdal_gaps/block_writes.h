@@ -8,7 +8,7 @@
 
 namespace vexa {
 
-// All return false after an error. The blocks hold no other bands.
+// All return false after an error. The blocks hold no other bands, except in the last function.
 
 // Blocks that the part doesn't cover stay in the cache, as later parts mostly complete them. So do packed blocks that are
 // written again, since the file grows each time. Call it while a HeldBlocks of the part lives, or another thread could still
@@ -20,5 +20,9 @@ bool writeCells(GDALRasterBand& band, const CellWindow& part, void* cells, GDALD
 bool writeMaskCells(GDALDataset& dataset, GDALRasterBand& mask, const CellWindow& part, uint8_t* cells);
 bool completeMasks(GDALDataset& dataset);
 bool fillMask(GDALRasterBand& mask);  // a new one: all cells become valid
+
+// Writes the blocks that a TIFF file lacks, as they are read: with the value for no data, or zeros. GDAL only does so for
+// files that it has just created. No changed block may be waiting in the cache.
+bool writeMissingBlocks(GDALDataset& file);
 
 }  // namespace vexa

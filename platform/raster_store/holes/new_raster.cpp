@@ -7,7 +7,9 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_core/read_tiles.h"
+#include "platform/raster_store/created_rasters.h"
 #include "platform/raster_store/formats.h"
+#include "platform/raster_store/gdal_gaps/block_writes.h"
 #include "platform/raster_store/gdal_gaps/tiff_pyramids.h"
 #include "platform/raster_store/waiting_edits.h"
 #include "platform/raster_store/window_write.h"
@@ -18,10 +20,20 @@
 namespace vexa {
 namespace {
 
-bool keepsMask(const RasterInfo& info) {
-    const bool isPhoto = info.bands.size() > 2 && info.type() <= PT_U8,
-               isLossy = info.driver == "GTiff" && info.compression.find("JPEG") != std::string::npos;
-    return isPhoto || isLossy || hasMaskForEachBand(info.driver);
+bool keepsMask(const RasterSource& file) {
+    const auto info = file.info();
+    const bool isLossy = info->driver == "GTiff" && info->compression.find("JPEG") != std::string::npos,
+               isNarrow = info->type() >= PT_U8 && file.metadata("IMAGE_STRUCTURE", 1).contains("NBITS"),
+               hasPages = !file.metadata("SUBDATASETS").empty();  // GDAL would take the mask of another one
+    return isPhoto(info->bands.size(), info->type()) || isLossy || isNarrow || hasPages ||
+           hasMaskForEachBand(info->driver);
+}
+
+void closeHoles(const RasterSource& file) {
+    std::optional<CreatedRaster> own = createdRaster(file.path());
+    if (!own) return;
+    own->hasOpenHoles = false;
+    noteCreated(file.path(), *own);
 }
 
 // True if a TIFF file has no blocks there. They are read as the value.
@@ -39,17 +51,24 @@ bool isUnwritten(const RasterSource& file, const CellWindow& part) {
 
 }  // namespace
 
+bool isPhoto(size_t bands, rstPixelType type) { return bands > 2 && type <= PT_U8; }
+
+bool hasOpenHoles(const RasterSource& file) {
+    const std::optional<CreatedRaster> own = createdRaster(file.path());
+    return own && own->hasOpenHoles;
+}
+
 void markByNoData(RasterSource& file, std::optional<double> oldValue) {
     const auto info = file.info();
     const BandInfo& first = info->bands[0];
     const std::optional<double> value = first.noData;
-    const bool hasMask = first.validity == BandInfo::Validity::byMask, staysMasked = hasMask && keepsMask(*info);
+    const bool hasMask = first.validity == BandInfo::Validity::byMask, staysMasked = hasMask && keepsMask(file);
     if (!usableNoData(value, info->type()) || !std::ranges::all_of(info->bands, [&](const BandInfo& band) {
             return band.validity == first.validity && sameNoData(band.noData, value);
         }))
         return;
     // A mask without holes tells nothing, whoever made it.
-    if (!isNewRaster(file.path()) && (!hasMask || hasMaskForEachBand(info->driver) || hasHoles(file, 1))) return;
+    if (!hasOpenHoles(file) && (!hasMask || hasMaskForEachBand(info->driver) || hasHoles(file, 1))) return;
     // Formats without masks had a value that marked the cells which nobody has written.
     const std::optional<double>& newHoles = staysMasked ? value : oldValue;
     const bool hasNewHoles = newHoles && (staysMasked || !hasMask);
@@ -73,15 +92,15 @@ void markByNoData(RasterSource& file, std::optional<double> oldValue) {
         if (info->driver == "GTiff") dropTiffMask(file.path());
         removeFile(file.path() + ".msk");
     });
-    forgetNewRaster(file.path());
+    closeHoles(file);
     file.refresh();
 }
 
 void makeOpaque(RasterSource& file, int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes) {
     const auto info = file.info();
     const auto last = static_cast<int32_t>(info->bands.size());
-    if (!info->bands.back().isAlpha || !isNewRaster(file.path())) return;
-    if (firstBand + std::ssize(planes) > last) return forgetNewRaster(file.path());  // the host writes it itself
+    if (!info->bands.back().isAlpha || !hasOpenHoles(file)) return;
+    if (firstBand + std::ssize(planes) > last) return closeHoles(file);  // the host writes it itself
     const OwnedPlane opacity(planes[0].width, planes[0].height, info->bands.back().type);
     file.read(last, asArea({column, row, planes[0].width, planes[0].height}), opacity.plane());
     const OwnedMask written = validInAny(planes);
@@ -93,6 +112,14 @@ void makeOpaque(RasterSource& file, int32_t firstBand, int32_t column, int32_t r
     file.changePixels([&](GDALDataset& dataset, const GdalErrors& errors) {
         writePlanes(dataset, last, column, row, {&opacity.plane(), 1}, errors);
     });
+}
+
+void completeBlocks(GDALDataset& file, const std::string& path) {
+    std::optional<CreatedRaster> own = createdRaster(path);
+    if (!own || !own->lacksBlocks) return;
+    writeAllBlocks(file);
+    own->lacksBlocks = !writeMissingBlocks(file);
+    noteCreated(path, *own);
 }
 
 }  // namespace vexa

@@ -10,10 +10,19 @@
 
 #include <optional>
 #include <span>
+#include <string>
+
+class GDALDataset;
 
 namespace vexa {
 
 class RasterSource;
+
+// True for colours. A new raster of them has all of its blocks from the beginning, as no value will ever mark missing ones.
+bool isPhoto(size_t bands, rstPixelType type);
+
+// True for a raster that this process has created until a value for no data marks its holes.
+bool hasOpenHoles(const RasterSource& file);
 
 // Call it when the value of a band was set. `oldValue`: the one that it had before. Rasters of other processes keep their
 // masks.
@@ -22,5 +31,9 @@ void markByNoData(RasterSource& file, std::optional<double> oldValue);
 // Call it before pixels are written. GeoPackages have a band of opacity that hosts may not know of. In a new one, cells
 // that get a colour become opaque, until the host writes that band itself.
 void makeOpaque(RasterSource& file, int32_t firstBand, int32_t column, int32_t row, std::span<const Plane> planes);
+
+// Call it before a file is closed into which pixels were written. Blocks that a new TIFF file still lacks are written now,
+// as many programs can't read it without them. Errors are those of closing it.
+void completeBlocks(GDALDataset& file, const std::string& path);
 
 }  // namespace vexa
