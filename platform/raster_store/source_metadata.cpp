@@ -159,7 +159,8 @@ void RasterSource::setMetadata(const std::string& name, const std::optional<std:
                 [&](GDALDataset& dataset) {
                     const char* found = object(dataset).GetMetadataItem(name.c_str());
                     return value ? found && *value == found : !found;
-                }});
+                },
+            .staysBeside = info()->driver != "GTiff"});  // each of many items would copy other files
 }
 
 namespace {
@@ -441,10 +442,7 @@ void RasterSource::setNoData(int32_t band, std::optional<double> value) {
                 },
             .dropsDerivedData = true,
             .staysBeside = !isForAll,
-            .correct =
-                [&](const std::string& path) {
-                    if (value) correctNoData(path, *value, true);
-                }});
+            .correct = [&](const std::string& path) { value ? correctNoData(path, *value, true) : dropNoData(path); }});
     if (value && correctNoData(path(), *value)) refresh();
 }
 

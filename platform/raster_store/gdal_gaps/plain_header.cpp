@@ -37,6 +37,16 @@ bool correctNoData(const std::string& raster, double value, bool replacesOthers)
     return false;
 }
 
+bool dropNoData(const std::string& raster) {
+    const std::string path = withExtension(raster, "hdr");
+    std::string text;
+    if (path == raster || !readFileIfThere(path, text)) return false;
+    const size_t line = text.find(text.starts_with("ENVI") ? "\ndata ignore value =" : "\nNODATA ");
+    if (line == std::string::npos) return false;
+    replaceFile(path, text.erase(line, text.find('\n', line + 1) - line));
+    return true;
+}
+
 bool correctFeet(const std::string& raster, double metres) {
     constexpr std::string_view feet = "units=Feet}", surveyFeet = "units=US Survey Feet}";
     const std::string path = withExtension(raster, "hdr");

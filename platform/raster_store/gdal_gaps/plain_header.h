@@ -10,6 +10,7 @@ namespace vexa {
 // rounded lowest integer is another number, so no pixel would match it. `replacesOthers`: the header may also have another
 // value, as GDAL doesn't replace that of a BIL file.
 bool correctNoData(const std::string& raster, double value, bool replacesOthers = false);
+bool dropNoData(const std::string& raster);  // GDAL leaves the value in the header of an ENVI or BIL file
 // Corrects the unit of an ENVI file to US survey feet. GDAL writes international feet, which puts a raster at the far
 // end of a state some feet off. `metres`: the length of the map's unit.
 bool correctFeet(const std::string& raster, double metres);
