@@ -401,7 +401,9 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
     }
     s.expectedFile.noData = s.holes.noData();
     if (hasOpacity) s.expectedFile.noData.emplace_back();
-    checkWritten(s.save.target(), s.save.path(), s.expectedFile, [&](size_t band) { return s.holes.isIn(band); });
+    // The opacity that was added tells of holes, so the format has to know it as such.
+    const auto hasHoles = [&](size_t band) { return band == static_cast<size_t>(s.shape.bands) || s.holes.isIn(band); };
+    checkWritten(s.save.target(), s.save.path(), s.expectedFile, hasHoles);
     if (complete) complete(*RasterSource::open(s.save.path()));
     s.save.publish(s.replace);
     return RasterSource::open(s.save.target());
