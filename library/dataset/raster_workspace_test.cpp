@@ -9,6 +9,7 @@
 #include "platform/core/test_service.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_store/gdal_gaps/tiff_file.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/raster_store/test_store.h"
 #include "platform/raster_store/window_write.h"
@@ -233,8 +234,8 @@ TEST_F(RasterWorkspaceTest, NewTiffFilesGetTheBlocksThatNobodyWrote) {
 
 // An earlier process, or another program, may have made the mask.
 TEST_F(RasterWorkspaceTest, TheValueForNoDataReplacesAMaskWithoutHoles) {
-    for (const bool hasHole : {false, true}) {
-        const std::string name = hasHole ? "hole.tif" : "whole.tif";
+    for (const std::string name : {"whole.tif", "hole.tif", "pages.tif"}) {
+        const bool hasHole = name == "hole.tif";
         {
             const InternalMasks masks;
             const GDALDatasetUniquePtr made(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
@@ -245,6 +246,20 @@ TEST_F(RasterWorkspaceTest, TheValueForNoDataReplacesAMaskWithoutHoles) {
             uint8_t mask[] = {255, static_cast<uint8_t>(hasHole ? 0 : 255)};
             ASSERT_EQ(band.GetMaskBand()->RasterIO(GF_Write, 0, 0, 2, 1, mask, 2, 1, GDT_Byte, 0, 0, nullptr), CE_None);
         }
+        const auto countImages = [&] {  // pages and masks
+            TiffFile file(path(name));
+            int count = 0;
+            for (uint64_t at = file.linkToFirst(), next; (next = file.number(at, file.placeWidth())); ++count)
+                at = file.linkBehind(next);
+            return count;
+        };
+        if (name == "pages.tif") {
+            const InternalMasks masks;
+            const char* const options[] = {"APPEND_SUBDATASET=YES", nullptr};
+            const GDALDatasetUniquePtr page(GDALDataset::Open(path("hole.tif").c_str()));
+            GDALClose(GetGDALDriverManager()->GetDriverByName("GTiff")->CreateCopy(
+                path(name).c_str(), page.get(), FALSE, const_cast<char**>(options), nullptr, nullptr));
+        }
         Ref<IRasterBand> band;
         check(openFolder(path("")).query<IRasterWorkspace>()->OpenRasterBand(Bstr(name), band.out()));
         check(band.query<IRasterProps>()->put_NoDataValue(Variant(-9)));
@@ -252,6 +267,7 @@ TEST_F(RasterWorkspaceTest, TheValueForNoDataReplacesAMaskWithoutHoles) {
         check(band.query<IRawPixels>()->Read(newPnt(0, 0).get(), block.get()));
         EXPECT_EQ(planeOf(block.get(), 0).mask.isValid(0), hasHole);
         EXPECT_FALSE(planeOf(block.get(), 0).mask.isValid(1));
+        EXPECT_EQ(countImages(), name == "whole.tif" ? 1 : hasHole ? 2 : 4) << "other pages keep their masks";
     }
 }
 
@@ -280,6 +296,7 @@ TEST_F(RasterWorkspaceTest, NewGeoPackagesShowTheColoursThatHostsWrite) {
     write(3, {255, 100, 255});
     write(0, {11, 21, 0});
     EXPECT_EQ(cells(4), (std::array<uint8_t, 4>{255, 100, 255, 0})) << "what the host writes stays";
+    EXPECT_THROW(make(openFolder(path("")), "b.gpkg", 2, "GPKG"), Failure) << "opacity would be shown as blue";
 }
 
 TEST_F(RasterWorkspaceTest, OpensOtherRastersWhileAServerThinks) {

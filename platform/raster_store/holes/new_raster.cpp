@@ -16,6 +16,7 @@
 #include "platform/raster_store/written_file.h"
 
 #include <algorithm>
+#include <filesystem>
 
 namespace vexa {
 namespace {
@@ -118,6 +119,12 @@ void completeBlocks(GDALDataset& file, const std::string& path) {
     std::optional<CreatedRaster> own = createdRaster(path);
     if (!own || !own->lacksBlocks) return;
     writeAllBlocks(file);
+    uint64_t bytes = 0;
+    for (GDALRasterBand* const band : file.GetBands())
+        bytes += static_cast<uint64_t>(file.GetRasterXSize()) * static_cast<uint64_t>(file.GetRasterYSize()) *
+                 static_cast<uint64_t>(GDALGetDataTypeSizeBytes(band->GetRasterDataType()));
+    std::error_code untold;
+    if (std::filesystem::space(path, untold).available < bytes) return;  // what the host wrote is worth more
     own->lacksBlocks = !writeMissingBlocks(file);
     noteCreated(path, *own);
 }
