@@ -393,9 +393,14 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
                 s.shape.bands}};
             DatasetHandle copy(driver.CreateCopy(s.save.path().c_str(), view ? view.get() : &dataset, FALSE,
                                                  const_cast<char**>(options.List()), goesOn, &status));
-            checkGoesOn(status.status);
-            if (!copy) errors.raise("can't be written");
-            closeChecked(std::move(copy), errors);
+            try {
+                checkGoesOn(status.status);
+                if (!copy) errors.raise("can't be written");
+                closeChecked(std::move(copy), errors);
+            } catch (...) {
+                s.save.freeRoom();
+                throw;
+            }
         });
         for (const std::string& file : datasetFiles(s.draft())) removeFile(file);
     }

@@ -20,6 +20,7 @@
 #include <filesystem>
 #include <iterator>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <thread>
 
@@ -1126,6 +1127,31 @@ TEST_F(RasterWriterTest, AFullDiskKeepsTheOldStatistics) {
     ::waitpid(child, &status, 0);
     EXPECT_EQ(WEXITSTATUS(status), 3);
     EXPECT_EQ(RasterSource::open(path("a.tif"))->info()->bands[0].statistics, (StoredStatistics{1, 2, 3, 4}));
+}
+
+// netCDF's library doesn't close a file that it can't complete.
+TEST_F(RasterWriterTest, AFullDiskHasRoomAgainAfterAFailedCopy) {
+    NewRaster large = plain;
+    large.columns = large.rows = 1000;
+    write("a.nc", "netCDF", large);
+    const pid_t child = ::fork();
+    if (!child) {
+        const rlimit little{500'000, 500'000};
+        ::signal(SIGXFSZ, SIG_IGN);
+        ::setrlimit(RLIMIT_FSIZE, &little);
+        try {
+            saveRaster(*RasterSource::open(path("a.nc")), path("b.nc"), formatNamed("netCDF"));
+        } catch (const Failure&) {
+            struct stat facts;
+            for (int handle = 0; handle < 1000; ++handle)
+                if (::fstat(handle, &facts) == 0 && facts.st_nlink == 0 && facts.st_size >= 100'000) ::_exit(4);
+            ::_exit(3);
+        }
+        ::_exit(0);
+    }
+    int status = 0;
+    ::waitpid(child, &status, 0);
+    EXPECT_EQ(WEXITSTATUS(status), 3);
 }
 
 TEST_F(RasterWriterTest, AKilledSaveLeavesTheOldOrTheNew) {

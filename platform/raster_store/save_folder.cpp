@@ -77,6 +77,11 @@ SaveFolder::SaveFolder(std::string target, Others conflictRule) : target_(std::m
 
 SaveFolder::~SaveFolder() { forgetLostWrites(folder_ + "/"); }
 
+void SaveFolder::freeRoom() const {
+    std::error_code ignored;
+    if (fs::is_regular_file(path_, ignored)) fs::resize_file(path_, 0, ignored);
+}
+
 void SaveFolder::publish(bool replace) {
     checkLostWrites(folder_ + "/", target_);
     if (!fileExists(path_)) fail(E_FAIL, target_ + " wasn't written.");

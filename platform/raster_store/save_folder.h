@@ -29,6 +29,9 @@ public:
     const std::string& path() const { return path_; }  // the path at which to write the raster
     const std::string& target() const { return target_; }
 
+    // Call it when GDAL couldn't write the raster. On a full disk, netCDF's library can't close a file, and keeps it open
+    // until the process ends. Its room only becomes free if the file is emptied.
+    void freeRoom() const;
     // Adds a world file to the draft if one beside the target might place it elsewhere. `publish` calls this itself.
     void keepPlace() const;
     // `replace`: an existing raster is deleted with its companions; otherwise it raises an error. Other data in its file

@@ -422,7 +422,12 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
                           std::ssize(job.info->bands));
     source.use(
         [&](GDALDataset& dataset) {
-            writeByGdal(job, dataset, turn, save.path(), path, dropsMask || addsMask);
+            try {
+                writeByGdal(job, dataset, turn, save.path(), path, dropsMask || addsMask);
+            } catch (...) {
+                save.freeRoom();
+                throw;
+            }
             if (addsMask) copyMask(job, dataset, save.path(), path);
         },
         isByBlocks && (!job.needsView || job.info->bands.size() == 1));
