@@ -6,6 +6,7 @@
 #include "platform/core/still_wanted.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/created_rasters.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/georeference/file_place.h"
@@ -1107,26 +1108,39 @@ TEST_F(RasterWriterTest, LosesNothingInTrouble) {
     }
 }
 
-// GDAL reports no error when it could write only half of a companion.
-TEST_F(RasterWriterTest, AFullDiskKeepsTheOldStatistics) {
-    const auto source = write("a.tif", "TIFF", plain);
-    source->setStatistics(1, {1, 2, 3, 4});
+// Returns the exit status of a process that may write no further than to this place of any file: `whenFull` if the work fails.
+int statusOnFullDisk(rlim_t place, const std::function<void()>& work, const std::function<int()>& whenFull) {
     const pid_t child = ::fork();
     if (!child) {
-        const rlimit little{2000, 2000};
+        const rlimit little{place, place};
         ::signal(SIGXFSZ, SIG_IGN);
         ::setrlimit(RLIMIT_FSIZE, &little);
         try {
-            source->setMetadata("long", std::string(5000, 'x'));
+            work();
         } catch (const Failure&) {
-            ::_exit(3);
+            ::_exit(whenFull());
         }
         ::_exit(0);
     }
     int status = 0;
     ::waitpid(child, &status, 0);
-    EXPECT_EQ(WEXITSTATUS(status), 3);
-    EXPECT_EQ(RasterSource::open(path("a.tif"))->info()->bands[0].statistics, (StoredStatistics{1, 2, 3, 4}));
+    return WEXITSTATUS(status);
+}
+
+// GDAL reports no error when it could write only half of a companion. The header of a new TIFF file must not lead to a
+// directory that was lost.
+TEST_F(RasterWriterTest, AFullDiskKeepsTheOldDescription) {
+    for (const bool isNew : {false, true}) {
+        const auto source = write(isNew ? "new.tif" : "a.tif", "TIFF", plain);
+        source->setStatistics(1, {1, 2, 3, 4});
+        if (isNew) noteCreated(source->path(), {});
+        EXPECT_EQ(statusOnFullDisk(
+                      2000, [&] { source->setMetadata("long", std::string(5000, 'x')); }, [] { return 3; }),
+                  3);
+        EXPECT_EQ(RasterSource::open(source->path())->info()->bands[0].statistics, (StoredStatistics{1, 2, 3, 4}));
+        const GDALDatasetUniquePtr other(GDALDataset::Open(source->path().c_str()));
+        EXPECT_TRUE(other) << isNew;
+    }
 }
 
 // netCDF's library doesn't close a file that it can't complete.
@@ -1134,24 +1148,14 @@ TEST_F(RasterWriterTest, AFullDiskHasRoomAgainAfterAFailedCopy) {
     NewRaster large = plain;
     large.columns = large.rows = 1000;
     write("a.nc", "netCDF", large);
-    const pid_t child = ::fork();
-    if (!child) {
-        const rlimit little{500'000, 500'000};
-        ::signal(SIGXFSZ, SIG_IGN);
-        ::setrlimit(RLIMIT_FSIZE, &little);
-        try {
-            saveRaster(*RasterSource::open(path("a.nc")), path("b.nc"), formatNamed("netCDF"));
-        } catch (const Failure&) {
-            struct stat facts;
-            for (int handle = 0; handle < 1000; ++handle)
-                if (::fstat(handle, &facts) == 0 && facts.st_nlink == 0 && facts.st_size >= 100'000) ::_exit(4);
-            ::_exit(3);
-        }
-        ::_exit(0);
-    }
-    int status = 0;
-    ::waitpid(child, &status, 0);
-    EXPECT_EQ(WEXITSTATUS(status), 3);
+    const auto save = [&] { saveRaster(*RasterSource::open(path("a.nc")), path("b.nc"), formatNamed("netCDF")); };
+    const auto findFilesWithoutName = [] {
+        struct stat facts;
+        for (int handle = 0; handle < 1000; ++handle)
+            if (::fstat(handle, &facts) == 0 && facts.st_nlink == 0 && facts.st_size >= 100'000) return 4;
+        return 3;
+    };
+    EXPECT_EQ(statusOnFullDisk(500'000, save, findFilesWithoutName), 3);
 }
 
 TEST_F(RasterWriterTest, AKilledSaveLeavesTheOldOrTheNew) {

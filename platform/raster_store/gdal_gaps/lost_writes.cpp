@@ -60,8 +60,8 @@ auto& beingWritten = *new std::multimap<std::string, WatchedFile*>;  // guarded 
 
 class WatchedFile final : public PassingFile {
 public:
-    WatchedFile(std::string path, std::unique_ptr<VSIVirtualHandle> file)
-        : PassingFile(std::move(file)), path_(std::move(path)) {
+    WatchedFile(std::string path, std::unique_ptr<VSIVirtualHandle> file, bool isChange)
+        : PassingFile(std::move(file)), path_(std::move(path)), linkSize_(isChange ? findLinkSize() : 0) {
         const std::lock_guard lock(lostMutex);
         place_ = beingWritten.emplace(path_, this);
     }
@@ -72,13 +72,19 @@ public:
         return watch([&] { return PassingFile::Seek(to, from); }, [](int result) { return result != 0; });
     }
     size_t Read(void* to, size_t size) override {
+        if (Tell() < 2 * linkSize_) writeLink();
         return watch([&] { return PassingFile::Read(to, size); },
                      [&](size_t got) { return got < size && errno != 0 && errno != EBADF; });
     }
     size_t Write(const void* from, size_t size) override {
+        if (linkSize_ != 0 && size == linkSize_ && Tell() == size && PassingFile::Seek(2 * size, SEEK_SET) == 0) {
+            link_.assign(static_cast<const char*>(from), size);
+            return size;
+        }
         return watch([&] { return PassingFile::Write(from, size); }, [&](size_t put) { return put < size; });
     }
     int Flush() override {
+        writeLink();
         return watch([&] { return PassingFile::Flush(); }, [](int result) { return result != 0; });
     }
     int Close() override {
@@ -87,6 +93,7 @@ public:
             const std::lock_guard lock(lostMutex);
             beingWritten.erase(place_);
         }
+        writeLink();
         const int result = watch([&] { return PassingFile::Close(); }, [](int closed) { return closed != 0; });
         file_.reset();
         return result;
@@ -100,7 +107,8 @@ public:
         if (PassingFile::Flush() != 0) lostFiles.emplace(path_, errno);
     }
     void afterFork() {
-        const auto file = static_cast<int>(reinterpret_cast<intptr_t>(GetNativeFileDescriptor()));
+        link_.clear();  // the parent writes it
+        const int file = descriptor();
         const off_t position = ::lseek(file, 0, SEEK_CUR);
         if (file <= 0 || position < 0) return;  // no file, or a pipe
         const std::string name = "/proc/self/fd/" + std::to_string(file);
@@ -112,16 +120,45 @@ public:
     }
 
 private:
+    // libtiff leads the header of a TIFF file to a new directory before it writes that. If the process is killed in between,
+    // nobody can read the file any more. So this link is written last, and the old directory counts until then. It stands
+    // at place 4 and has 4 bytes, or at place 8 and has 8. Other formats, and new files, have none.
+    size_t findLinkSize() {
+        char start[4]{};
+        // Not by the stream, which would go on showing what it has read ahead.
+        if (descriptor() <= 0 || ::pread(descriptor(), start, sizeof start, 0) != sizeof start) return 0;
+        const std::string_view kind(start, sizeof start);
+        const auto isOne = [&](char version) {
+            return kind == std::string{'I', 'I', version, 0} || kind == std::string{'M', 'M', 0, version};
+        };
+        return isOne('*') ? 4 : isOne('+') ? 8 : 0;
+    }
+    int descriptor() { return static_cast<int>(reinterpret_cast<intptr_t>(GetNativeFileDescriptor())); }
+    bool putLink() {
+        const vsi_l_offset place = Tell();
+        const std::string link = std::exchange(link_, {});
+        return PassingFile::Seek(link.size(), SEEK_SET) == 0 &&
+               PassingFile::Write(link.data(), link.size()) == link.size() && PassingFile::Seek(place, SEEK_SET) == 0;
+    }
+    void writeLink() {
+        if (!link_.empty()) watch([&] { return putLink(); }, [](bool isWritten) { return !isWritten; });
+    }
+
     // After a success, errno keeps the reason of an earlier failure for code that reports it.
     template<class Call, class IsFailure> std::invoke_result_t<Call> watch(Call&& call, IsFailure&& isFailure) {
         const int before = std::exchange(errno, 0);
         const auto result = call();
         if (!isFailure(result)) errno = before;
-        else if (errno != EINVAL) keepLost(path_, errno);  // EINVAL: the position is invalid, nothing was lost
+        else if (errno != EINVAL) {  // EINVAL: the position is invalid, nothing was lost
+            keepLost(path_, errno);
+            link_.clear();  // the new directory may be incomplete
+        }
         return result;
     }
 
     const std::string path_;
+    const size_t linkSize_;
+    std::string link_;  // held back
     decltype(beingWritten.begin()) place_;
 };
 
@@ -167,7 +204,7 @@ public:
         if (!file || isToRead) return file;
         std::string whole = absolutePath(path);
         if (strchr(access, 'w')) forget(whole);
-        return std::make_unique<WatchedFile>(std::move(whole), std::move(file));
+        return std::make_unique<WatchedFile>(std::move(whole), std::move(file), isChange && *access == 'r');
     }
 };
 

@@ -9,7 +9,8 @@
 // The path of a raster includes all files with its stem, and that of a folder, which ends with '/', all files in it.
 // The libraries of some formats write files themselves, which isn't noticed (see isWatched).
 //
-// The files are watched during forks, too: a forked process gets a position of its own in each of them.
+// The files are watched during forks, too: a forked process gets a position of its own in each of them. And the link from a
+// TIFF file's header to its first directory is written last, so that a killed process leaves the old directory.
 #pragma once
 
 #include <string>
