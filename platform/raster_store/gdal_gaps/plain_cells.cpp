@@ -82,8 +82,9 @@ template<class Transfer> void PlainCells::eachRow(GDALRasterBand& first, Transfe
     const RawRasterBand& band = plain(first);
     const size_t bytes = pixels_.size() / static_cast<size_t>(part_.rows);
     const FileTurn turn(*first.GetDataset());
-    // GDAL's stream writes what it has held back, and forgets what it has read ahead.
-    if (VSIFFlushL(band.GetFPL()) != 0) raise(first);
+    // GDAL's stream writes what it has held back, and forgets what it has read ahead: since GDAL 3.13 when it leaves that
+    // place, and earlier when it is flushed, as it also reads ahead at the end.
+    if (VSIFSeekL(band.GetFPL(), 0, SEEK_END) != 0 || VSIFFlushL(band.GetFPL()) != 0) raise(first);
     for (int64_t i = 0; i < part_.rows; ++i) {
         const int64_t place = static_cast<int64_t>(band.GetImgOffset()) + band.GetLineOffset() * (part_.row + i) +
                               static_cast<int64_t>(step_) * part_.column;
