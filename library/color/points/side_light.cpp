@@ -111,7 +111,8 @@ Eigen::MatrixXd summarized(const Eigen::MatrixXd& rows) {
 }
 
 CausedValues summarized(const CausedValues& values, const std::vector<size_t>& images) {
-    return {summarized(values.measured(images)), summarized(values.effects(images, Eigen::all))};
+    const auto allCauses = Eigen::seqN(Eigen::Index{0}, values.effects.cols());
+    return {summarized(values.measured(images)), summarized(values.effects(images, allCauses))};
 }
 
 Eigen::MatrixXd distancesBetween(const Eigen::MatrixXd& positions) {
