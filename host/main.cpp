@@ -282,7 +282,12 @@ The programs are found beside the library, or on PATH.
        "them out"},
       {"ground=", "yes|no",
        "leave out trees, houses and all else that stands on the ground: yes (default for tie points) or no (default "
-       "for laser points). Of laser points, yes uses only those that are classified as ground"}}},
+       "for laser points). For volumes of heaps and pits, use no. Of laser points, yes uses only those that are "
+       "classified as ground"}},
+     R"(With ground=yes, a surface of tie points is made to draw the photos over it. So it goes on as far as they show ground,
+but at most by half its width. Beyond the outermost points, its heights are those of fill=RASTER, or else like the
+nearest ones: nobody measured them. With ground=no, and from laser points, it ends where the points end.
+)"},
     {"tiepoints", "CATALOG.qmd", "find tie points: places that several images of a mosaic dataset show",
      &host::findTiePoints, host::tiePointOptions(), "include/vexa/image_registration.h describes the others.\n"},
     {"unregister", "", "undo `vexa register`", &host::unregisterLibrary},

@@ -99,11 +99,16 @@ void makeSurface(const Arguments& arguments) {
     if (fill) warnOfUntoldUnit(fill, otherHeights);
     Ref<IDataset> surface;
     Interrupt interrupt;
+    const auto registration = create<IImageOperation>(classes::ImageRegistration);
+    // Photos show more ground than the points cover. Drawn over a surface that ends before, they would have stairs as
+    // edges.
+    if (isOfImages && ground == "yes")
+        check(registration.query<IImageRegistration>()->SetParameter(Bstr("ExtendToImages"), Value(true)),
+              "setting up");
     const TellingBar bar;
-    check(create<IImageOperation>(classes::ImageRegistration)
-              ->InterpolateDSM(Bstr(target), nullptr, points.get(), cell, cell, 0, 0, 0, nullptr, fill.get(),
-                               ground == "yes" ? VARIANT_TRUE : VARIANT_FALSE, Bstr(method->second), 255, &interrupt,
-                               surface.out()),
+    check(registration->InterpolateDSM(Bstr(target), nullptr, points.get(), cell, cell, 0, 0, 0, nullptr, fill.get(),
+                                       ground == "yes" ? VARIANT_TRUE : VARIANT_FALSE, Bstr(method->second), 255,
+                                       &interrupt, surface.out()),
           "making " + target);
     std::printf(arguments.json ? "{\"target\": %s}\n" : "%s is written\n",
                 (arguments.json ? quoted(target) : target).c_str());

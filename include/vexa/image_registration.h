@@ -278,7 +278,9 @@ struct IImageOperation : IUnknown {
                                        ITrackCancel* cancel) = 0;
 
     // Surfaces from images, tile by tile. All use external programs except InterpolateDSM, whose `filterType` is a
-    // ConvolutionKernel (pixel_filters.h), or 255 for none.
+    // ConvolutionKernel (pixel_filters.h), or 255 for none. Surfaces end at their outermost points, unless the parameter
+    // "ExtendToImages" is true. Then those of adjusted points in a mosaic dataset go on as far as its images show ground,
+    // by half their width at most, with heights like those of the nearest points. An extent or a mask prevents this.
     virtual HRESULT GenerateDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name,
                                 ISpatialReference* reference, double cellSize, BSTR method, double coverage,
                                 double minimumArea, double minimumQuality, double maximumDiffGSD, double maximumDiffOP,

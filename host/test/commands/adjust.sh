@@ -7,7 +7,7 @@ expect "an adjustment" 0 '^RMS: [0-9]\.[0-9]{1,2} pixels .*24 of 24 images adjus
   bash -o pipefail -c '"$0" adjust flight/City.qmd | tr "\n" " "' "$vexa"
 
 # Over an elevation model, whose path the catalog keeps.
-"$vexa" surface flight/City.qmd heights.tif cellsize=2 >/dev/null
+"$vexa" surface flight/City.qmd heights.tif cellsize=2 ground=no >/dev/null
 gdal_translate -q -a_offset -30 heights.tif sunk.tif
 expect "heights from another level than those of photos" 0 'it lies 30 m higher now.* neighbours meet within 0\.[0-9]+ m' \
   bash -o pipefail -c '"$0" adjust flight/City.qmd --heights sunk.tif 2>&1 | tr "\n" " "' "$vexa"

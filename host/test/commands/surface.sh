@@ -24,5 +24,7 @@ expect "a surface without cells" 2 'cellsize=SIZE is missing' "$vexa" surface po
 "$vexa" mosaic City.qmd ramp.tif >/dev/null
 expect "a surface without points" 1 'no adjusted points' "$vexa" surface City.qmd x.tif cellsize=2
 adjusted_flight
+expect "the ground below photos" 0 'is written' "$vexa" surface flight/City.qmd hills.tif cellsize=2
+expect "photos that end at their own edges" 0 '"hidden": 0[,}]' "$vexa" adjust flight/City.qmd --heights hills.tif --json
 "$vexa" adjust flight/City.qmd --undo >/dev/null
 expect "a surface of what was undone" 1 'no adjusted points' "$vexa" surface flight/City.qmd x.tif cellsize=2

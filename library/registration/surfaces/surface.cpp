@@ -29,6 +29,7 @@
 #include "registration/base/point_table.h"
 #include "registration/surfaces/agreeing_points.h"
 #include "registration/surfaces/bare_ground.h"
+#include "registration/surfaces/beyond_points.h"
 #include "registration/surfaces/cell_means.h"
 #include "registration/surfaces/drawn_surface.h"
 #include "registration/surfaces/las_file.h"
@@ -98,16 +99,21 @@ std::string folderOf(IWorkspace* workspace) {
     return path.str();
 }
 
-// The unit of the points' heights, in metres. Those of photos don't depend on the map. A mosaic dataset has the photos
-// beside the table of their points.
-double unitOfHeights(IUnknown* points, const SpatialReference& map) {
+// A mosaic dataset has the photos beside the table of their points. Null for other tables.
+Ref<IMosaicDataset> mosaicBeside(IUnknown* points) {
     Ref<IWorkspace> home;
     if (const auto table = queryAs<IDataset>(points)) table->get_Workspace(home.out());
     const std::string path = folderOf(home.get());
-    if (!hasExtension(path, ".qmd")) return metresPerHeight(map);
-    const auto mosaic = create<IMosaicDataset>(classes::MosaicDataset);
+    if (!hasExtension(path, ".qmd")) return nullptr;
+    auto mosaic = create<IMosaicDataset>(classes::MosaicDataset);
     check(mosaic->Open(Bstr(path)));
-    return heightUnitOf(CatalogImages(mosaic.get()));
+    return mosaic;
+}
+
+// The unit of the points' heights, in metres. Those of photos don't depend on the map.
+double unitOfHeights(IUnknown* points, const SpatialReference& map) {
+    const auto mosaic = mosaicBeside(points);
+    return mosaic ? heightUnitOf(CatalogImages(mosaic.get())) : metresPerHeight(map);
 }
 
 // Adds the points at the height of the ground below them, or at their own, as far as its error allows. Of several points
@@ -412,11 +418,12 @@ Shape maskOf(IUnknown* features, const SpatialReference& map) {
 }
 
 // Fills the holes of a surface from another one, and extends it by half its width on all sides. The other surface is
-// moved up or down as a whole, by the mean difference where both have heights.
+// moved up or down as a whole, by the mean difference where both have heights. A third one, if there is any, has the
+// heights where neither of them has any.
 class FilledSurface final : public CellSource {
 public:
     // `unit` is that of the surface's heights, in metres.
-    FilledSurface(Pixels surface, double unit, IUnknown* fill) : surface_(std::move(surface)) {
+    FilledSurface(Pixels surface, double unit, IUnknown* fill, const Pixels& continued) : surface_(std::move(surface)) {
         SourceShape shape = *surface_->shape();
         const GridGeometry surfaceGrid = shape.grid;
         left_ = surfaceGrid.columns / 2;
@@ -428,6 +435,7 @@ public:
                       surfaceGrid.columns + 2 * left_,
                       surfaceGrid.rows + 2 * rowsAbove_};
         shape_ = std::make_shared<const SourceShape>(shape);
+        if (continued) continued_.emplace(continued, shape);
         const Ref<IRaster> fillRaster = rasterBehind(Variant(Ref(fill)));
         Ref<ISpatialReference> reference;
         check(fillRaster.query<IRasterProps>()->get_SpatialReference(reference.out()));
@@ -473,9 +481,20 @@ private:
                 heights.at(x, y) = static_cast<float>(below * scale_ + meanDifference_);
                 heights.mask.put(heights.index(x, y), true);
             }
+        if (!continued_) return;
+        const OwnedPlane beyond(heights.width, heights.height, PT_F32);
+        continued_->read(1, asArea(window), {&beyond.plane(), 1}, Resampling::nearest);
+        const auto heightsBeyond = beyond.plane().as<float>();
+        for (int32_t y = 0; y < heights.height; ++y)
+            for (int32_t x = 0; x < heights.width; ++x) {
+                if (heights.mask.isValid(heights.index(x, y))) continue;
+                heights.at(x, y) = heightsBeyond.at(x, y);
+                heights.mask.put(heights.index(x, y), heightsBeyond.mask.isValid(heightsBeyond.index(x, y)));
+            }
     }
 
     const Pixels surface_;
+    std::optional<SourceBelow> continued_;
     std::shared_ptr<const SourceShape> shape_;
     std::shared_ptr<const Ground> ground_;
     int32_t left_ = 0, rowsAbove_ = 0;
@@ -507,6 +526,18 @@ Pixels surfaceOf(const SurfaceToMake& asked, const Cloud& cloud, vexaSurfaceMeth
     const GridGeometry grid = gridOf(asked, cloud.extent);
     return pixelsOf(surfaceThrough(cloud.points, grid, cloud.map, method, 0, maskOf(asked.mask, cloud.map)).get())
         .source;
+}
+
+// The surface of the same points that goes on up to the edges of the images, so that these can be drawn over it as a
+// whole.
+Pixels continuedSurface(const SurfaceToMake& asked, IMosaicDataset* mosaic, Cloud cloud, vexaSurfaceMethod method) {
+    const GridGeometry grid = gridOf(asked, cloud.extent);
+    const CatalogImages images(mosaic, withoutSetAside(mosaic, nullptr).get());
+    const double lowest = heightsOf(cloud.points).first * cloud.unit / heightUnitOf(images);
+    cloud.extent = grid.extentOf(grid.window(extentWithImages(cloud.extent, cloud.map, images, lowest)));
+    if (method != SurfaceInverseDistance)  // inverse distances go on by themselves
+        addPointsAround(cloud.points, cloud.extent, cloud.map);
+    return surfaceOf(asked, cloud, method);
 }
 
 Pixels laserSurface(const SurfaceToMake& surfaceToMake, vexaSurfaceMethod method, RasterStatusHelper& status) {
@@ -561,11 +592,17 @@ Ref<IDataset> makeSurface(const Job& job, const SurfaceToMake& surfaceToMake) {
                                                                                        : SurfaceTriangles;
     const bool isLaser = !queryAs<IFeatureClass>(surfaceToMake.points);
     const Cloud adjusted = isLaser ? Cloud() : adjustedPoints(surfaceToMake);
-    Pixels pixels = isLaser ? laserSurface(surfaceToMake, method, status) : surfaceOf(surfaceToMake, adjusted, method);
+    const bool isContinued =
+        !isLaser && !surfaceToMake.extent && !surfaceToMake.mask && job.args().flag("ExtendToImages");
+    const auto mosaic = isContinued ? mosaicBeside(surfaceToMake.points) : nullptr;
+    const Pixels continued = mosaic ? continuedSurface(surfaceToMake, mosaic.get(), adjusted, method) : nullptr;
+    Pixels pixels = isLaser                            ? laserSurface(surfaceToMake, method, status)
+                    : continued && !surfaceToMake.fill ? continued
+                                                       : surfaceOf(surfaceToMake, adjusted, method);
     const GridGeometry grid = pixels->shape()->grid;
     const SpatialReference map = pixels->shape()->reference;
     const double unit = isLaser ? metresPerHeight(map) : adjusted.unit;
-    if (surfaceToMake.fill) pixels = std::make_shared<FilledSurface>(pixels, unit, surfaceToMake.fill);
+    if (surfaceToMake.fill) pixels = std::make_shared<FilledSurface>(pixels, unit, surfaceToMake.fill, continued);
     if (surfaceToMake.filter != SurfaceToMake::noFilter) pixels = filteredSurface(pixels, surfaceToMake.filter);
 
     SourceShape shape = *pixels->shape();  // other programs must see holes as NoData, and not as a height of 0

@@ -658,6 +658,59 @@ TEST_F(SurfaceTest, AFillIsAsSteepOnAMapInFeetWhateverItsUnit) {
     }
 }
 
+// Photos show 25 m more than the points cover, or more than half the width of a small surface. The ridge in the middle goes
+// on, although only the low corners are outermost points. An elevation model that ends in the middle gives the heights in
+// the west.
+TEST_F(SurfaceTest, GoesOnAsFarAsPhotosShowGround) {
+    const Coord middle{TestBlock::east - 76, TestBlock::north - 112};  // below the first photo
+    const auto heightAt = [&](double x) { return TestBlock::level - 0.3 * std::fabs(x - middle.x); };
+    const CatalogImages images(writeTestCatalog(path(""), 1).get());
+    Ref<IWorkspace> home;
+    check(images.catalog().query<IDataset>()->get_Workspace(home.out()));
+    const OwnedPlane west(100, 200, PT_F32);
+    west.plane().mask.fill(0, west.plane().size(), true);
+    const GridGeometry westGrid{middle.x - 100, middle.y + 100, 1, 1, 100, 200};
+    for (int32_t y = 0; y < 200; ++y)
+        for (int32_t x = 0; x < 100; ++x)
+            west.plane().as<float>().at(x, y) = static_cast<float>(heightAt(westGrid.centreOf(x, y).x));
+    const Ref<IUnknown> fill = writeTestMap(path("west.tif"), westGrid, west.plane());
+
+    const Job extending({}, newPropertySet(), nullptr);
+    setProperty(extending.parameters.get(), "ExtendToImages", true);
+    for (const double half : {40, 10}) {
+        SCOPED_TRACE(half);
+        const auto points =
+            newTestTable(RegistrationTable::solutionPoints, half > 20 ? "Many" : "Few", home.query<IUnknown>());
+        SolutionPointTable rows(points.get());
+        TableChange all(rows);
+        for (int32_t id = 0; id < 41 * 41; ++id) {
+            const double east = (id % 41 - 20) / 20.0, north = (id / 41 - 20) / 20.0, x = middle.x + east * half;
+            const WKSPointZ place{x, middle.y + north * half * (0.99 + 0.01 * east * east), heightAt(x)};
+            rows.insert({.point = id + 1, .place = place, .residual = 0.1});
+        }
+        all.commit();
+        for (const bool isFilled : {false, true}) {
+            SurfaceToMake terms = wanted(numberText(half) + (isFilled ? "filled.tif" : "alone.tif"), points.get());
+            terms.cellHeight = 1;
+            terms.interpolation = "";
+            if (isFilled) terms.fill = fill.get();
+            const Read surface = read(interpolateSurface(extending, terms));
+            const Box2 extent = surface.grid.extent();
+            EXPECT_NEAR(extent.width(), isFilled || half < 20 ? 4 * half : 145, 10);
+            for (int32_t y = 0; y < surface.grid.rows; ++y)
+                for (int32_t x = 0; x < surface.grid.columns; ++x) {
+                    const Coord place = surface.grid.centreOf(x, y);
+                    const bool isShown = std::fabs(place.x - middle.x) < 60 && std::fabs(place.y - middle.y) < 44;
+                    if (isFilled && !isShown) continue;
+                    const double nearest = std::clamp(place.x, isFilled ? -INFINITY : middle.x - half, middle.x + half);
+                    ASSERT_NEAR(surface.at(x, y), heightAt(nearest), 2) << x << " " << y;
+                }
+        }
+        EXPECT_EQ(read(interpolateSurface(job, wanted(numberText(half) + "ending.tif", points.get()))).grid.columns,
+                  2 * half);
+    }
+}
+
 TEST_F(SurfaceTest, OffsetsComeFromTheCentreOfAllPoints) {
     const auto table = tableOf({});
     SolutionPointTable rows(table.get());
