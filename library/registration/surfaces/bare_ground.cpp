@@ -50,7 +50,28 @@ public:
         return solver_.solve(weights.cwiseProduct(heights));
     }
 
+    // From now on, each edge resists less, the more strongly this surface is bent there: half as much where its slope
+    // changes by 0.2 % between points that are 1 m apart.
+    void softenWhereBent(const Values& surface) {
+        constexpr double strong = 0.003;
+        resistance_.coeffs().setZero();
+        for (const auto& [points, shares] : edges_) {
+            double bend = 0;
+            for (size_t i = 0; i < 4; ++i) bend += shares[i] * surface[points[i]];
+            const double softness = 1 + bend * bend / (strong * strong);
+            for (size_t i = 0; i < 4; ++i)
+                for (size_t k = 0; k < 4; ++k)
+                    if (points[i] >= points[k])
+                        resistance_.coeffRef(points[i], points[k]) += shares[i] * shares[k] / softness;
+        }
+    }
+
 private:
+    struct Edge {  // is bent by the sum of its points' heights, each times its share
+        std::array<int32_t, 4> points;
+        std::array<double, 4> shares;
+    };
+
     static double cross(Coord a, Coord b) { return a.x * b.y - a.y * b.x; }
     Coord wayFrom(int32_t a, int32_t b) const {
         const Coord &from = places_[static_cast<size_t>(a)], &to = places_[static_cast<size_t>(b)];
@@ -60,7 +81,7 @@ private:
     // An edge resists by the square of its curvature, times the area around it, and times its length, so that the
     // distance between points doesn't matter. The slope of a triangle may be that of any place in the circle around it.
     // This circle is large for the thin triangles along the outline, whose slopes tell little.
-    void addEdge(int32_t side, std::vector<Eigen::Triplet<double>>& entries) const {
+    void addEdge(int32_t side, std::vector<Eigen::Triplet<double>>& entries) {
         const std::span<const int32_t> corners = triangles_.corners();
         const std::array points{corners[side], corners[TriangleNet::nextSide(side)],
                                 corners[TriangleNet::previousSide(side)],
@@ -79,15 +100,18 @@ private:
             area += length * across / 2;
             radii += std::max(length, std::hypot(way.x, way.y) * std::hypot(rest.x, rest.y) / across) / 2;
         }
-        const double weight = length * area / (radii * radii);
+        for (double& share : shares) share *= std::sqrt(length * area) / radii;
         for (size_t i = 0; i < 4; ++i)
-            for (size_t k = 0; k < 4; ++k) entries.emplace_back(points[i], points[k], weight * shares[i] * shares[k]);
+            for (size_t k = 0; k < 4; ++k)
+                if (points[i] >= points[k]) entries.emplace_back(points[i], points[k], shares[i] * shares[k]);
+        edges_.push_back({points, shares});
     }
 
     const std::span<const Coord> places_;
     const Triangulation triangles_;
     Values areas_;
-    Eigen::SparseMatrix<double> resistance_;
+    std::vector<Edge> edges_;
+    Eigen::SparseMatrix<double> resistance_;  // symmetric: only its lower half is filled
     Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>> solver_;
 };
 
@@ -100,6 +124,18 @@ Values distancesAround(const std::vector<PointsAround>& neighbours, const Values
         distances[i] = std::sqrt(upperMedian(near));
     }
     return distances;
+}
+
+// A supple surface is bent by the error of each point, which makes waves of straight lines on level ground. This one is
+// stiff, but for the edges that are still bent strongly, as along kerbs and ditches. Only the ground below photos needs it:
+// where heights are uncertain, heaps would lose their volume.
+Values withoutWaves(Sheet& sheet, const Values& heights, const Values& weights) {
+    Values smooth = heights;
+    for (int round = 0; round < 5; ++round) {
+        sheet.softenWhereBent(smooth);
+        smooth = sheet.fit(heights, weights, 30'000);
+    }
+    return smooth;
 }
 
 Values heightsOf(std::span<const WKSPointZ> points, const Values& errors, bool isGround) {
@@ -156,7 +192,9 @@ Values heightsOf(std::span<const WKSPointZ> points, const Values& errors, bool i
         }
         ground = sheet.fit(heights, weights, supple);
     }
-    return ground;
+    // Exact points stay where they are, however far apart.
+    const Values certainty = errors.cwiseMax(0.001).cwiseAbs2().cwiseInverse();
+    return withoutWaves(sheet, ground, weights.cwiseProduct(exactness).cwiseProduct(certainty));
 }
 
 // Divides many points into parts that are small enough to be solved at once.

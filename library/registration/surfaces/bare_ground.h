@@ -10,6 +10,9 @@
 // Two photos that were taken almost from one place, as while a drone turns, leave heights open by metres. The surface
 // passes such a point within its error. A point whose error is larger than the distance to its neighbours doesn't tell
 // whether it stands out, so that it draws the surface up as much as down.
+//
+// Even good heights are some centimetres off. Along edges that aren't clearly bent, the surface is smoothed as far as
+// the errors allow. Exact points change nothing there.
 #pragma once
 
 #include <vexa/geometry.h>

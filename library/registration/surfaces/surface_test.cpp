@@ -415,6 +415,29 @@ TEST_F(SurfaceTest, HeightsCountAsFarAsTheyAreExact) {
     }
 }
 
+// Waves would show on a map. Kerbs stay, and so do hills between points that are far apart.
+TEST(GroundBelow, KeepsShapesAndNotTheErrorsOfPoints) {
+    std::mt19937 random(7);
+    std::normal_distribution<> luck;
+    const auto some = [&] { return 60 * static_cast<double>(random()) / 4294967296.0; };
+    for (const double spacing : {1, 1000}) {
+        std::vector<WKSPointZ> points;
+        std::vector<double> heights;  // of the true ground
+        for (int i = 0; i < 3600; ++i) {
+            const double x = some(), y = some();
+            heights.push_back(spacing > 1 ? 30 * std::sin(x / 8) * std::cos(y / 6) : x > 30 ? 0.3 : 0);
+            points.push_back({x * spacing, y * spacing, heights.back() + 0.13 * luck(random)});
+        }
+        const std::vector<double> errors(points.size(), 0.13);
+        const std::vector<double> found = groundBelow(points, errors);
+        std::vector<double> off;
+        for (size_t i = 0; i < points.size(); ++i) off.push_back(std::fabs(found[i] - heights[i]));
+        std::ranges::sort(off);
+        EXPECT_LT(off[off.size() / 2], spacing > 1 ? 0.2 : 0.03) << spacing;
+        EXPECT_LT(off[off.size() * 98 / 100], spacing > 1 ? 1 : 0.15) << spacing;
+    }
+}
+
 // On a slope, the upper eaves lie close to the ground. Roofs have few points, so that gaps between them are wide.
 TEST(GroundBelow, DoesNotClimbOntoRoofsOnASlope) {
     std::mt19937 random(7);
