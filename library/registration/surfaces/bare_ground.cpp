@@ -155,7 +155,7 @@ Values heightsOf(std::span<const WKSPointZ> points, const Values& errors, bool i
     constexpr double stiff = 1000, supple = 1, ignored = 1e-6;
     // Errors count that are large beside the distance between points. They aren't independent: two photos that are a
     // little off move all that they alone see, so that many such points hardly tell more than a few.
-    const Values small = (0.3 * distances).cwiseMax(0.001),
+    const Values small = (0.2 * distances).cwiseMax(0.001),
                  trust = small.cwiseQuotient(errors.cwiseMax(small)).cwiseAbs2();
     if (!isGround) {
         const Values steady = sheet.fit(heights, trust.cwiseQuotient(exactness), supple);
