@@ -2,6 +2,7 @@
 
 #include "color/balance/balance_images.h"
 #include "color/balance/mosaic_target.h"
+#include "color/points/gradual_light.h"
 #include "color/points/odd_sights.h"
 #include "color/points/side_light.h"
 #include "color/points/steady_drift.h"
@@ -16,6 +17,7 @@
 #include <array>
 #include <cmath>
 #include <numeric>
+#include <span>
 #include <utility>
 
 namespace vexa {
@@ -317,7 +319,7 @@ private:
     }
 
     // Stores the residuals in the image's grid: each node gets the mean of the residuals around it, weighted by inverse
-    // distance.
+    // distance, as far as it is light.
     void keepRest(size_t band, double highestValue, const std::vector<SharedPlace>& points, const OddSights& isOdd,
                   const std::vector<PointColors>& colors, const std::vector<double>& targets,
                   std::vector<ColorModel>& models) const {
@@ -352,10 +354,12 @@ private:
                     }
             }
         }
-        for (size_t image = 0; image < weights.size(); ++image)
-            for (size_t node = 0; node < weights[image].size(); ++node)
-                if (const double weight = weights[image][node]; weight > 0)
-                    restOf(static_cast<int32_t>(image))[static_cast<ptrdiff_t>(node)] /= weight;
+        for (size_t image = 0; image < weights.size(); ++image) {
+            const std::span rest(restOf(static_cast<int32_t>(image)), weights[image].size());
+            for (size_t node = 0; node < rest.size(); ++node)
+                rest[node] /= weights[image][node];  // 0 / 0: nothing is known
+            std::ranges::copy(gradualLight(rest, nodes(places_.cellsOf(image).columns)), rest.begin());
+        }
     }
 
     const std::vector<ImageColors>& images_;

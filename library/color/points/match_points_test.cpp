@@ -18,6 +18,8 @@
 
 #include <array>
 #include <bit>
+#include <numeric>
+#include <random>
 
 namespace vexa {
 namespace {
@@ -247,6 +249,34 @@ TEST_F(FlatImages, StayGreyTowardsTheSun) {
     for (size_t image = 0; image < grids.size(); ++image)
         for (const size_t band : {0, 2})
             EXPECT_NEAR(shown[3 * image + band] / shown[3 * image + 1], shown[band] / shown[1], 0.07) << image;
+}
+
+// Trees lean outwards in photos: where one shows a crown, others show the road behind it. Corrected as light, the crowns in
+// the middle of these photos would be a quarter brighter.
+TEST_F(FlatImages, KeepDarkCrownsBesideRoads) {
+    constexpr int width = 200, height = 120, apart = 50, count = 8;
+    std::vector<GridGeometry> grids;
+    std::vector<Coord> trees;
+    for (int image = 0; image < count; ++image) {
+        grids.push_back({400000.0 + apart * image, 5500000, 1, 1, width, height});
+        trees.push_back({apart * image + width / 2.0, height / 2.0});
+    }
+    std::minstd_rand random;
+    for (int tree = 0; tree < 200; ++tree) {
+        const auto x = static_cast<double>(random() % (width + apart * (count - 1)));
+        trees.push_back({x, static_cast<double>(random() % height)});
+    }
+    const std::vector<float> shown = match(grids, [&](const GridGeometry& grid, int column, int row) {
+        const double left = grid.left - 400000;
+        const bool isCrown = std::ranges::any_of(trees, [&](const Coord& tree) {
+            constexpr double lean = 1.3, radius = 6;
+            const double x = tree.x - left - width / 2.0, y = tree.y - height / 2.0;
+            return std::hypot(column - width / 2.0 - lean * x, row - height / 2.0 - lean * y) < radius;
+        });
+        const bool isRoad = (static_cast<int>(left) + column) % 50 < 20;
+        return isCrown ? 50 : isRoad ? 190 : groundAt(grid, column, row);
+    });
+    EXPECT_NEAR(std::accumulate(shown.begin(), shown.end(), 0.0) / count, 100, 12);
 }
 
 // A worker gets the places by map position only, and has to find those that are displaced because of their height.
