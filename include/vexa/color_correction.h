@@ -5,7 +5,11 @@
 //     const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
 //     check(correction->put_BalanceMethod(BalanceLocally));
 //     check(correction->put_ThreadCount(8));
-//     check(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()));  // computes missing corrections
+//     check(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()));  // corrects all images
+//
+// Its images need statistics (IRasterBand::ComputeStatsAndHist). This replaces earlier corrections, such as those of a
+// match. With put_Incremental(VARIANT_TRUE) before it, only images that have none get one, by the method of the others.
+// That isn't possible beside a match, which stays as it is (S_FALSE).
 //
 // After a failure or cancellation the table is as before. S_FALSE: nothing could be corrected, and get_Message tells
 // why. Operations that aren't supported answer E_NOTIMPL.
@@ -56,8 +60,8 @@ enum ColorPreStretch : int32_t {
 // Class RasterColorCorrection. Hosts that replace it implement only the operations that they need.
 struct IRasterColorCorrection : IUnknown {
     static constexpr Guid iid{"861A381C-9AD0-4EC4-8C1E-08BE27180846"};
-    // The Prepare operations set what is corrected, and compute the corrections that are missing. `target` is the image
-    // whose colours the others take.
+    // The Prepare operations set what is corrected, and compute all corrections anew; with put_Incremental, only missing
+    // ones. `target` is the image whose colours the others take.
     virtual HRESULT PrepareMosaicDataset(IUnknown* target, IQueryFilter* filter, IUnknown* mosaic) { return E_NOTIMPL; }
     virtual HRESULT PrepareCatalog(IUnknown* target, IQueryFilter* filter, IUnknown* catalog) { return E_NOTIMPL; }
     virtual HRESULT PrepareSelectionSet(IUnknown* target, IQueryFilter* filter, ISelectionSet* selection) {
