@@ -31,7 +31,9 @@
 // Threads may share a dataset, but each thread creates its own raster from it, and its own copy of any other object.
 //
 // A host may fork at any time to start programs. A child that continues without exec may use the libraries only if no
-// other thread of the parent was working in them: locks held by such threads stay locked for ever.
+// other thread of the parent was working in them: locks held by such threads stay locked for ever. Before such a fork,
+// save the rasters that the parent writes (IRasterEdit::Refresh), or release them: a child that reads one with unsaved
+// cells may hang.
 #pragma once
 
 #include <vexa/error_code.h>
