@@ -97,6 +97,12 @@ int main(int, char** words) try {
         check(open("ndvi.tif")->CreateDefaultRaster(raster.out()));
         if (!(std::abs(valueInMiddle(raster, 0) - (green - red) / (green + red)) < 1e-6))
             throw std::runtime_error("the filter of pixel_filter.h computes another index");
+        raster_dataset_h();
+        vexaBandValidity validity = AllCellsValid;
+        check(open("heights.tif").query<IRasterBandCollection>()->Item(0, band.out()));
+        check(band.query<IRasterBandValidity>()->get_Validity(&validity));
+        if (validity != ValidByNoData)
+            throw std::runtime_error("the dataset of raster_dataset.h has no value for no data");
         raster = rasters[0];
         job_listeners_h();
         mosaic_h();

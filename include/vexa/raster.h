@@ -82,7 +82,9 @@ struct IRasterProps : IUnknown {
     virtual HRESULT put_PixelType(rstPixelType type) = 0;
     virtual HRESULT get_MapModel(IUnknown** model) = 0;
     virtual HRESULT put_MapModel(IUnknown* model) = 0;
-    virtual HRESULT get_NoDataValue(VARIANT* noData) = 0;  // empty, one value, or an array with one for each band
+    // Empty, one value, or an array with one for each band. That of a raster counts for what this raster shows, and that of
+    // a dataset's band for the file.
+    virtual HRESULT get_NoDataValue(VARIANT* noData) = 0;
     virtual HRESULT put_NoDataValue(VARIANT noData) = 0;
     virtual HRESULT MeanCellSize(IPnt** size) = 0;
     virtual HRESULT get_IsInteger(VARIANT_BOOL* integer) = 0;

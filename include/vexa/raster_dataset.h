@@ -1,4 +1,15 @@
-// Raster datasets and their bands: the pixels as a file or a store holds them, with all that belongs to them.
+// Raster datasets and their bands: the pixels as a file or a store holds them, with all that belongs to them. This makes a
+// dataset in which cells of -9999 have no data:
+//
+//     const auto lowerLeft = create<IPoint>(classes::Point);
+//     check(lowerLeft->PutCoords(500000, 5500000));
+//     Ref<IRasterDataset> heights;
+//     check(folder.query<IRasterWorkspace2>()->CreateRasterDataset(Bstr("heights.tif"), Bstr("TIFF"), lowerLeft.get(), 400,
+//                                                                  300, 10, 10, 1, PT_F32, reference.get(), VARIANT_TRUE,
+//                                                                  heights.out()));
+//     Ref<IRasterBand> heightBand;
+//     check(heights.query<IRasterBandCollection>()->Item(0, heightBand.out()));
+//     check(heightBand.query<IRasterProps>()->put_NoDataValue({.vt = VT_R8, .r8 = -9999}));  // for each band
 #pragma once
 
 #include <vexa/raster.h>
@@ -274,10 +285,11 @@ struct IRasterWorkspace2 : IUnknown {
     static constexpr Guid iid{"9FD9A370-1D1B-11D4-ABDA-0008C73FCA1C"};
     virtual HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) = 0;
     // `origin` is the lower left corner; it may be null for a raster of one cell. Cells without data are those that nobody
-    // writes, or that a block's mask tells. Once all bands have got the same NoData value (IRasterProps), cells with that
-    // value have no data, each band for itself, also if they were written before. If the value changes later, cells with the
-    // old one have data again. Only photos (three or more bands of bytes) and TIFFs packed as JPEG keep their mask, as black
-    // in one band is a colour there.
+    // writes, or that a block's mask tells. A value can stand for them, too: set it at each band of the dataset
+    // (IRasterProps), as that of an IRaster only counts for what this raster shows. Once all bands have got the same value,
+    // cells with that value have no data, each band for itself, also if they were written before. Set it once: if it changes
+    // after cells were written, those with the old value have data, also where nobody wrote any. Only photos (three or more
+    // bands of bytes) and TIFFs packed as JPEG keep their mask, as black in one band is a colour there.
     virtual HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows,
                                         double cellWidth, double cellHeight, int32_t bands, rstPixelType type,
                                         ISpatialReference* reference, VARIANT_BOOL permanent,
