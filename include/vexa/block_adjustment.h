@@ -24,8 +24,9 @@ struct IBlockAdjustmentEngineManager : IUnknown {
 // Writes reports. Class AdjustmentReport.
 struct IAdjustmentReport : IUnknown {
     static constexpr Guid iid{"62083873-1B90-4DCC-9979-DDB8DE191A99"};
-    // `format` is "pdf", "json" or "skyjson"; for anything else the extension of the path decides. A figure that can't
-    // be drawn is left out: the answer is still S_OK, and GetErrorInfo names the missing figures.
+    // `format` is "pdf", "json" or "skyjson"; any other text stands for a web page, whatever the path's extension. If it
+    // is VT_EMPTY, the extension decides: .pdf, .json, .skyjson, or any other for a web page. A figure that can't be
+    // drawn is left out: the answer is still S_OK, and GetErrorInfo names the missing figures.
     virtual HRESULT CreateReport(IUnknown* mosaic, IFeatureClass* catalog, ITable* solution, ITable* solutionPoints,
                                  IFeatureClass* controlPoints, const char16_t* projectName,
                                  const char16_t* scratchFolder, const char16_t* outputPath, VARIANT format) = 0;
