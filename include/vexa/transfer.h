@@ -23,7 +23,8 @@ struct ITransferFiles : IUnknown {
     // reach them: {"path": "/cloudStores/images", "provider": "Amazon", "info": {"objectStore": "bucket", "options":
     // {"AWS_ACCESS_KEY_ID": ...}}}.
     virtual HRESULT Transfer(IStringArray* inputs, BSTR folder, BSTR filter, ITrackCancel* cancel) = 0;
-    // Copies from each source to its own target; both are lists separated by '|'.
+    // Copies each source into a folder of its own. Both are lists separated by '|', and each target is a folder: "a.tif"
+    // with the target "b" becomes "b/a.tif".
     virtual HRESULT TransferList(BSTR sources, BSTR targets, BSTR filter, ITrackCancel* cancel) = 0;
     virtual HRESULT get_NumThreads(int32_t* count) = 0;
     virtual HRESULT put_NumThreads(int32_t count) = 0;  // below 1: everything runs on the calling thread
