@@ -156,10 +156,14 @@ void alignImage(const Arguments& arguments) {
     if (openRaster(words[0]).query<IMosaicDataset>())
         throw std::runtime_error(words[0] + " is a mosaic dataset: align its images one by one");
     const auto align = [](const Ref<IRaster>& image, const Ref<IRaster>& reference, const char* mode) {
-        const Bar bar;
-        check(create<IImageRegistration2>(classes::ImageRegistration)
-                  ->RegisterRaster(image.get(), reference.get(), Bstr(mode), 1, nullptr, nullptr),
-              "aligning the image");
+        takeStory();  // of earlier calls
+        {
+            const Bar bar;
+            check(create<IImageRegistration2>(classes::ImageRegistration)
+                      ->RegisterRaster(image.get(), reference.get(), Bstr(mode), 1, nullptr, nullptr),
+                  "aligning the image");
+        }
+        if (const std::string doubt = takeStory(); !doubt.empty()) std::fprintf(stderr, "%s\n", doubt.c_str());
     };
     if (undo) {
         align(wholeRaster(words[0]), nullptr, "RESET");

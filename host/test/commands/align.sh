@@ -7,6 +7,13 @@ expect "a copy, with GDAL set up for servers" 0 '^served.png is written$' \
   env GDAL_DISABLE_READDIR_ON_OPEN=EMPTY_DIR "$vexa" copy piece.tif served.png
 expect "where others see the copy" 0 'Upper Left +\( *500100.000, 5500400.000\)' gdalinfo piece.png
 expect "a reference that lies nowhere" 1 'nowhere.tif has no georeference' "$vexa" align piece.tif nowhere.tif
+# A print with coarse grain: no detail looks the same.
+gdal_translate -q -of ENVI piece.tif grainy.img
+python3 -c 'import random; random.seed(5)
+image = open("grainy.img", "rb").read()
+open("grainy.img", "wb").write(bytes((a + 2 * b) // 3 for a, b in zip(image, random.randbytes(len(image)))))'
+expect "an image of which only the whole is found again" 0 'Few details match.* lies in (500099|500100).* (5500099|5500100)' \
+  bash -c '"$0" align grainy.img map.tif 2>&1 | tr "\n" " "' "$vexa"
 expect "an image that shows something else" 1 'Nothing that one image shows' "$vexa" align ramp.tif map.tif
 
 # An oblique satellite image of the map. The ground is 100 m higher than the mean height of its RPC.

@@ -178,8 +178,8 @@ public:
                            BSTR residualFile) override {
         if (!raster || !mode) return E_INVALIDARG;
         return guarded([&] {
-            registerRaster(job(), Ref(raster), Ref(reference),
-                           {text(mode), order, text(linkSource), text(residualFile)});
+            setErrorText(S_OK, registerRaster(job(), Ref(raster), Ref(reference),
+                                              {text(mode), order, text(linkSource), text(residualFile)}));
         });
     }
     HRESULT RemoveBlunders(IPointCollection* from, IPointCollection* to, int32_t order, double mostRMS,

@@ -18,14 +18,15 @@ struct IRaster;
 Ref<IImageMatchPoints> registerImages(const Job& job, IRaster* first, const std::vector<Ref<IUnknown>>& others);
 
 // Aligns a raster by links from a file or a table, or else by comparing it with a reference. The new place is kept with
-// its dataset, unless the mode is "CREATE_LINKS". "RESET" takes it back.
+// its dataset, unless the mode is "CREATE_LINKS". "RESET" takes it back. Returns a remark for the user if the place may be
+// wrong.
 struct RegisterOptions {
     std::string mode;
     int32_t order = 1;  // as in IRasterGeometryProc::Warp; -5 and -6 fit the sensor's own orientation
     std::string linkSource, residualFile;
 };
-void registerRaster(const Job& job, const Ref<IRaster>& raster, const Ref<IRaster>& reference,
-                    const RegisterOptions& options);
+std::string registerRaster(const Job& job, const Ref<IRaster>& raster, const Ref<IRaster>& reference,
+                           const RegisterOptions& options);
 
 // Takes wrong links out of both lists and returns their sources. Null without a limit, or when `order` doesn't allow to
 // find wrong links.

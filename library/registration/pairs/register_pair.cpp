@@ -88,9 +88,10 @@ Coord placeOf(const GridGeometry& grid, const CellWindow& window, Coord pixel) {
             grid.top - (static_cast<double>(window.row) + pixel.y + 0.5) * grid.cellHeight};
 }
 
-// Matches one piece of the first image: searches for its corners around their expected places.
-void matchPiece(const PixelSource& firstSource, const PixelSource& secondSource, const CellWindow& piece,
-                const MapTransform& transform, int32_t radius, int32_t density, std::vector<MapLink>& links) {
+// Matches one piece of the first image: searches for its corners around their expected places. Returns how many it
+// searched for.
+int32_t matchPiece(const PixelSource& firstSource, const PixelSource& secondSource, const CellWindow& piece,
+                   const MapTransform& transform, int32_t radius, int32_t density, std::vector<MapLink>& links) {
     const GridGeometry firstGrid = firstSource.shape()->grid, secondGrid = secondSource.shape()->grid;
     const auto toOther = [&](Coord pixel) {  // from pixels of the piece to those of the other image
         const Coord cells = secondGrid.cellsAt(transform(placeOf(firstGrid, piece, pixel)));
@@ -103,24 +104,26 @@ void matchPiece(const PixelSource& firstSource, const PixelSource& secondSource,
                                {-margin, height + margin},
                                {width + margin, height + margin}}) {
         const Coord at = toOther(corner);
-        if (!std::isfinite(at.x + at.y)) return;
+        if (!std::isfinite(at.x + at.y)) return 0;
         shownBox.add(at);
     }
-    if (shownBox.width() > 4 * (width + 2 * margin) || shownBox.height() > 4 * (height + 2 * margin)) return;
+    if (shownBox.width() > 4 * (width + 2 * margin) || shownBox.height() > 4 * (height + 2 * margin)) return 0;
     const CellWindow part{static_cast<int64_t>(std::floor(shownBox.xMin)) - 2,
                           static_cast<int64_t>(std::floor(shownBox.yMin)) - 2,
                           static_cast<int64_t>(shownBox.width()) + 6, static_cast<int64_t>(shownBox.height()) + 6};
-    if (part.intersection({0, 0, secondGrid.columns, secondGrid.rows}).isEmpty()) return;
+    if (part.intersection({0, 0, secondGrid.columns, secondGrid.rows}).isEmpty()) return 0;
     const GrayImage image = readGray(firstSource, 1, piece), target = readGray(secondSource, 1, part);
 
     constexpr int32_t cells = 3;  // a side
     std::array<int32_t, cells * cells> triedCorners{};
+    int32_t result = 0;
     for (const Corner& corner : findCorners(cornerResponse(image, {.sigma = 2}), 1e-18)) {  // the strongest first
         if (std::min({corner.column, corner.row, image.columns - 1 - corner.column, image.rows - 1 - corner.row}) < 5)
             continue;
         const auto cell =
             static_cast<size_t>(corner.row * cells / image.rows * cells + corner.column * cells / image.columns);
         if (triedCorners[cell]++ >= density) continue;
+        ++result;
         const Coord corner2D{double(corner.column), double(corner.row)};
         const auto local = [&](Coord pixel) {
             const Coord at = toOther(pixel);
@@ -148,6 +151,7 @@ void matchPiece(const PixelSource& firstSource, const PixelSource& secondSource,
         links.push_back({placeOf(firstGrid, piece, corner2D), placeOf(secondGrid, part, {exact->column, exact->row}),
                          exact->correlation});
     }
+    return result;
 }
 
 // Small pieces seem to match somewhere in any image. So links are only accepted when most of them agree on one
@@ -187,8 +191,7 @@ Source shownIn(IRaster* raster, const SpatialReference& map, const GrayOptions& 
     return grayBand(Variant(shownRaster), options);
 }
 
-std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialReference& map,
-                                 const PairOptions& options) {
+ImageLinks matchImages(IRaster* first, IRaster* second, const SpatialReference& map, const PairOptions& options) {
     const GrayOptions gray{.extractBand = options.extractBand};
     Source firstSource = shownIn(first, map, gray), secondSource = shownIn(second, map, gray);
     const Box2 a = firstSource->shape()->grid.extent(), b = secondSource->shape()->grid.extent();
@@ -213,7 +216,7 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
         if (!near.isEmpty())
             coarse = matchCoarsely(*shownIn(first, map, gray, cellFor(a, cell, 2 * options.blockSize)),
                                    *shownIn(second, map, gray, cellFor(near, cellThere, 4 * options.blockSize)), turn);
-        if (coarse && options.coarseIsEnough) return inOneTurn(std::move(coarse->links));
+        if (coarse && options.coarseIsEnough) return {inOneTurn(std::move(coarse->links))};
     }
     const MapTransform transform = coarse ? coarse->transform : MapTransform{.toMap = {.c = -turn}};
     const int32_t radius = coarse                ? static_cast<int32_t>(3 * coarser) + 3
@@ -248,20 +251,23 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
     RasterStatusHelper status;
     status.FireStart(side * side);
     std::vector<MapLink> links;
+    int64_t triedCount = 0;
     for (int32_t row = 0; row < side && width > 16 && height > 16; ++row)
         for (int32_t column = 0; column < side; ++column) {
-            matchPiece(*firstSource, *secondSource,
-                       {area.column + area.columns * (2 * column + 1) / (2 * side) - width / 2,
-                        area.row + area.rows * (2 * row + 1) / (2 * side) - height / 2, width, height},
-                       transform, radius, density, links);
+            triedCount += matchPiece(*firstSource, *secondSource,
+                                     {area.column + area.columns * (2 * column + 1) / (2 * side) - width / 2,
+                                      area.row + area.rows * (2 * row + 1) / (2 * side) - height / 2, width, height},
+                                     transform, radius, density, links);
             status.FireSteps();
         }
     // Old prints may show the ground too differently in detail. Then the whole image still tells its place.
+    // The frame that all sheets of a map series share is in up to two fifths of the places that are searched.
+    const bool hasFewDetails = coarse && (links.size() < minLinks || 5 * std::ssize(links) < 2 * triedCount);
     if (coarse && links.size() < minLinks) links = std::move(coarse->links);
     links = inOneTurn(std::move(links));
     if (!coarse) keepConsistentLinks(links, grid);
     if (links.empty()) fail(E_FAIL, "Nothing that one image shows was found in the other.");
-    return links;
+    return {std::move(links), hasFewDetails};
 }
 
 }  // namespace vexa

@@ -1,6 +1,6 @@
 // Finds what one image shows in another, when both lie on the ground more or less well.
 //
-//     const std::vector<MapLink> links = matchImages(raster, reference, map);
+//     const std::vector<MapLink> links = matchImages(raster, reference, map).links;
 //
 // The images are first compared as wholes, in coarse cells, however far the first one is off and rotated. Then they are
 // compared piece by piece in their own cells.
@@ -40,8 +40,12 @@ struct MapLink {
     Coord from, to;  // the place on the map by the first image and by the second
     double correlation = 0;
 };
+struct ImageLinks {
+    std::vector<MapLink> links;
+    // Few details matched, so the place may be wrong: two map sheets with the same frame match in this way, too.
+    bool hasFewDetails = false;
+};
 // Raises E_FAIL when the images have no ground in common, or nothing was found.
-std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialReference& map,
-                                 const PairOptions& options = {});
+ImageLinks matchImages(IRaster* first, IRaster* second, const SpatialReference& map, const PairOptions& options = {});
 
 }  // namespace vexa

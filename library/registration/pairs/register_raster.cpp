@@ -31,6 +31,7 @@ namespace {
 struct FoundLinks {
     std::vector<MapLink> links;
     SpatialReference map;
+    bool hasFewDetails;
 };
 // Matches two rasters. The links are in the first raster's reference, if it has one.
 FoundLinks linksBetween(const Job& job, IRaster* first, IRaster* second) {
@@ -48,8 +49,9 @@ FoundLinks linksBetween(const Job& job, IRaster* first, IRaster* second) {
         options.coarseCell = cell;
         ProjectCellSize(options.coarseCell.x, options.coarseCell.y, firstReference, secondReference);
     }
-    FoundLinks foundLinks{matchImages(first, second, secondReference, options),
-                          firstReference.isKnown() ? firstReference : secondReference};
+    ImageLinks imageLinks = matchImages(first, second, secondReference, options);
+    FoundLinks foundLinks{std::move(imageLinks.links), firstReference.isKnown() ? firstReference : secondReference,
+                          imageLinks.hasFewDetails};
     if (firstReference.isKnown() && secondReference.isKnown()) {
         const Projection projection(secondReference, firstReference);
         for (MapLink& link : foundLinks.links) {
@@ -219,8 +221,8 @@ Ref<IImageMatchPoints> registerImages(const Job& job, IRaster* first, const std:
     return newMatchPoints(pairMatches, map);
 }
 
-void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster>& other,
-                    const RegisterOptions& options) {
+std::string registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster>& other,
+                           const RegisterOptions& options) {
     const auto proc = create<IRasterGeometryProc>(classes::RasterGeometryProc);
     const auto fits = proc.query<IDatasetXformOps>();
     Ref<IRaster> raster = given, reference = other;
@@ -236,17 +238,18 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
             raster = inputs->first;
             if (takeBackAlignment(raster)) store();
         }
-        return;
+        return {};
     }
     if (!reference && (equalNoCase(options.mode, "REGISTER_MS") || options.linkSource.empty())) {
         if (const auto inputs = pansharpeningInputs(dataset.get())) std::tie(raster, reference) = *inputs;
-        else if (options.linkSource.empty()) return;
+        else if (options.linkSource.empty()) return {};
     }
 
     const Args args = job.args();
     SpatialReference map = systemOf(referenceShown(raster.get()).get());
     const bool resects = options.order == -5 || options.order == -6;
     Links links;
+    std::string remark;
     if (!options.linkSource.empty()) {
         const auto table = args.has("IMAGEID") ? tableAt(options.linkSource) : std::nullopt;
         links =
@@ -256,6 +259,8 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
         const FoundLinks found = linksBetween(job, raster.get(), reference.get());
         for (const MapLink& link : found.links) links.add(link.from, link.to);
         map = found.map;
+        if (found.hasFewDetails)
+            remark = "Few details match: the place comes from the images as a whole. Look whether it is right.";
     }
     if (resects) {
         if (links.size() < 3)
@@ -264,7 +269,7 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
         resectImage(dataset.get(), newPoints(links.from).get(), collectionOf(links, map).get());
         if (const auto item = dataset.query<IMemberDatasets>(); item && !equalNoCase(options.mode, "CREATE_LINKS"))
             check(item->Save());
-        return;
+        return remark;
     }
 
     const GridGeometry grid = gridOf(raster.get());
@@ -299,6 +304,7 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
     if (!options.residualFile.empty())
         writeLinkFile(options.residualFile, links, pointsOf(moved(own, VARIANT_TRUE).get()));
     if (!equalNoCase(options.mode, "CREATE_LINKS")) store();
+    return remark;
 }
 
 Ref<IPointCollection> removeBlunders(const Job& job, IPointCollection* from, IPointCollection* to, int32_t order,

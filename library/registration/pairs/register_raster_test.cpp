@@ -72,7 +72,7 @@ TEST_F(Registering, AnImageTakesItsPlaceFromAnother) {
         const GridGeometry claimed{east - 75 + 21, north + 60 - 17, 0.3, 0.3, 500, 400};
         const auto image = write("image.tif", 500, 400, truth, &claimed, 110);
         const Job job({}, newPropertySet(), nullptr);
-        registerRaster(job, full(image), full(reference), {"", 1, "", path("residuals.txt")});
+        EXPECT_EQ(registerRaster(job, full(image), full(reference), {"", 1, "", path("residuals.txt")}), "");
 
         const auto again = create<IRasterDataset>(classes::RasterDataset);
         check(again->OpenFromFile(Bstr(path("image.tif"))));
@@ -102,13 +102,31 @@ TEST_F(Registering, AnImageTakesItsPlaceWithoutDetailsToo) {
     const GridGeometry claimed{east - 75 + 21, north + 60 - 17, 0.3, 0.3, 500, 400};
     const auto image = write("image.tif", 500, 400, truth, &claimed, 110, beach);
     const Job job({.generationMode = 0, .sampleBlockSize = 130}, newPropertySet(), nullptr);
-    registerRaster(job, full(image), full(reference), {"", 1, "", ""});
+    EXPECT_TRUE(registerRaster(job, full(image), full(reference), {"", 1, "", ""}).starts_with("Few details match"));
     check(image->OpenFromFile(Bstr(path("image.tif"))));
     for (const Coord pixel : {Coord{5, 5}, {494, 5}, {494, 394}, {5, 394}}) {
         std::vector<WKSPointZ> place{{pixel.x, pixel.y, 0}};
         SensorView(image.get(), testMap()).toMap(place);
         EXPECT_LT(std::hypot(place[0].x - truth(pixel).x, place[0].y - truth(pixel).y) / 0.3, 2);
     }
+}
+
+// Such sheets match in many details, but only along their margins.
+TEST_F(Registering, AnotherMapSheetWithTheSameFrameIsDoubted) {
+    const GridGeometry grid{TestBlock::east - 120, TestBlock::north + 100, 0.25, 0.25, 600, 600};
+    const auto sheet = [&](const char* name, double awayFromFrame) {
+        const auto truth = [&](Coord p) {
+            const bool isInFrame = std::min({p.x, p.y, 599 - p.x, 599 - p.y}) < 60;
+            const Coord place = grid.centreOf(int64_t(p.x), int64_t(p.y));
+            return Coord{place.x + (isInFrame ? 0 : awayFromFrame), place.y};
+        };
+        return full(write(name, 600, 600, truth, &grid));
+    };
+    const Job job({}, newPropertySet(), nullptr);
+    const auto reference = sheet("map.tif", 0);
+    EXPECT_EQ(registerRaster(job, sheet("same.tif", 0), reference, {"", 1, "", ""}), "");
+    EXPECT_TRUE(
+        registerRaster(job, sheet("other.tif", 300), reference, {"", 1, "", ""}).starts_with("Few details match"));
 }
 
 // On both sides of the date line the same ground has longitudes that differ by 360 degrees.
