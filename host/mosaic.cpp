@@ -153,12 +153,8 @@ bool liesInPixels(const std::string& image) {
 }
 
 // Photos without a known position that were added to a catalog without a map reference, and why it isn't known.
-Problems lostPhotos(const std::string& path, const std::vector<std::string>& images,
-                    const std::vector<std::string>& refused) {
-    Problems result;
-    if (refused.size() == images.size()) return result;  // the catalog may not exist yet
-    if (!referenceText(referenceOf(openRaster(path)).get()).empty()) return result;
-    Problems silentImages;
+Problems lostPhotos(const std::vector<std::string>& images, const std::vector<std::string>& refused) {
+    Problems result, silentImages;
     for (const std::string& image : images)
         if (std::ranges::find(refused, image) == refused.end()) {
             if (const auto photo = photoPlaceOf(image); photo && !photo->problem.empty())
@@ -182,14 +178,17 @@ public:
     const std::vector<std::string>& changedImages() const {
         return log_.changedImages;
     }  // images that were in the catalog before
+    const std::string& assumedReference() const { return log_.assumedReference; }  // names images without a reference
 
 private:
     struct Log final : Callback<ILog> {
-        HRESULT AddMessage(int32_t level, int32_t, BSTR text) override {
-            (level == 3 ? changedImages : messages).push_back(bstrToUtf8(text));
+        HRESULT AddMessage(int32_t level, int32_t code, BSTR text) override {
+            if (code == S_FALSE) assumedReference = bstrToUtf8(text);
+            else (level == 3 ? changedImages : messages).push_back(bstrToUtf8(text));
             return S_OK;
         }
         std::vector<std::string> messages, changedImages;
+        std::string assumedReference;
     } log_;
 };
 
@@ -290,7 +289,8 @@ void fillMosaic(const Arguments& arguments) {
     const std::string &path = words[0], namedReference = arguments.text("reference");
     const bool isNew = !std::filesystem::exists(path);
     if (!isNew && !namedReference.empty())
-        throw Usage("reference= is for new mosaic datasets, and " + path + " exists");
+        throw Usage("reference= is for new mosaic datasets, and " + path +
+                    " exists: delete it first, or choose another name");
     const std::vector<std::string> images = imagesIn(std::span(words).subspan(1), path);
 
     const auto edit = create<IMosaicDatasetEdit>(classes::MosaicDataset);
@@ -314,7 +314,19 @@ void fillMosaic(const Arguments& arguments) {
     // Other processes may add images at the same time, so there may be more new rows than images that were added here.
     outcome.addedCount = std::min(countOf(catalogOf(path).get(), "OBJECTID > " + std::to_string(lastRow)), taken);
     outcome.knownCount = taken - outcome.addedCount;
-    outcome.withoutPlace = lostPhotos(path, images, refusedPaths);
+    const bool isInUnknownMap = taken > 0 && referenceText(referenceOf(openRaster(path)).get()).empty();
+    if (isInUnknownMap) outcome.withoutPlace = lostPhotos(images, refusedPaths);
+    if (isInUnknownMap && !liesInPixels(path))
+        std::fprintf(
+            stderr,
+            "%s has no reference: the images that it was made of tell none. If you know it, delete %s and make "
+            "it again with reference=EPSG:CODE.\n",
+            path.c_str(), path.c_str());
+    if (const std::string& text = interrupt.assumedReference(); !text.empty() && namedReference.empty())
+        std::fprintf(stderr,
+                     "%s If that is wrong, delete %s, make a mosaic dataset of such images alone with "
+                     "reference=EPSG:CODE, and name that one in their place when you make %s again.\n",
+                     text.c_str(), path.c_str(), path.c_str());
     for (size_t i = 0; i < refusedPaths.size(); ++i) outcome.refusedImages.emplace_back(refusedPaths[i], why[i]);
     if (arguments.json) printJson(outcome, interrupt);
     else print(outcome, interrupt);

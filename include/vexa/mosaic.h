@@ -77,7 +77,8 @@ struct IMosaicDatasetEdit : IUnknown {
     // Adds images, or updates those that are in the catalog already. Images that can't be opened or have no place in
     // the map are listed in `refused`, and why in `reasons`; both lists may be null. When the caller cancels, no image
     // is added. A cancel object that answers ILog is told of images that are in the catalog but don't show, such as
-    // grey ones among coloured ones.
+    // grey ones among coloured ones. Images without a reference are taken to lie in that of the mosaic dataset; a message
+    // with the code S_FALSE names them.
     virtual HRESULT AddItems(IStringArray* images, ITrackCancel* cancel, IStringArray** refused,
                              IStringArray** reasons) = 0;
     // Creates and opens a mosaic dataset of these images. The file appears when they are in it; nothing is left after a

@@ -181,6 +181,7 @@ private:
     void prepareRow(const std::string& image, InspectedImage inspection) {
         Row& row =
             images_.emplace_back(NewImage{std::move(inspection.path), std::move(inspection.mark), rows_.newRow()}).row;
+        if (inspection.footprint.isReferenceAssumed) result_.imagesWithoutReference.push_back(image);
         setPlace(row, std::move(inspection.footprint));
         row.values[raster_] = std::move(inspection.record);
         row.values[name_] = nameOfImage(image);

@@ -67,6 +67,7 @@ Footprint footprintOf(const ItemRecord& image, const SpatialReference& catalog) 
     const SpatialReference reference = image.xform.empty() ? raster.reference : move(footprint, width, height, image);
 
     // If the image or the catalog has no reference, both are taken to be in the same.
+    footprint.isReferenceAssumed = catalog.isKnown() && !reference.isKnown();
     if (reference.isKnown() && catalog.isKnown()) {
         const bool isMeasured = ProjectCellSize(width, height, reference, catalog, extentOf(footprint.shape));
         footprint.shape = projected(footprint.shape, Projection(reference.withVertical(0), catalog.withVertical(0)));

@@ -9,6 +9,7 @@ namespace vexa {
 struct Footprint {
     Shape shape;
     double finestCell = 0, coarsestCell = 0;  // sizes of the cells in its file and in the last of its pyramids
+    bool isReferenceAssumed = false;          // the image has none, and is taken to lie in the catalog's
 };
 
 // Raises E_FAIL when the image has no place in the catalog's reference, and says what a photo lacks.

@@ -289,6 +289,12 @@ protected:
     }
 
 private:
+    static std::string textOnReference(const std::vector<std::string>& images) {
+        const std::string subject = images.size() == 1 ? images[0] + " has no reference, and is"
+                                                       : std::to_string(images.size()) + " images, such as " +
+                                                             images[0] + ", have no reference, and are";
+        return subject + " taken to lie in that of the mosaic dataset.";
+    }
     template<class Add>
     HRESULT tellRefused(IStringArray* images, ITrackCancel* cancel, IStringArray** refusedImages,
                         IStringArray** reasons, const Add& add) {
@@ -311,6 +317,8 @@ private:
                     check(log->AddMessage(3, 0, Bstr(one.image + " " + one.reason)));
                 for (const MosaicStore::Refused& one : imagesOfOtherKinds(store()))
                     check(log->AddMessage(2, 0, Bstr(one.image + " " + one.reason)));
+                if (!result.imagesWithoutReference.empty())
+                    check(log->AddMessage(2, S_FALSE, Bstr(textOnReference(result.imagesWithoutReference))));
             }
             if (refusedImages) give(refusedImages, newStringArray(names));
             if (reasons) give(reasons, newStringArray(texts));

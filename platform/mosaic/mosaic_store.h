@@ -35,7 +35,8 @@ public:
     struct Added {
         std::vector<int64_t> ids;  // of the rows, in the order of the images
         std::vector<Refused> refusedImages;
-        std::vector<Refused> changedImages;  // rows that lost something, and those that were removed
+        std::vector<Refused> changedImages;               // rows that lost something, and those that were removed
+        std::vector<std::string> imagesWithoutReference;  // they are taken to lie in the catalog's
     };
     // Adds images, or updates the rows of those that are in the catalog already. Images that can't be opened, or have
     // no place in the map, are returned in `refusedImages`. All others are added in one transaction: if the caller cancels,

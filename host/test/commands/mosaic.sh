@@ -28,6 +28,14 @@ expect "no mosaic dataset without images" 1 'none of the images can be opened. T
 head -c $(($(stat -c %s ramp.tif) / 2)) ramp.tif > cut.tif
 expect "an image that was cut off, and no other" 1 'cut.tif: .* lacks some of its pixels' "$vexa" mosaic Cut.qmd cut.tif
 
+# Map tiles that have a world file, but no reference.
+for tile in 1 2; do gdal_translate -q -of PNG -ot Byte -a_nodata none -co WORLDFILE=YES ramp.tif tile$tile.png && rm -f tile$tile.png.aux.xml; done
+in_one_line() { "$vexa" "$@" 2>&1 | tr '\n' ' '; }
+expect "tiles in an unknown map" 0 'Tiles.qmd has no reference.* delete Tiles.qmd and .*reference=EPSG:CODE. 2 added' in_one_line mosaic Tiles.qmd tile?.png
+expect "a reference that comes too late" 0 'Tiles.qmd exists: delete it first' in_one_line mosaic Tiles.qmd tile?.png reference=EPSG:32633
+expect "a reference in time" 0 '^2 added $' in_one_line mosaic Known.qmd tile?.png reference=EPSG:32633
+expect "a tile in another map" 0 'tile1.png has no reference, and is taken to lie in that of' in_one_line mosaic Mixed.qmd tile1.png degrees.tif
+
 # Photos, which lie where their GPS position says.
 gdal_translate -q -of VRT ramp.tif nowhere.vrt && sed -i '/<SRS/d; /<GeoTransform/d' nowhere.vrt
 # The receiver of the first photo still tells where it was used last.
