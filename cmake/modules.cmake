@@ -26,7 +26,7 @@ function(vexa_test target folder)
     # GCC 12 wrongly takes some shared pointers and maps in lists of test cases for uninitialized.
     target_compile_options(${target} PRIVATE $<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>)
     target_link_libraries(${target} PRIVATE ${ARGN} GTest::gtest GTest::gtest_main Threads::Threads ${VEXA_TEST_LIBRARIES})
-    add_test(NAME ${target} COMMAND ${target} --gtest_brief=1)
+    add_test(NAME ${target} COMMAND ${target})
     set_tests_properties(${target} PROPERTIES WORKING_DIRECTORY ${CMAKE_BINARY_DIR})
   endif()
 endfunction()

@@ -1,8 +1,9 @@
 #!/usr/bin/env bash
 # Tests the host program by its command line, as people and scripts use it:
 #     checks.sh COMMAND PROGRAM OTHER PHOTOS
-# It runs commands/COMMAND.sh in a new folder, and deletes the folder. Each failed check prints what was wrong. OTHER is a host
-# that finds the library only by its registration. PHOTOS is a folder with the photos of a flight and their tie points.
+# It runs commands/COMMAND.sh in a new folder, and deletes the folder. Each check prints its name first, so that the last name
+# tells which one hangs. A failed one then prints what was wrong. OTHER is a host that finds the library only by its registration.
+# PHOTOS is a folder with the photos of a flight and their tie points.
 set -u
 vexa=$2 other=$3 photos=$4
 here=$(cd "$(dirname "$0")" && pwd)
@@ -14,10 +15,10 @@ export VEXA_SETTINGS=$folder
 export LSAN_OPTIONS=detect_leaks=0  # its search at the end of a program crashes over threads that end beside it
 wrong=0
 expect() { # WHAT STATUS PATTERN COMMAND...: the exit status, and a pattern that standard output or error must match
-  local what=$1 status=$2 pattern=$3; shift 3
+  local status=$2 pattern=$3; echo "$1"; shift 3
   local answer; answer=$("$@" 2>&1); local got=$?
   if [ $got != "$status" ] || ! grep -qE -- "$pattern" <<<"$answer"; then
-    echo "$what: exit status $got, answer: $answer"; wrong=1
+    echo "  FAILED: exit status $got, answer: $answer"; wrong=1
   fi
 }
 stopped() { # FILE COMMAND...: interrupted once the file is there
