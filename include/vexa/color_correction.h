@@ -7,9 +7,9 @@
 //     check(correction->put_ThreadCount(8));
 //     check(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()));  // corrects all images
 //
-// Its images need statistics (IRasterBand::ComputeStatsAndHist). This replaces earlier corrections, such as those of a
-// match. With put_Incremental(VARIANT_TRUE) before it, only images that have none get one, by the method of the others.
-// That isn't possible beside a match, which stays as it is (S_FALSE).
+// The images of the mosaic dataset need statistics (IRasterBand::ComputeStatsAndHist). All earlier corrections are
+// replaced, such as those of a match. With put_Incremental(VARIANT_TRUE) before it, only images that have none get one, by
+// the method of the others. A match can't be continued in this way: it stays as it is, and the answer is S_FALSE.
 //
 // After a failure or cancellation the table is as before. S_FALSE: nothing could be corrected, and get_Message tells
 // why. Operations that aren't supported answer E_NOTIMPL.

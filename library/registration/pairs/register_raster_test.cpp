@@ -111,7 +111,7 @@ TEST_F(Registering, AnImageTakesItsPlaceWithoutDetailsToo) {
     }
 }
 
-// Such sheets match in many details, but only along their margins.
+// Sheets of one map series match in many details, but only along their margins.
 TEST_F(Registering, AnotherMapSheetWithTheSameFrameIsDoubted) {
     const GridGeometry grid{TestBlock::east - 120, TestBlock::north + 100, 0.25, 0.25, 600, 600};
     const auto sheet = [&](const char* name, double awayFromFrame) {
