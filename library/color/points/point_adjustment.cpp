@@ -2,32 +2,20 @@
 
 #include "color/points/point_equations.h"
 #include "color/points/steady_drift.h"
+#include "platform/core/disjoint_sets.h"
 #include "statistics/band_statistics.h"
 
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <numeric>
 
 namespace vexa {
 
 std::vector<int32_t> connectedImages(const std::vector<SharedPlace>& points, size_t images) {
-    std::vector<int32_t> parents(images), groups;  // parents: union-find
-    std::iota(parents.begin(), parents.end(), 0);
-    const auto parentOf = [&](int32_t image) -> int32_t& { return parents[static_cast<size_t>(image)]; };
-    const auto standsFor = [&](int32_t image) {
-        while (parentOf(image) != image) image = parentOf(image) = parentOf(parentOf(image));
-        return image;
-    };
+    DisjointSets groups(images);
     for (const SharedPlace& point : points)
-        for (const ColorSight& sight : point) parentOf(standsFor(sight.image)) = standsFor(point[0].image);
-    std::vector<int32_t> numbers(images, -1);
-    int32_t count = 0;
-    for (int32_t image = 0; image < static_cast<int32_t>(images); ++image) {
-        int32_t& number = numbers[static_cast<size_t>(standsFor(image))];
-        groups.push_back(number < 0 ? number = count++ : number);
-    }
-    return groups;
+        for (const ColorSight& sight : point) groups.join(sight.image, point[0].image);
+    return groups.numbers();
 }
 
 std::optional<double> settledAt(const SharedPlace& point, const std::vector<bool>& isFixed) {

@@ -1,6 +1,6 @@
 #include "operation/hydrology/label_operation.h"
 
-#include "operation/hydrology/disjoint_sets.h"
+#include "platform/core/disjoint_sets.h"
 
 #include <algorithm>
 #include <array>
@@ -109,12 +109,9 @@ void LabelOperation::followPaths(OperationBlock& block, const std::vector<int8_t
 void LabelOperation::numberPieces(OperationBlock& block, const std::vector<int8_t>& directions, size_t ends,
                                   DisjointSets& sets) {
     Part& part = parts_[static_cast<size_t>(block.index)];
-    std::vector<int32_t> numbers(sets.size());
-    for (size_t i = 0; i < sets.size(); ++i) {
-        const auto first = static_cast<size_t>(sets.find(static_cast<int32_t>(i)));
-        numbers[i] = first == i ? static_cast<int32_t>(part.pieces.size()) : numbers[first];
-        if (first == i) part.pieces.push_back({-1, i < ends, 0});
-    }
+    const std::vector<int32_t> numbers = sets.numbers();
+    for (size_t i = 0; i < sets.size(); ++i)
+        if (numbers[i] == std::ssize(part.pieces)) part.pieces.push_back({-1, i < ends, 0});
     for (Join& join : part.joins) join.piece = numbers[static_cast<size_t>(join.piece)];
     int32_t* const labels = block.cells<int32_t>(0);
     for (int32_t row = block.ownCells.row; row < block.ownCells.endRow(); ++row)

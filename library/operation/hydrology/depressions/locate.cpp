@@ -9,8 +9,8 @@
 #include "operation/generalization/zone_smoothing.h"
 #include "operation/hydrology/depressions/nearest_outside.h"
 #include "operation/hydrology/depressions/outputs.h"
-#include "operation/hydrology/disjoint_sets.h"
 #include "operation/hydrology/flooded_surface.h"
+#include "platform/core/disjoint_sets.h"
 #include "platform/core/messages.h"
 #include "platform/geometry/geodesy.h"
 

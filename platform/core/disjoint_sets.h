@@ -29,6 +29,15 @@ public:
         parent(b) = a;
     }
 
+    // The number of each member's set, from 0 on in the order of their lowest members.
+    std::vector<int32_t> numbers() {
+        std::vector<int32_t> numbers;
+        int32_t count = 0;
+        for (int32_t a = 0; a < static_cast<int32_t>(size()); ++a)
+            numbers.push_back(find(a) == a ? count++ : numbers[static_cast<size_t>(find(a))]);
+        return numbers;
+    }
+
 private:
     int32_t& parent(int32_t a) { return parents_[static_cast<size_t>(a)]; }
     std::vector<int32_t> parents_;
