@@ -4,6 +4,7 @@
 #include "dataset/test_ramps.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/variant.h"
+#include "platform/raster_store/gdal.h"
 
 #include <gdal_priv.h>
 
@@ -115,6 +116,28 @@ TEST_F(RasterSaveTest, NoDataOfOneBandIsDataInAnother) {
     EXPECT_FALSE(planeOf(after.get(), 0).as<double>().isValid(7, 3));
     EXPECT_FALSE(planeOf(after.get(), 1).as<double>().isValid(9, 3));
     EXPECT_FALSE(planeOf(after.get(), 0).mask.isValid(5));
+}
+
+// Whoever passes a file on may leave its companions behind. GDAL rounds the lowest float in headers of BIL files.
+TEST_F(RasterSaveTest, WhatHostsTellOfTheirNewFilesIsInside) {
+    constexpr float lowest = std::numeric_limits<float>::lowest();
+    make("a.bil", 1, PT_F32, "BIL");
+    ASSERT_EQ(save(full(make("source.tif", 1, PT_F32)), "a.tif", "TIFF"), S_OK);
+    for (const char* const name : {"a.bil", "a.tif"}) {
+        SCOPED_TRACE(name);
+        const Ref<IRasterDataset> dataset = open(name);
+        Ref<IRasterBand> band;
+        check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
+        EXPECT_EQ(band.query<IRasterProps>()->put_NoDataValue(Variant(lowest)), S_OK);
+        EXPECT_EQ(dataset.query<IGeoDatasetSchemaEdit>()->AlterSpatialReference(
+                      newReference(SpatialReference::fromCode(32634)).get()),
+                  S_OK);
+
+        const ThreadOption alone("GDAL_PAM_ENABLED", "NO");
+        const std::unique_ptr<GDALDataset> file(GDALDataset::Open(path(name).c_str()));
+        EXPECT_EQ(file->GetRasterBand(1)->GetNoDataValue(), lowest);
+        EXPECT_EQ(file->GetSpatialRef()->GetUTMZone(), 34);
+    }
 }
 
 // A filter that lets some blocks pass and kills the process at the next one.

@@ -8,6 +8,7 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/created_rasters.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/file_change.h"
 #include "platform/raster_store/raster_input.h"
@@ -273,6 +274,8 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         }
         if (const auto* properties = dynamic_cast<const KeyProperties*>(this))
             properties->writeTo(savedDataset, static_cast<int32_t>(savedFile->info()->bands.size()));
+        // Only plain TIFFs, as files of other formats would be copied for each change.
+        if (chosenFormat.driver == "GTiff") noteCreated(savedFile->path(), {.hasOpenHoles = false});
         return give(dataset, savedDataset);
     });
 }

@@ -333,7 +333,7 @@ struct RasterSource::State {
             throw;
         }
     }
-    // With the cells, GDAL writes the header of a BIL file again, and rounds the value for no data.
+    // With each change, GDAL writes the header of a BIL file again, and rounds the value for no data.
     void correctHeader() const {
         const std::optional<double>& noData = info->bands[0].noData;
         if (info->driver != "EHdr" || !noData) return;
@@ -728,6 +728,7 @@ void RasterSource::change(const FileChange& change) {
     // The change, such as statistics, must not be applied to another raster that has replaced this one.
     if (state_->isReplaced || state_->handles.isOutdated()) state_->describeAgain();
     changeFile(path(), change);
+    state_->correctHeader();
     state_->renew();
 }
 
