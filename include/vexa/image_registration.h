@@ -174,8 +174,8 @@ struct IImageRegistration2 : IImageRegistration {
                                         ITable* featurePoints, ITable* tiePoints, ITrackCancel* cancel) = 0;
     virtual HRESULT ComputeControlPointMatches(IUnknown* catalog, IQueryFilter* filter, IUnknown* reference,
                                                ITable* featurePoints, ITable* tiePoints, ITrackCancel* cancel) = 0;
-    // `mode` is "RESET", "REGISTER_MS" or "CREATE_LINKS". If few details of both images match, the place comes from the
-    // images as a whole, and may be wrong: the answer is still S_OK, and GetErrorInfo tells it.
+    // `mode` is "RESET", "REGISTER_MS" or "CREATE_LINKS". If few details of both images match, the place may be
+    // wrong: the answer is still S_OK, and GetErrorInfo tells it.
     virtual HRESULT RegisterRaster(IRaster* raster, IRaster* reference, BSTR mode, int32_t order, BSTR linkSource,
                                    BSTR residualFile) = 0;
     virtual HRESULT RemoveBlunders(IPointCollection* from, IPointCollection* to, int32_t order, double maximumRMS,

@@ -259,8 +259,7 @@ std::string registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<
         const FoundLinks found = linksBetween(job, raster.get(), reference.get());
         for (const MapLink& link : found.links) links.add(link.from, link.to);
         map = found.map;
-        if (found.hasFewDetails)
-            remark = "Few details match: the place comes from the images as a whole. Look whether it is right.";
+        if (found.hasFewDetails) remark = "Few details match, so the place may be wrong. Look whether it is right.";
     }
     if (resects) {
         if (links.size() < 3)
