@@ -197,7 +197,8 @@ To fill depressions in an elevation model, use `vexa run Fill`.
       {"--search", "", "find each place in every photo, if there is no elevation model; for points"},
       {"--new", "", "correct only images that have no correction yet, and fit them to the others"}},
      R"(Images have to overlap. For those that only touch each other, use `vexa balance`: this is what the error
-"Please use other method" means, and not another --method.
+"Please use other method" means, and not another --method. The same error comes for photos with a much larger satellite
+image below them: match the photos first, and then add that image to the mosaic dataset.
 Photos have to be adjusted first (`vexa adjust`): colours are wrong where two of them show different ground.
 Clouds are excluded by the method points while they cover less than a sixth of the images.
 `vexa balance --undo` shows the original colours again.
@@ -257,11 +258,14 @@ The programs are found beside the library, or on PATH.
      "project shapes that were drawn on photos of a mosaic dataset onto the map",
      &host::projectShapes,
      {{"", "DRAWN",
-       "a table with a polygon in the field IShape of each row: "
+       "a table of features with a polygon in the field IShape of each row: "
        "{\"rings\": [[[10, 10], [40, 10], [40, 40], [10, 10]]]}. Its coordinates count pixels from the upper left "
        "corner of the photo that the field Name or ImageID tells"},
       {"", "FEATURES", "an existing table of polygons, to which the shapes are added"},
-      {"elevation=", "RASTER", "an elevation model of the ground"}}},
+      {"elevation=", "RASTER", "an elevation model of the ground"}},
+     R"(The photos have to be adjusted first (`vexa adjust`): before that, shapes lie some metres beside their places.
+Each run adds all shapes of DRAWN, also those that FEATURES has already.
+)"},
     {"stats", "NAME", "compute a raster's statistics and histograms, and store them with its file",
      &host::computeStatistics},
     {"stereopairs", "CATALOG.qmd", "find the stereo pairs among the images of a mosaic dataset, for `vexa scene`",

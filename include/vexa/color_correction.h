@@ -67,6 +67,7 @@ struct IRasterColorCorrection : IUnknown {
     virtual HRESULT PrepareSelectionSet(IUnknown* target, IQueryFilter* filter, ISelectionSet* selection) {
         return E_NOTIMPL;
     }
+    // `names` is an IEnumDatasetName.
     virtual HRESULT PrepareRasterNames(IUnknown* target, IUnknown* names) { return E_NOTIMPL; }
 
     // Four setters that also choose what is corrected, but compute nothing yet.

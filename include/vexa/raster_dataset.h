@@ -290,6 +290,8 @@ struct IRasterWorkspace2 : IUnknown {
     // cells with that value have no data, each band for itself, also if they were written before. Set it once: if it changes
     // after cells were written, those with the old value have data, also where nobody wrote any. Only photos (three or more
     // bands of bytes) and TIFFs packed as JPEG keep their mask, as black in one band is a colour there.
+    // A new TIFF takes its whole size on disk once cells are saved; the option "SPARSE_OK=TRUE" (IRasterWorkspace4) prevents
+    // it.
     virtual HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows,
                                         double cellWidth, double cellHeight, int32_t bands, rstPixelType type,
                                         ISpatialReference* reference, VARIANT_BOOL permanent,

@@ -367,11 +367,11 @@ public:
             shape.options = optionsOf(storage, chosen);
             for (std::string& option : splitList(bstrToUtf8(options), ";")) shape.options.push_back(std::move(option));
             // No value marks the cells yet that nobody writes. If one does later, it also counts for missing blocks.
-            const auto asksForBlocks = [](const std::string& option) {
+            const auto isSparseOption = [](const std::string& option) {
                 return equalNoCase(option.substr(0, option.find('=')), "SPARSE_OK");
             };
             const bool lacksBlocks = chosen.driver == "GTiff" && !isPhoto(static_cast<size_t>(bands), type) &&
-                                     std::ranges::none_of(shape.options, asksForBlocks);
+                                     std::ranges::none_of(shape.options, isSparseOption);
             if (lacksBlocks) shape.options.push_back("SPARSE_OK=TRUE");
             try {
                 noteCreated(RasterWriter(path, chosen, shape).finish()->path(), {.lacksBlocks = lacksBlocks});
