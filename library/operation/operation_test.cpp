@@ -494,6 +494,7 @@ TEST(Operations, Depressions_are_found_measured_and_connected) {
     Raster roads{120, 80, std::vector<double>(9600, none)}, mask = roads;
     mask.at(50, 25) = 1;
     for (int32_t x = 0; x < 120; ++x) roads.at(x, 64) = 1;
+    roads.at(30, 30) = 1;  // a road at the bottom of a pit, far from its rim
 
     std::string first;
     for (const Cut& cut : {Cut{}, Cut{32, 4}, Cut{25, 1, 0}}) {

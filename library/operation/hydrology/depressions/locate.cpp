@@ -35,7 +35,8 @@ enum : int32_t {
 
 class LocateDepressions final : public FloodedSurface {
     enum class Stage { flood, mark, gather, number, measure, roads, descend, relate };
-    static constexpr size_t mark = bottoms;  // reuses the plane after the flood; neighbours receive it
+    // Planes that only the flood needed are used again. Neighbours receive `mark`.
+    static constexpr size_t mark = bottoms, road = basins;
 
 public:
     LocateDepressions() { margin = 4; }
@@ -157,7 +158,9 @@ private:
                 for (int32_t column = cells.column; column < cells.endColumn(); ++column) {
                     const size_t i = block.indexOf(column, row);
                     if (mask.isValid(i)) low = std::min(low, heightAt(block, i));
-                    hasRoad = hasRoad || (roads_ && roads.plane().mask.isValid(size_t(block.ownCells.at(column, row))));
+                    const bool isRoad = roads_ && roads.plane().mask.isValid(size_t(block.ownCells.at(column, row)));
+                    block.cells<int32_t>(road)[i] = isRoad;
+                    hasRoad |= isRoad;
                 }
             const std::lock_guard lock(mutex_);
             lowestHeights_[size_t(tile)] = std::min(lowestHeights_[size_t(tile)], low);
@@ -265,6 +268,7 @@ private:
             cell.sum = cell.minHeight = cell.maxHeight = heightAt(block, i) * heightUnit_;
             cell.box = {column, row, 1, 1};
             cell.lowestCell = {column, row};
+            if (block.cells<int32_t>(road)[i]) cell.toRoad = 0;
             for (int k = 0; k < 8; ++k) {
                 const size_t n = i + size_t(block.step(k));
                 if (mask.isValid(n) &&
@@ -344,7 +348,7 @@ private:
         const std::vector<int32_t>& all = depressionsIn_[size_t(block.index)];
         for (size_t done = 0; done < all.size(); ++done) {
             Depression& depression = depressions_[size_t(all[done])];
-            if (!depression.counts) continue;
+            if (!depression.counts || (stage_ == Stage::roads && depression.toRoad == 0)) continue;
             stopIfCancelled();
             reportProgress(static_cast<double>(done) / static_cast<double>(all.size()));
             const int32_t id = all[done] + 1;
@@ -363,7 +367,7 @@ private:
                 }
             const auto metres = [&](double squared) { return std::sqrt(squared) * depression.cellWidth; };
             if (stage_ == Stage::roads) {
-                if (const auto road = nearestRoad(rim, id)) depression.toRoad = metres(road->distance);
+                if (const auto found = nearestRoad(rim)) depression.toRoad = metres(found->distance);
             } else if (stage_ == Stage::descend) {
                 const auto lower = nearestLower(rim, depression);
                 if (!lower) continue;
@@ -387,20 +391,15 @@ private:
         }
     }
 
-    std::optional<NearestCell> nearestRoad(const Rim& rim, int32_t id) const {
-        std::optional<NearestCell> roadInside;
-        const auto outside = findNearest(rim, tiles_, anyDistance, [&](int32_t tile, const FoundCell& offerCell) {
-            if (!hasRoad_[size_t(tile)] || roadInside) return;
+    std::optional<NearestCell> nearestRoad(const Rim& rim) const {
+        return findNearest(rim, tiles_, anyDistance, [&](int32_t tile, const FoundCell& offerCell) {
+            if (!hasRoad_[size_t(tile)]) return;
             const Box cells = tiles_.block(tile);
             const OwnedPlane roads = readCells(*roads_, cells, PT_U8);
             for (int32_t row = cells.row; row < cells.endRow(); ++row)
-                for (int32_t column = cells.column; column < cells.endColumn(); ++column) {
-                    if (!roads.plane().mask.isValid(size_t(cells.at(column, row)))) continue;
-                    if (ids_->cellAt(column, row) == id) roadInside = NearestCell{0, column, row};
-                    else offerCell(column, row);
-                }
+                for (int32_t column = cells.column; column < cells.endColumn(); ++column)
+                    if (roads.plane().mask.isValid(size_t(cells.at(column, row)))) offerCell(column, row);
         });
-        return roadInside ? roadInside : outside;
     }
     std::optional<NearestCell> nearestLower(const Rim& rim, Depression& depression) const {
         constexpr double slack = 1 + 1e-9;  // a cell at exactly the greatest distance counts

@@ -10,12 +10,6 @@ namespace {
 int64_t distanceOutside(int32_t at, int32_t first, int32_t end) {
     return at < first ? first - at : at >= end ? at - end + 1 : 0;
 }
-// Squared distance from the nearest cell of the rim's box to that of another box.
-double squaredDistance(const Rim& rim, const Box& box) {
-    const Box& own = rim.box();
-    return rim.squared(std::max({0, box.column - own.endColumn() + 1, own.column - box.endColumn() + 1}),
-                       std::max({0, box.row - own.endRow() + 1, own.row - box.endRow() + 1}));
-}
 
 }  // namespace
 
@@ -37,6 +31,22 @@ double Rim::distanceTo(int32_t column, int32_t row, double limit) const {
     return limit;
 }
 
+bool Rim::isWithin(double limit, const Box& cells) const {
+    const double rows = std::sqrt(limit / rowStretch_) + 1;
+    const auto first = static_cast<int32_t>(std::max<double>(box_.row, cells.row - rows)),
+               end = static_cast<int32_t>(std::min<double>(box_.endRow(), cells.endRow() + rows));
+    for (int32_t row = first; row < end; ++row) {
+        const std::vector<int32_t>& columns = rows_[static_cast<size_t>(row - box_.row)];
+        const int32_t rowsAway = distanceOutside(row, cells.row, cells.endRow());
+        const auto isNear = [&](int32_t column) {
+            return squared(distanceOutside(column, cells.column, cells.endColumn()), rowsAway) <= limit;
+        };
+        const auto after = std::ranges::lower_bound(columns, cells.column);
+        if ((after != columns.end() && isNear(*after)) || (after != columns.begin() && isNear(after[-1]))) return true;
+    }
+    return false;
+}
+
 std::optional<NearestCell> findNearest(const Rim& rim, const BlockGrid& tiles, double farthest,
                                        const std::function<void(int32_t tile, const FoundCell& found)>& look) {
     std::optional<NearestCell> nearestCell;
@@ -56,15 +66,18 @@ std::optional<NearestCell> findNearest(const Rim& rim, const BlockGrid& tiles, d
     const auto visit = [&](int32_t x, int32_t y) {
         if (x < 0 || y < 0 || x >= tiles.columns() || y >= tiles.rows()) return;
         const int32_t tile = y * tiles.columns() + x;
-        if (squaredDistance(rim, tiles.block(tile)) <= limit) look(tile, found);
+        if (std::isinf(limit) || rim.isWithin(limit, tiles.block(tile))) look(tile, found);
     };
-    // Visits the tiles that the depression touches, then the tiles around them, ring by ring.
+    // Visits the tiles on the rim first, as these soon limit the search; then the others in its box, and those around
+    // it, ring by ring.
     const int32_t first = tiles.blockOf(rim.box().column, rim.box().row),
                   last = tiles.blockOf(rim.box().endColumn() - 1, rim.box().endRow() - 1);
     const int32_t left = first % tiles.columns(), top = first / tiles.columns(), right = last % tiles.columns(),
                   bottom = last / tiles.columns();
-    for (int32_t y = top; y <= bottom; ++y)
-        for (int32_t x = left; x <= right; ++x) visit(x, y);
+    for (const bool onRim : {true, false})
+        for (int32_t y = top; y <= bottom; ++y)
+            for (int32_t x = left; x <= right; ++x)
+                if (rim.isWithin(0, tiles.block(y * tiles.columns() + x)) == onRim) visit(x, y);
     for (int32_t ring = 1; ring <= std::max(tiles.columns(), tiles.rows()); ++ring) {
         const int64_t near = int64_t{ring - 1} * std::min(tiles.blockWidth, tiles.blockHeight) + 1;
         if (std::min(rim.squared(near, 0), rim.squared(0, near)) > limit) break;

@@ -24,6 +24,8 @@ public:
     }
     // Squared distance to the nearest cell of the rim; `limit` if it isn't less.
     double distanceTo(int32_t column, int32_t row, double limit) const;
+    // Whether the squared distance from any of these cells to the rim is at most `limit`.
+    bool isWithin(double limit, const Box& cells) const;
 
 private:
     Box box_;

@@ -28,6 +28,7 @@ void Depression::add(const Depression& part) {
     }
     maxHeight = std::max(maxHeight, part.maxHeight);
     rim = std::min(rim, part.rim);
+    toRoad = std::min(toRoad, part.toRoad);
     const int32_t right = std::max(box.endColumn(), part.box.endColumn()),
                   bottom = std::max(box.endRow(), part.box.endRow());
     box.column = std::min(box.column, part.box.column);
