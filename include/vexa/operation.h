@@ -225,7 +225,7 @@ struct IBellmanTable : IUnknown {
 //   LocateDepressions  Surface [Mask Roads] Depressions [ConnectionPoints MinDepth MinArea ZUnit MaxRoadDistance
 //                      MaxConnectionDistance ZLIMIT] -> Fill
 //       Depressions and ConnectionPoints are tables to be created: "a.gpkg", "a.gpkg/pits", or an IDataElement with
-//       such a path.
+//       such a path. The depression with the raster's lowest cell is left out, as its water can't go on.
 //   Distance           Source [Value] [MaximumDistance DistanceMethod ValueField Source.QueryFilter]
 //                      -> Distance, LocalDirection, Allocation, GlobalDirection
 //       Sources are the cells with data. The method "GEODESIC" measures on the ellipsoid, otherwise the map is

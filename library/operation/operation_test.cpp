@@ -590,14 +590,18 @@ TEST(Operations, Depressions_are_measured_on_the_ground) {
 }
 
 TEST(Operations, Depressions_tell_what_was_left_out) {
-    const Variant ground = object(landscape(100, 80, 1), PT_F32);
+    Raster heights = landscape(100, 80, 1);
+    for (const auto& [left, size] : {std::pair(5, 6), std::pair(85, 9)})  // the lowest places, equally deep
+        for (int32_t i = 0; i < size * size; ++i) heights.at(left + i % size, 40 + i / size) = 5;
+    const Variant ground = object(heights, PT_F32);
+    const std::string lowest = "Depressions that were left out, as no cell of the raster lies lower: ";
     const struct {
         Arguments limits;
         std::vector<std::string> notices;
     } cases[] = {
-        {{}, {"762", "769", "770"}},
-        {{{"MinDepth", 0.5}, {"MinArea", 4}}, {"762", "768 minimum depth and minimum area", "770"}},
-        {{{"MaxConnectionDistance", 30}}, {"762", "771"}},
+        {{}, {"762", "769", "770", lowest + "2"}},
+        {{{"MinDepth", 0.5}, {"MinArea", 60}}, {"762", "768 minimum depth and minimum area", "770", lowest + "1"}},
+        {{{"MaxConnectionDistance", 30}}, {"762", "771", lowest + "2"}},
         {{{"MinDepth", 1e6}}, {"762", "10800"}},
     };
     for (const auto& [limits, expected] : cases) {
@@ -617,7 +621,7 @@ TEST(Operations, Depressions_tell_what_was_left_out) {
         std::set<int32_t> stages{691, 754, 755, 756, 757, 759};
         for (const auto& notice : operation.query<IOperationWork>()->work().notices())
             if (!stages.erase(notice.code))
-                notices.push_back(std::to_string(notice.code) +
+                notices.push_back((notice.code ? std::to_string(notice.code) : notice.text) +
                                   (notice.values.size() > 1 ? " " + notice.values[0] : ""));
         EXPECT_TRUE(stages.empty());
         EXPECT_EQ(notices, expected);

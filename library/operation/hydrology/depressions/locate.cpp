@@ -307,12 +307,17 @@ private:
     void filterUnconnected() {
         const auto counts = [&] { return std::ranges::count_if(depressions_, &Depression::counts); };
         const auto oldCount = counts();
+        const double lowest = std::ranges::min(lowestHeights_) * heightUnit_;
+        const auto deepest = std::ranges::count_if(
+            depressions_, [&](const Depression& one) { return one.counts && one.minHeight == lowest; });
         for (Depression& one : depressions_) one.counts = one.counts && one.toConnection != anyDistance;
         const auto left = counts();
         if (left > 0)
             addNotice(toConnection_ == anyDistance ? message::downstreamPointsFound : message::leftByConnection,
                       {std::to_string(left)});
         else if (oldCount > 0) warn(message::noDepressionsLeft);
+        if (deepest > 0)
+            notice("Depressions that were left out, as no cell of the raster lies lower: " + std::to_string(deepest));
     }
     // Merges the parts in the order of the blocks, so that sums don't depend on the threads' speed.
     void mergeParts() {
@@ -475,7 +480,8 @@ struct LocateDepressionsOperation final : OperationObject<LocateDepressionsOpera
         "  MinDepth, MinArea       of those that count: metres, square metres\n"
         "  ZUnit=0.3048            metres in a unit of the heights\n"
         "  MaxRoadDistance         in metres, to the next cell with data in \"Roads\"\n"
-        "  MaxConnectionDistance   in metres, to the next lower cell\n";
+        "  MaxConnectionDistance   in metres, to the next lower cell\n"
+        "The depression with the raster's lowest cell is left out, as its water can't go on.\n";
 };
 REGISTER_CLASS(LocateDepressionsOperation);
 
