@@ -69,17 +69,19 @@ std::vector<double> adjustBrightness(const std::vector<SharedPlace>& points, con
 std::vector<double> adjustContrast(std::vector<SharedPlace> points, const std::vector<Eigen::Vector2d>& middles,
                                    const std::vector<bool>& isFixed, const std::vector<int32_t>& groups,
                                    const std::function<void()>& ask) {
-    static constexpr double leastPlaces = 15, mostGain = 3, leastAlike = 0.9;
+    static constexpr double leastPlaces = 15, mostGain = 3;
     struct Pair {
         Moments firstValues, secondValues;
         Covariance common;
         void add(double a, double b) { firstValues.add(a, 1), secondValues.add(b, 1), common.add(a, b); }
-        // Whether both images show the same pattern. On water, snow or a single crop they vary by noise and light only,
-        // independently of each other.
-        bool isReliable() const {
+        // The logarithm of the second image's contrast relative to the first, as far as both show the same pattern. On water,
+        // snow or a single crop they vary by noise and light only, and trees look other from each side: such images count as
+        // equal. So do those of which one shows clipped snow.
+        double difference() const {
             const double alike = common.value * common.pairs;
-            return common.pairs >= leastPlaces && alike > 0 &&
-                   alike * alike > leastAlike * firstValues.squares * secondValues.squares;
+            if (alike <= 0) return 0;
+            return std::pow(alike * alike / (firstValues.squares * secondValues.squares), 5) *
+                   std::log(secondValues.squares / firstValues.squares) / 2;
         }
     };
     // A longer exposure adds contrast in proportion to brightness. So images are compared at equal brightness, where only
@@ -107,9 +109,8 @@ std::vector<double> adjustContrast(std::vector<SharedPlace> points, const std::v
     // Adjusts the logarithms of the contrasts like colours.
     std::vector<SharedPlace> spreads;
     for (const auto& [images, pair] : pairs)
-        if (pair.isReliable())
-            spreads.push_back({{images.first, 0, 0, std::log(pair.firstValues.squares) / 2},
-                               {images.second, 0, 0, std::log(pair.secondValues.squares) / 2}});
+        if (pair.common.pairs >= leastPlaces)
+            spreads.push_back({{images.first, 0, 0, 0}, {images.second, 0, 0, pair.difference()}});
     std::vector<double> contrasts;
     for (const PointColors& excess : adjustColors(spreads, isFixed, 1, groups)) contrasts.push_back(excess[0]);
     removeDrift(contrasts, middles, groups, isFixed);

@@ -258,19 +258,45 @@ TEST(PointAdjustment, AnotherYearIsNoSun) {
     expectNoSun([](int32_t column, int32_t) { return column < 5 ? 1 : 1.25; });
 }
 
-// Differences on water or snow are light and noise, and must not be used to measure contrast.
-TEST(PointAdjustment, EvenGroundTellsNoContrast) {
-    for (const bool isEven : {false, true}) {
+// Differences on water or snow are light and noise, and trees look other from each side. Haze is to be found all the same.
+TEST(PointAdjustment, OnlyWhatBothImagesShowTellsContrast) {
+    const struct {
+        double common, own;  // patterns that both images show, or each by itself
+        double contrast;     // of the second image
+        double least, most;  // of the factor that evens it out
+    } cases[]{
+        {0.05, 0.005, 0.8, 1.2, 1.25}, {0, 0.01, 0.4, 1, 1}, {0.05, 0.03, 0.8, 1, 1.05}, {0.05, 0.01, 0.5, 1.5, 1.7}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(&one - cases);
         std::vector<SharedPlace> points;
         for (int i = 0; i < 100; ++i) {
-            const double ground = isEven ? 0 : 0.05 * std::sin(i), noise = 0.01 * std::sin(7 * i + 1);
-            points.push_back(
-                {{0, 0, 0, 0.5 + ground + noise}, {1, 0, 0, 0.5 + 0.8 * ground + 0.004 * std::cos(5 * i)}});
+            const double common = one.common * std::sin(i);
+            points.push_back({{0, 0, 0, 0.5 + common + one.own * std::sin(7 * i + 1)},
+                              {1, 0, 0, 0.5 + one.contrast * (common + one.own * std::cos(5 * i))}});
         }
         const std::vector<double> gains =
             adjustContrast(points, std::vector(2, Eigen::Vector2d(0, 0)), {false, false}, {0, 0});
-        EXPECT_NEAR(gains[1] / gains[0], isEven ? 1 : 1.25, 0.05);
+        EXPECT_GT(gains[1] / gains[0], one.least - 0.02);
+        EXPECT_LT(gains[1] / gains[0], one.most + 0.02);
     }
+}
+
+// Two photos of woods may share nothing but a strip of pale road, which they show from opposite sides.
+TEST(PointAdjustment, StripOfRoadTellsNoContrastOfWoods) {
+    constexpr int32_t photos = 6;
+    std::vector<SharedPlace> points;
+    const auto share = [&](int32_t one, int32_t other, double trees, double contrast) {
+        for (int i = 0; i < 20; ++i)
+            points.push_back({{one, 0, 0, 0.5 + 0.05 * std::sin(i) + trees * std::sin(7 * i + 1)},
+                              {other, 0, 0, 0.5 + contrast * 0.05 * std::sin(i) + trees * std::cos(5 * i)}});
+    };
+    for (int32_t one = 0; one < photos; ++one)
+        for (int32_t other = one + 1; other < photos; ++other)
+            if (other < photos - 1 || one > 0) share(one, other, 0.05, 1);
+    share(0, photos - 1, 0, 0.5);
+    const std::vector<double> gains = adjustContrast(points, std::vector(photos, Eigen::Vector2d(0, 0)),
+                                                     std::vector<bool>(photos), std::vector<int32_t>(photos));
+    EXPECT_NEAR(gains[photos - 1] / gains[0], 1, 0.3);
 }
 
 // What grows steadily over the map is removed. A step between two days stays, and so do differences by chance, and whatever
