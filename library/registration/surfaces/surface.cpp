@@ -535,9 +535,10 @@ Pixels continuedSurface(const SurfaceToMake& asked, IMosaicDataset* mosaic, Clou
     const CatalogImages images(mosaic, withoutSetAside(mosaic, nullptr).get());
     const double lowest = heightsOf(cloud.points).first * cloud.unit / heightUnitOf(images);
     cloud.extent = grid.extentOf(grid.window(extentWithImages(cloud.extent, cloud.map, images, lowest)));
+    const Shape area = areaWithImages(cloud.points, cloud.map, images, lowest);
     if (method != SurfaceInverseDistance)  // inverse distances go on by themselves
         addPointsAround(cloud.points, cloud.extent, cloud.map);
-    return surfaceOf(asked, cloud, method);
+    return pixelsOf(surfaceThrough(cloud.points, gridOf(asked, cloud.extent), cloud.map, method, 0, area).get()).source;
 }
 
 Pixels laserSurface(const SurfaceToMake& surfaceToMake, vexaSurfaceMethod method, RasterStatusHelper& status) {

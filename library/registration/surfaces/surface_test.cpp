@@ -734,6 +734,49 @@ TEST_F(SurfaceTest, GoesOnAsFarAsPhotosShowGround) {
     }
 }
 
+// Heights that nobody measured would hide those of a neighbour's surface.
+TEST_F(SurfaceTest, EndsBesideASlantingRowOfPhotos) {
+    constexpr double step = 32;  // between photos, to the north and east
+    const CatalogImages images(writeTestCatalog(path(""), 8, [](int image) {
+                                   return movedCamera(image, {step * image, 0}, {});
+                               }).get());
+    Ref<IWorkspace> home;
+    check(images.catalog().query<IDataset>()->get_Workspace(home.out()));
+    const auto points = newTestTable(RegistrationTable::solutionPoints, "Row", home.query<IUnknown>());
+    SolutionPointTable rows(points.get());
+    int32_t id = 0;
+    for (const CatalogImage& image : images) {
+        const Coord middle = extentOf(image.footprint).centre();
+        for (const double side : {-10, 10})
+            rows.insert({.point = ++id, .place = {middle.x + side, middle.y - side, 300}, .residual = 0.1});
+    }
+    const Job extending({}, newPropertySet(), nullptr);
+    setProperty(extending.parameters.get(), "ExtendToImages", true);
+    for (const char* method : {"", "NATURAL_NEIGHBOR", "IDW"}) {
+        SCOPED_TRACE(method);
+        SurfaceToMake terms = wanted(std::string("row") + method + ".tif", points.get());
+        terms.interpolation = method;
+        const Read surface = read(interpolateSurface(extending, terms));
+        const int32_t right = surface.grid.columns - 1, low = surface.grid.rows - 1;
+        EXPECT_TRUE(std::isnan(surface.at(0, 0)) && std::isnan(surface.at(right, low)));
+        for (int32_t y = 0; y <= low; ++y)
+            for (int32_t x = 0; x <= right; ++x) {
+                const auto isShownBy = [&](const CatalogImage& image) {
+                    return containsPoint(image.footprint, surface.grid.centreOf(x, y));
+                };
+                if (std::ranges::none_of(images, isShownBy)) continue;
+                ASSERT_NEAR(surface.at(x, y), 300, 0.01) << x << " " << y;
+            }
+    }
+
+    // Over a deep valley, photos show far more than over their level footprints.
+    const Coord first = extentOf((*images.begin()).footprint).centre();
+    rows.insert({.point = ++id, .place = {first.x, first.y, 20}, .residual = 0.1});
+    const Read valley = read(interpolateSurface(extending, wanted("valley.tif", points.get())));
+    const Coord cell = valley.grid.cellsAt({first.x, first.y - 100});
+    EXPECT_FALSE(std::isnan(valley.at(static_cast<int32_t>(cell.x), static_cast<int32_t>(cell.y))));
+}
+
 TEST_F(SurfaceTest, OffsetsComeFromTheCentreOfAllPoints) {
     const auto table = tableOf({});
     SolutionPointTable rows(table.get());
