@@ -291,6 +291,8 @@ Each run adds all shapes of DRAWN, also those that FEATURES has already.
      R"(With ground=yes, a surface of tie points is made to draw the photos over it. So it goes on as far as they show ground,
 but at most by half its width. Beyond the outermost points, its heights are those of fill=RASTER, or else like the
 nearest ones: nobody measured them. With ground=no, and from laser points, it ends where the points end.
+Put neighbouring flights into one mosaic dataset. If you join their surfaces instead, or fill one from the other, they get
+heights that nobody measured.
 )"},
     {"tiepoints", "CATALOG.qmd", "find tie points: places that several images of a mosaic dataset show",
      &host::findTiePoints, host::tiePointOptions(), "include/vexa/image_registration.h describes the others.\n"},
