@@ -217,7 +217,10 @@ std::string wktOf(const OGRSpatialReference& reference) {
 }
 
 SpatialReference referenceOf(const OGRSpatialReference* reference) {
-    const std::string wkt = reference && !reference->IsEmpty() ? wktOf(*reference) : "";
+    // GDAL shows an unnamed local reference for TIFFs that have none, if their cells are points.
+    const bool isNone =
+        !reference || reference->IsEmpty() || (reference->IsLocal() && EQUAL(reference->GetName(), "unnamed"));
+    const std::string wkt = isNone ? "" : wktOf(*reference);
     if (wkt.empty()) return {};
     try {
         return SpatialReference::fromText(wkt);

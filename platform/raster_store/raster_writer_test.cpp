@@ -1143,6 +1143,34 @@ TEST_F(RasterWriterTest, AFullDiskKeepsTheOldDescription) {
     }
 }
 
+// GDAL forgets a reference that it hasn't read when it moves a TIFF whose cells are points, as in many elevation models.
+TEST_F(RasterWriterTest, NewTiffsOfPointsKeepTheirReferenceWhenTheyMove) {
+    const auto source = write("a.tif", "TIFF", plain);
+    noteCreated(source->path(), {.hasOpenHoles = false});
+    const SpatialReference reference = SpatialReference::fromCode(32633);
+    source->setReference(reference);
+    source->setMetadata("AREA_OR_POINT", "Point");
+    source->setTransform({600'000, 5, 0, 5'000'000, 0, -5});
+    EXPECT_TRUE(source->info()->reference.sameAs(reference));
+}
+
+// GDAL shows an unnamed reference for such a TIFF if it has none, and moves ground control points by a cell.
+TEST_F(RasterWriterTest, NewTiffsStayInPlaceWhenTheirCellsBecomePoints) {
+    NewRaster shape = plain;
+    shape.reference = {};
+    const auto unreferenced = write("a.tif", "TIFF", shape);
+    shape.transform = std::nullopt;
+    shape.groundPoints = {{0, 0, 500, 900}, {4, 0, 540, 901}, {0, 3, 501, 870}, {4, 3, 541, 872}};
+    const auto scan = write("b.tif", "TIFF", shape);
+    for (const auto& source : {unreferenced, scan}) {
+        noteCreated(source->path(), {.hasOpenHoles = false});
+        source->setMetadata("AREA_OR_POINT", "Point");
+        EXPECT_FALSE(source->info()->reference.isKnown());
+    }
+    ASSERT_EQ(scan->info()->groundPoints.size(), 4u);
+    EXPECT_EQ(scan->info()->groundPoints[0].column, 0);
+}
+
 // netCDF's library doesn't close a file that it can't complete.
 TEST_F(RasterWriterTest, AFullDiskHasRoomAgainAfterAFailedCopy) {
     NewRaster large = plain;

@@ -160,7 +160,9 @@ void RasterSource::setMetadata(const std::string& name, const std::optional<std:
                     const char* found = object(dataset).GetMetadataItem(name.c_str());
                     return value ? found && *value == found : !found;
                 },
-            .staysBeside = info()->driver != "GTiff"});  // each of many items would copy other files
+            // Each of many items would copy other files. In TIFFs whose cells become points, GDAL moves ground control
+            // points by a cell.
+            .staysBeside = info()->driver != "GTiff" || (name == "AREA_OR_POINT" && !info()->groundPoints.empty())});
 }
 
 namespace {
@@ -393,7 +395,9 @@ void RasterSource::setColors(int32_t band, const Colors& colors) {
                     return std::all_of(rest, colors.end(), [&](const ColorEntry& one) {
                         return colors.size() > found.size() && one == found.back();
                     });
-                }});
+                },
+            // In TIFF files, 65,536 colours take 400 kB, with each later change again, and few programs read them.
+            .staysBeside = info()->driver == "GTiff" && info()->type() > PT_U8});
 }
 
 void RasterSource::setNoData(int32_t band, std::optional<double> value) {
@@ -487,27 +491,31 @@ void RasterSource::setReference(const SpatialReference& reference) {
     const bool isImagine = info()->driver == "HFA";
     FilePlace place = FilePlace::of(*this);
     place.reference = reference;
+    // Ground control points have a reference of their own.
+    const bool isByPoints = !place.transform && !place.groundPoints.empty();
     const OGRSpatialReference text =
         gdalReferenceOf(isImagine ? place.inHeader(formatNamed("IMG")).reference : reference);
     const SpatialReference inItsWords = isImagine && reference.isKnown() ? asReadFromImagine(text, place) : reference;
-    change({.make =
-                [&](GDALDataset& dataset) {
-                    // Ground control points have a reference of their own.
-                    const bool isByPoints = !place.transform && !place.groundPoints.empty();
-                    if (isByPoints) place.writeTo(dataset);
-                    if (isByPoints && !dataset.GetSpatialRef()) return CE_None;
-                    return dataset.SetSpatialRef(reference.isKnown() ? &text : nullptr);
-                },
-            .isThere =
-                [&](GDALDataset& dataset) {
-                    const SpatialReference found = ownReferenceOf(dataset);
-                    return reference.isKnown() ? found.sameAs(reference) || found.sameAs(inItsWords) : !found.isKnown();
-                },
-            .tellBeside =
-                [&](const std::string& path) {
-                    if (reference.isKnown()) setAuxReference(path, wktOf(gdalReferenceOf(reference)));
-                },
-            .correct = [&](const std::string& path) { correctFeet(path, reference.unitFactor()); }});
+    change(
+        {.make =
+             [&](GDALDataset& dataset) {
+                 if (isByPoints) place.writeTo(dataset);
+                 if (isByPoints && !dataset.GetSpatialRef()) return CE_None;
+                 return dataset.SetSpatialRef(reference.isKnown() ? &text : nullptr);
+             },
+         .isThere =
+             [&](GDALDataset& dataset) {
+                 const SpatialReference found = ownReferenceOf(dataset);
+                 return reference.isKnown() ? found.sameAs(reference) || found.sameAs(inItsWords) : !found.isKnown();
+             },
+         // If the cells of a TIFF are points, GDAL moves ground control points by a cell, and puts an unnamed reference
+         // in the place of one that is removed.
+         .staysBeside = isByPoints || !reference.isKnown(),
+         .tellBeside =
+             [&](const std::string& path) {
+                 if (reference.isKnown()) setAuxReference(path, wktOf(gdalReferenceOf(reference)));
+             },
+         .correct = [&](const std::string& path) { correctFeet(path, reference.unitFactor()); }});
     // the old .prj file would contradict the new reference
     if (!prjFile.empty()) {
         removeFile(prjFile);
@@ -522,6 +530,8 @@ void RasterSource::setTransform(const std::array<double, 6>& transform) {
     };
     const auto isMeant = [&](GDALDataset& dataset) { return isRoundedForm(dataset, transform); };
     const auto make = [&](GDALDataset& dataset) {
+        // If the cells of a TIFF are points, GDAL writes its reference anew, and loses one that it hasn't read yet.
+        if (!dataset.GetSpatialRef()) dataset.GetGCPSpatialRef();
         return dataset.SetGeoTransform(const_cast<double*>(transform.data()));
     };
     if (!info()->isPlacedRoughly()) return change({.make = make, .isThere = isThere});
