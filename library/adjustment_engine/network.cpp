@@ -8,6 +8,8 @@
 #include "matching/robust_fit.h"
 #include "platform/core/median.h"
 
+#include <Eigen/Eigenvalues>
+
 #include <algorithm>
 #include <cmath>
 #include <map>
@@ -314,6 +316,23 @@ Vector3 viewDirectionOf(const BlockImage& image, const Similarity& toMap, const 
     return look[2] < downwards ? Vector3{look[0], look[1], look[2]} : Vector3{0, 0, -1};
 }
 
+// The direction in which a strip runs, as long as places usually lie from its middle.
+Eigen::Vector3d lengthOf(const std::vector<Vector3>& places) {
+    const auto count = static_cast<Eigen::Index>(places.size());
+    Eigen::Matrix3Xd offsets = Eigen::Map<const Eigen::Matrix3Xd>(places[0].data(), 3, count);
+    offsets.colwise() -= offsets.rowwise().mean().eval();
+    const Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> axes(offsets * offsets.transpose() / count);
+    return std::sqrt(axes.eigenvalues()[2]) * axes.eigenvectors().col(2);
+}
+
+// A point beside a strip, to the side where a camera looks, and about as far away as the strip is long. What the look
+// says along the strip doesn't count, as the places settle how the strip slopes.
+Vector3 besideStrip(const Vector3& place, const Eigen::Vector3d& length, const Vector3& look) {
+    const Eigen::Vector3d across = length.cross(Eigen::Vector3d(look.data())).cross(length).normalized(),
+                          point = Eigen::Vector3d(place.data()) + 2 * length.norm() * across;
+    return {point[0], point[1], point[2]};
+}
+
 }  // namespace
 
 size_t buildNetwork(Block& block, const NetworkOptions& options) { return Network(block, options).build(); }
@@ -334,32 +353,20 @@ bool fitToPlaces(Block& block, const std::vector<BlockImage>& recordedImages) {
     constexpr double narrow = 0.1;
     if (std::min(widthBesideLength(to), widthBesideLength(from)) < narrow) {
         // The positions of cameras in a straight strip don't determine its rotation about its own length; only their
-        // view directions do. So a point ahead of each camera, about as far away as the strip is long, must lie in the
-        // recorded direction, too. Recorded headings may be wrong: the network's own replace them once the cameras look
-        // down.
-        const auto spread = [](const std::vector<Vector3>& places) {
-            Vector3 middle{};
-            double sum = 0;
-            for (const Vector3& p : places)
-                for (size_t k = 0; k < 3; ++k) middle[k] += p[k] / static_cast<double>(places.size());
-            for (const Vector3& p : places)
-                for (size_t k = 0; k < 3; ++k) sum += (p[k] - middle[k]) * (p[k] - middle[k]);
-            return std::sqrt(sum / static_cast<double>(places.size()));
-        };
-        const double targetDistance = 2 * spread(to), sourceDistance = 2 * spread(from);
-        if (!(targetDistance > 0) || !(sourceDistance > 0)) return false;
+        // view directions do. So a point beside the strip must lie where each camera was recorded to look, too. Recorded
+        // headings may be wrong: the network's own replace them once the cameras look down.
+        const Eigen::Vector3d sourceLength = lengthOf(from), targetLength = lengthOf(to);
+        if (!(sourceLength.norm() > 0) || !(targetLength.norm() > 0)) return false;
         for (int round = 0; round < 3; ++round) {
             from.resize(images.size());
             to.resize(images.size());
             for (size_t i = 0; i < images.size(); ++i) {
                 const BlockImage& image = block.images[images[i]];
                 const Rotation& m = image.rotation;
-                const Vector3 look =
-                    round == 0 ? Vector3{0, 0, -1} : viewDirectionOf(image, *toMap, recordedImages[images[i]]);
-                from.push_back({from[i][0] + sourceDistance * m[6], from[i][1] + sourceDistance * m[7],
-                                from[i][2] + sourceDistance * m[8]});
-                to.push_back({to[i][0] + targetDistance * look[0], to[i][1] + targetDistance * look[1],
-                              to[i][2] + targetDistance * look[2]});
+                from.push_back(besideStrip(from[i], sourceLength, {m[6], m[7], m[8]}));
+                to.push_back(besideStrip(
+                    to[i], targetLength,
+                    round == 0 ? Vector3{0, 0, -1} : viewDirectionOf(image, *toMap, recordedImages[images[i]])));
             }
             const auto steady = Similarity::between(from, to);
             if (!steady) break;

@@ -1,3 +1,4 @@
+#include "adjustment_engine/lean.h"
 #include "adjustment_engine/network.h"
 #include "adjustment_engine/similarity.h"
 #include "adjustment_engine/test_views.h"
@@ -44,6 +45,22 @@ TEST(Network, GrowsFromWhatImagesSeeAlone) {
         }
         EXPECT_LT(worst, 0.5);
     }
+}
+
+// Without recorded angles, cameras count as looking straight down. That must not tilt a strip whose cameras look ahead.
+TEST(Network, StripsSlopeAsTheirPlacesTell) {
+    Block block = TestViews(0.3, 6, 0, TestBlock::frames).block;
+    std::vector<BlockImage> recordedImages = block.images;
+    setUpright(block, {0.25, 0, 0});
+    for (size_t i = 0; i < recordedImages.size(); ++i) {
+        recordedImages[i].rotation = {1, 0, 0, 0, -1, 0, 0, 0, -1};
+        block.images[i].centre = recordedImages[i].centre;
+    }
+    const Block truth = block;
+    setUpright(block, {-0.2, 0.3, 0});
+    ASSERT_TRUE(fitToPlaces(block, recordedImages));
+    for (size_t i = 0; i < recordedImages.size(); ++i)
+        for (size_t k = 6; k < 9; ++k) EXPECT_NEAR(block.images[i].rotation[k], truth.images[i].rotation[k], 0.03) << i;
 }
 
 }  // namespace
