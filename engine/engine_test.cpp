@@ -322,16 +322,30 @@ TEST(Engine, KeepsLensesThatFewPhotosDontSettle) {
 }
 
 // Cameras without recorded angles are assumed to look straight down. This is one assumption for all of them. If it counted
-// once for each camera, the ground below a few oblique photos would slope.
+// once for each camera, the ground below a few oblique photos would slope. Photos of another site, which share no points
+// with them, say nothing of it.
 TEST(Engine, FindsThatFewPhotosLookAside) {
     constexpr double aslant = 15;
     Json few = descriptionOf({.vertical = true, .controls = false, .aslant = aslant, .anyAngles = false, .exact = 3});
     few["images"].erase(few["images"].begin() + 12, few["images"].end());
-    std::string points;
-    const Json solution = solutionOf(few, points);
-    ASSERT_EQ(solution["adjustments"].size(), 12u);
-    for (const Json& image : solution["adjustments"])
-        EXPECT_NEAR(image["XF"]["exterior elements"][4].get<double>(), aslant, 2);
+    const Json others = descriptionOf({.vertical = true, .controls = false, .anyAngles = false, .exact = 3});
+    for (const bool besideOthers : {false, true}) {
+        SCOPED_TRACE(besideOthers);
+        if (besideOthers)
+            for (Json image : others["images"]) {
+                image["imageId"] = image["imageId"].get<int>() + 100;
+                Json& east = image["XF"]["perspectiveCenter"][0];
+                east = east.get<double>() + 3000;
+                for (Json& point : image["tiepoints"]) point["pointId"] = point["pointId"].get<int>() + 100000;
+                few["images"].push_back(image);
+            }
+        std::string points;
+        const Json solution = solutionOf(few, points);
+        ASSERT_EQ(solution["adjustments"].size(), few["images"].size());
+        for (const Json& image : solution["adjustments"])
+            EXPECT_NEAR(image["XF"]["exterior elements"][4].get<double>(),
+                        image["imageId"].get<int>() > 100 ? 0 : aslant, 2);
+    }
 }
 
 // Four points that a phone has measured contradict the images, which would lean and grow to fit some of them.

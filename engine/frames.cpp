@@ -103,8 +103,7 @@ public:
                 .push_back(
                     "The heights that images tell contradict their angles, and nothing else settles how the map is "
                     "tilted: it may lean, and be too long or too short to one side. Three control points settle it.");
-        constexpr int32_t least = 4;  // sights in use, without which an image has no firm place
-        solution_.reportImages([&](size_t image) { return modelOf(image); }, least);
+        solution_.reportImages([&](size_t image) { return modelOf(image); }, leastSights);
         if (std::ranges::all_of(solution_.images, [](const Json& image) { return image[names::rms] == noPlaceRMS; }))
             fail(E_FAIL, "No image finds its place: all share too few points, or contradict one another in them.");
         const std::vector<double> levels = levelsOf(block_);
@@ -148,7 +147,10 @@ private:
         Block stated = block_;
         BundleOptions statedOptions = options_;
         contradictions_ = findPlaces(block_, options_);
-        if (alignFlights(statedOptions.centres, statedTurns, block_)) {
+        bool areAligned = false;
+        forEachSite(block_,
+                    [&](const Block& site) { areAligned |= alignFlights(statedOptions.centres, statedTurns, site); });
+        if (areAligned) {
             for (const KnownPlace& known : statedOptions.centres)
                 stated.images[static_cast<size_t>(known.of)].centre = known.place;
             block_ = stated;
@@ -156,7 +158,10 @@ private:
             contradictions_ = findPlaces(block_, options_);
         }
         warnOfContradictions();
-        if (contradictions_.heights.empty()) loosenGuesses(statedTurns, stated.images);
+        forEachSite(block_, [&](const Block& site) {
+            const auto isHere = [&](int32_t image) { return site.images[static_cast<size_t>(image)].isPlaced; };
+            if (std::ranges::none_of(contradictions_.heights, isHere)) loosenGuesses(site, statedTurns, stated.images);
+        });
         weighHeadings();
     }
 
@@ -174,32 +179,34 @@ private:
     }
 
     // Cameras without recorded angles are assumed to look straight down. This is a single guess for the whole
-    // block, but it counts once for each camera. So it loses its weight, the more cameras there are, if the block shows
+    // site, but it counts once for each camera. So it loses its weight, the more cameras there are, if the site shows
     // that they look aside. Otherwise it keeps its weight, because recorded heights often drift a little. Only the
     // direction of view is compared, because angles recorded as 0 seldom refer to the map's north.
-    void loosenGuesses(const std::vector<KnownTurn>& statedTurns, const std::vector<BlockImage>& statedImages) {
-        const auto isGuess = [](const KnownTurn& turn) {
-            return !(turn.deviations[2] < unknownHeading) && -turn.rotation[8] > std::cos(degree);
+    void loosenGuesses(const Block& site, const std::vector<KnownTurn>& statedTurns,
+                       const std::vector<BlockImage>& statedImages) {
+        const auto isGuess = [&](const KnownTurn& turn) {
+            return site.images[static_cast<size_t>(turn.image)].isPlaced && !(turn.deviations[2] < unknownHeading) &&
+                   -turn.rotation[8] > std::cos(degree);
         };
         const auto looksAside = [&](const KnownTurn& turn) {
             return isGuess(turn) &&
-                   -block_.images[static_cast<size_t>(turn.image)].rotation[8] < std::cos(2 * usualAngle * degree);
+                   -site.images[static_cast<size_t>(turn.image)].rotation[8] < std::cos(2 * usualAngle * degree);
         };
         const auto guesses = static_cast<double>(std::ranges::count_if(statedTurns, isGuess));
         // The guess has pulled the cameras towards the nadir. To find out whether they are mounted obliquely, the block
         // is fitted to the recorded places alone. Oblique cameras then all look to one side, while the ground stays
         // level, even among hills.
         const auto areMountedAslant = [&] {
-            Block freeBlock{.images = block_.images, .points = block_.points};
-            if (!fitToPlaces(freeBlock, statedImages)) return false;
+            Block freeSite = site;
+            if (!fitToPlaces(freeSite, statedImages)) return false;
             Coord side{};
             for (const KnownTurn& turn : statedTurns)
-                if (const Rotation& m = freeBlock.images[static_cast<size_t>(turn.image)].rotation; isGuess(turn)) {
+                if (const Rotation& m = freeSite.images[static_cast<size_t>(turn.image)].rotation; isGuess(turn)) {
                     side.x += m[2];
                     side.y += m[5];
                 }
             return std::hypot(side.x, side.y) > guesses * std::sin(2 * usualAngle * degree) &&
-                   !leanOf(freeBlock, statedTurns, 1);
+                   !leanOf(freeSite, statedTurns, 1);
         };
         if (2 * static_cast<double>(std::ranges::count_if(statedTurns, looksAside)) <= guesses && !areMountedAslant())
             return;

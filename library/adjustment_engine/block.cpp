@@ -1,10 +1,12 @@
 #include "adjustment_engine/block.h"
 
 #include "adjustment_engine/lens_slopes.h"
+#include "platform/core/disjoint_sets.h"
 #include "platform/core/median.h"
 
 #include <Eigen/Cholesky>
 
+#include <algorithm>
 #include <cmath>
 
 namespace vexa {
@@ -143,6 +145,28 @@ std::vector<bool> seenFromOnePlace(const Block& block) {
     std::vector<bool> are;
     for (const double base : bases) are.push_back(base < near);
     return are;
+}
+
+void forEachSite(const Block& block, const std::function<void(const Block& site)>& visit) {
+    DisjointSets sets(block.images.size());
+    std::vector<int32_t> viewers(block.points.size(), -1), sightCounts(block.images.size());
+    for (const Sight& sight : block.sights) {
+        ++sightCounts[static_cast<size_t>(sight.image)];
+        int32_t& viewer = viewers[static_cast<size_t>(sight.point)];
+        if (viewer < 0) viewer = sight.image;
+        sets.join(viewer, sight.image);
+    }
+    const std::vector<int32_t> sites = sets.numbers();
+    for (int32_t number = 0; number <= std::ranges::max(sites); ++number) {
+        if (std::ranges::count(sites, number) < 2) continue;  // a flight over water has thousands of these
+        Block site{.images = block.images};
+        for (size_t i = 0; i < sites.size(); ++i)
+            if (sites[i] != number || sightCounts[i] < leastSights) site.images[i].isPlaced = false;
+        for (size_t p = 0; p < viewers.size(); ++p)
+            if (viewers[p] >= 0 && sites[static_cast<size_t>(viewers[p])] == number)
+                site.points.push_back(block.points[p]);
+        visit(site);
+    }
 }
 
 void placePoints(Block& block) {

@@ -7,6 +7,7 @@
 #include "sensor/camera/frame_camera.h"
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <span>
 #include <vector>
@@ -106,6 +107,14 @@ std::optional<Vector3> meetingOf(const Block& block, std::span<const Sight* cons
 // Finds the points that were seen from about one place only, as in copies of a photo. Their distance from the cameras
 // can't be determined, although their sights don't contradict each other.
 std::vector<bool> seenFromOnePlace(const Block& block);
+
+// An image has no firm place with fewer sights.
+inline constexpr int32_t leastSights = 4;
+
+// Calls `visit` for each site, whose images share no points with others: with the whole block, in which only the site's
+// own images are `placed`, as far as they have a firm place, and with the site's points alone. Each site may be tilted in its
+// own way.
+void forEachSite(const Block& block, const std::function<void(const Block& site)>& visit);
 
 // Places each point where the rays of its sights in use meet.
 void placePoints(Block& block);

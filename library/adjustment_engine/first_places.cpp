@@ -259,7 +259,12 @@ struct Attempt {
             fitToPlaces(block, recordedImages);
             adjust(block, options);
         }
-        misplacedCount = leanOf(block, knownPoses.turns) ? block.images.size() : countMisplaced(block, options.centres);
+        misplacedCount = countMisplaced(block, options.centres);
+        forEachSite(block, [&](const Block& site) {
+            if (leanOf(site, knownPoses.turns))
+                misplacedCount += static_cast<size_t>(std::ranges::count(site.images, true, &BlockImage::isPlaced));
+        });
+        misplacedCount = std::min(misplacedCount, block.images.size());
         // So many receivers don't fail at once. More likely the recorded heights of all images drift.
         if (4 * contradictions.places.size() > block.images.size()) misplacedCount += contradictions.places.size();
     }

@@ -107,10 +107,8 @@ bool alignFlights(std::vector<KnownPlace>& centres, const std::vector<KnownTurn>
     const Eigen::VectorXd levels = sums.completeOrthogonalDecomposition().solve(values).tail(size - 2),
                           weights = sums.diagonal().tail(size - 2);
     const double commonLevel = weights.dot(levels) / weights.sum();
-    for (size_t c = 0, i = 0; c < centres.size(); ++c) {
-        while (i + 1 < images.size() && images[i + 1].centre <= c) ++i;
-        centres[c].place[2] -= levels[static_cast<Eigen::Index>(flights[i])] - commonLevel;
-    }
+    for (size_t i = 0; i < images.size(); ++i)
+        centres[images[i].centre].place[2] -= levels[static_cast<Eigen::Index>(flights[i])] - commonLevel;
     return true;
 }
 

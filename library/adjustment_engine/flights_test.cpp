@@ -15,11 +15,13 @@ TEST(Flights, HaveOneLevelAfterwards) {
             each;      // the images whose heights are recorded 10 m higher: which is the first, and how many follow
         double exact;  // deviation of the other heights
         double level;  // of all heights afterwards, above the true ones; NaN: they stay as they were
+        size_t placed = TestBlock::images;  // the others belong to another site
     } cases[]{
         {"a single flight", 24, 1, 3, NAN},
         {"its last image was recorded elsewhere", 23, 1, 3, NAN},
         {"two flights", 12, 1, 3, jump / 2},
         {"the first flight knows its height", 12, 1, 0.05, 0},
+        {"two flights, and another site", 12, 1, 3, 0.4 * jump, 20},
         {"two drones fly at the same time", 1, 2, 3, NAN},
     };
     for (const auto& one : cases) {
@@ -34,9 +36,10 @@ TEST(Flights, HaveOneLevelAfterwards) {
         const std::vector<KnownPlace> before = options.centres;
         Block tilted = views.block;
         setUpright(tilted, {0.05, -0.08, 0});
+        for (size_t i = one.placed; i < before.size(); ++i) tilted.images[i].isPlaced = false;
         EXPECT_EQ(alignFlights(options.centres, options.turns, tilted), !std::isnan(one.level));
         for (size_t i = 0; i < before.size(); ++i)
-            if (std::isnan(one.level)) EXPECT_EQ(options.centres[i].place, before[i].place);
+            if (std::isnan(one.level) || i >= one.placed) EXPECT_EQ(options.centres[i].place, before[i].place);
             else EXPECT_NEAR(options.centres[i].place[2], views.block.images[i].centre[2] + one.level, 1.5) << i;
     }
 }
