@@ -258,7 +258,7 @@ The programs are found beside the library, or on PATH.
      "project shapes that were drawn on photos of a mosaic dataset onto the map",
      &host::projectShapes,
      {{"", "DRAWN",
-       "a table of features with a polygon in the field IShape of each row: "
+       "a table of features, such as a.gpkg or a.gpkg/NAME, with a polygon in the field IShape of each row: "
        "{\"rings\": [[[10, 10], [40, 10], [40, 40], [10, 10]]]}. Its coordinates count pixels from the upper left "
        "corner of the photo that the field Name or ImageID tells"},
       {"", "FEATURES", "an existing table of polygons, to which the shapes are added"},
@@ -291,7 +291,7 @@ Each run adds all shapes of DRAWN, also those that FEATURES has already.
      R"(With ground=yes, a surface of tie points is made to draw the photos over it. So it goes on as far as they show ground,
 but at most by half its width. Beyond the outermost points, its heights are those of fill=RASTER, or else like the
 nearest ones: nobody measured them. With ground=no, and from laser points, it ends where the points end.
-Put neighbouring flights into one mosaic dataset. If you join their surfaces instead, or fill one from the other, they get
+Put neighbouring flights into one mosaic dataset. Where separate surfaces are joined, or one fills the other, the edges have
 heights that nobody measured.
 )"},
     {"tiepoints", "CATALOG.qmd", "find tie points: places that several images of a mosaic dataset show",

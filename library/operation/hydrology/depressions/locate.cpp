@@ -470,17 +470,19 @@ private:
 struct LocateDepressionsOperation final : OperationObject<LocateDepressionsOperation, LocateDepressions> {
     static constexpr Guid clsid = classes::LocateDepressionsOperation;
     static constexpr auto className = "LocateDepressionsOperation";
-    static constexpr auto purpose = "finds depressions as areas, and where roads cut off their water";
+    static constexpr auto purpose = "finds depressions, their depth, and where their water would go on";
     static constexpr auto usage =
         "Surface [Mask Roads] Depressions [ConnectionPoints MinDepth MinArea ZUnit MaxRoadDistance "
         "MaxConnectionDistance ZLIMIT] -> Fill";
     static constexpr auto details =
         "  Depressions=a.gpkg      a table to be made, with the size and depth of each; \"Fill\" has their numbers\n"
         "  ConnectionPoints=b.gpkg points to be made, where their water would go on\n"
+        "  Mask                    cells that have data in this raster are left out\n"
         "  MinDepth, MinArea       of those that count: metres, square metres\n"
         "  ZUnit=0.3048            metres in a unit of the heights\n"
         "  MaxRoadDistance         in metres, to the next cell with data in \"Roads\"\n"
         "  MaxConnectionDistance   in metres, to the next lower cell\n"
+        "  ZLIMIT=5                depressions of this depth or more aren't found, nor are most pits in them\n"
         "The depression with the raster's lowest cell is left out, as its water can't go on.\n";
 };
 REGISTER_CLASS(LocateDepressionsOperation);
