@@ -17,7 +17,8 @@
 //
 // The folder gets images/000000000000.tif and so on, labels/, and "map.txt", which lists each image with its labels.
 // All image files have their place in the map, except MRF files of rotated chips. Further chips may be added to a
-// folder if they have the same size and formats: scripts pair files by their names.
+// folder if they have the same size and formats: scripts pair files by their names. In labels that are images, pixels
+// without a class are 0, or 65535 if 0 is one of the classes; these must be the same in all of a folder, too.
 //
 //     OutputFolder                   the folder for the chips, also in a cloud store: "s3://bucket/chips"
 //     MetaDataFormat                 the format of the labels: "PASCAL_VOC_rectangles", "KITTI_rectangles",

@@ -62,7 +62,7 @@ std::string ChipFiles::writeText(const std::string& path, std::string_view text)
     return path;
 }
 
-int64_t nextNumberIn(const std::string& folder, const ChipOptions& options) {
+int64_t nextNumberIn(const std::string& folder, const Args& args, const ChipOptions& options) {
     if (!files::exists(folder)) return 0;
     const LabelFormat& labels = options.labels;
     const auto fits = [&](const std::string& path, const std::string& ending) {
@@ -75,7 +75,7 @@ int64_t nextNumberIn(const std::string& folder, const ChipOptions& options) {
                isSorted == (labels.classes == ClassUse::labelFolders);
     };
     int64_t nextNumber = 0;
-    std::string image;
+    std::string image, classImage;
     for (const files::Entry& entry : files::list(folder, true)) {
         constexpr std::string_view known[] = {".xml", ".txt", ".tif", ".png", ".jpg", ".mrf", ".crf"};
         const std::string ending = extensionOf(entry.name), stem = stemOf(entry.name);
@@ -87,6 +87,17 @@ int64_t nextNumberIn(const std::string& folder, const ChipOptions& options) {
                  folder + " has chips of another kind, such as " + entry.name + ": these need a folder of their own.");
         nextNumber = std::max<int64_t>(nextNumber, std::stoll(stem) + 1);
         if (entry.name.starts_with("images/")) image = entry.name;
+        if (entry.name.starts_with("labels/")) classImage = entry.name;
+    }
+    if (!classImage.empty() && options.areLabelled && labels.classes == ClassUse::drawn) {
+        const int32_t background = LabelClasses(args, {}, ClassUse::drawn).background;
+        const std::optional<double> folderBackground =
+            RasterSource::open(folder + "/" + classImage)->info()->bands.at(0).noData;
+        if (folderBackground && *folderBackground != background)
+            fail(E_INVALIDARG, folder + " has labels where " + numberText(*folderBackground) +
+                                   " means no class, and in these " + numberText(background) +
+                                   " would: they need a folder of their own. One folder can hold both if no class has "
+                                   "the number 0.");
     }
     if (image.empty() || !options.haveOneSize) return nextNumber;
     const GridGeometry there = RasterSource::open(folder + "/" + image)->info()->grid();

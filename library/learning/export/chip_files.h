@@ -38,7 +38,8 @@ private:
 };
 
 // The next free chip number in the folder. Raises E_INVALIDARG if the chips there have another size or kind than those
-// of this export, because a training set needs uniform images whose files are paired by name.
-int64_t nextNumberIn(const std::string& folder, const ChipOptions& options);
+// of this export, because a training set needs uniform images whose files are paired by name. Labels as images also
+// need the same value for pixels without a class: 0 would be a class in some of them, and none in the others.
+int64_t nextNumberIn(const std::string& folder, const Args& args, const ChipOptions& options);
 
 }  // namespace vexa

@@ -977,6 +977,7 @@ TEST_F(Export, FurtherChipsComeToThoseThatAreThereIfTheyAreAlike) {
     for (const auto& [name, value] : {std::pair<const char*, Variant>("MetaDataFormat", "KITTI_rectangles"),
                                       {"MetaDataFormat", "RCNN_Masks"},
                                       {"ImageFormat", "MRF"},
+                                      {"ClassValuesArray", Variant(newLongArray(std::vector<int32_t>{0, 1, 4}))},
                                       {"TileSizeX", size / 2}}) {
         const Variant before = property(parameters_.get(), name);
         set(name, value);

@@ -269,7 +269,7 @@ private:
                 std::this_thread::sleep_for(std::chrono::milliseconds(50));
             }
         }
-        const int64_t nextNumber = nextNumberIn(folder, chips);
+        const int64_t nextNumber = nextNumberIn(folder, args, chips);
         const MapFile map(folder);
         std::optional<UnfinishedExport> left;
         if (const std::string options = termsOf(raster, features, commonSet); turn && !options.empty())
