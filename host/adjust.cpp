@@ -68,12 +68,6 @@ std::vector<std::string> namesOf(const RegistrationTables& tables, const std::ve
     for (const int64_t image : images) names.push_back(imageName(tables, image));
     return names;
 }
-std::string firstFewOf(const std::vector<std::string>& names) {
-    constexpr size_t most = 5;
-    std::string text;
-    for (size_t i = 0; i < names.size() && i < most; ++i) text += (i ? ", " : "") + names[i];
-    return names.size() > most ? text + " and " + std::to_string(names.size() - most) + " more" : text;
-}
 
 // The results of an adjustment.
 struct Outcome {

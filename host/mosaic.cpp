@@ -76,6 +76,22 @@ Ref<IFeatureClass> catalogOf(const std::string& path) {
     return catalog;
 }
 
+std::vector<std::string> newImageNames(ITable* catalog, int64_t lastRow) {
+    const auto newRows = where("OBJECTID > " + std::to_string(lastRow));
+    check(newRows->put_SubFields(Bstr("Name")), "reading the catalog");
+    Ref<ICursor> rows;
+    int32_t field = -1;
+    check(catalog->Search(newRows.get(), rows.out()), "reading the catalog");
+    check(rows->FindField(Bstr("Name"), &field), "reading the catalog");
+    std::vector<std::string> names;
+    for (Ref<IRow> row; check(rows->NextRow(row.out()), "reading the catalog") == S_OK; row = nullptr) {
+        Value name;
+        check(row->get_Value(field, name.out()), "reading the catalog");
+        names.push_back(name.v.vt == VT_BSTR ? bstrToUtf8(name.v.text) : "");
+    }
+    return names;
+}
+
 // A new catalog gets the reference of the first image that has one, or else that of most photos with a GPS position: the
 // first photo may still tell a place in another zone, where its receiver was used last.
 Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images, std::string& source) {
@@ -246,6 +262,7 @@ Ref<ISpatialReference> referenceOfNew(const std::string& path, const std::vector
 
 struct Outcome {
     int64_t addedCount = 0, knownCount = 0;  // `knownCount` images were in the catalog before
+    std::vector<std::string> newNames;       // of images that came to those of an earlier run
     Problems refusedImages, withoutPlace;
 };
 
@@ -260,6 +277,8 @@ void print(const Outcome& outcome, const Listener& heard) {
         std::fprintf(stderr,
                      "`vexa align` places an image where another shows the same ground, and the command Register of "
                      "`vexa batch` by measured points. Then run `vexa mosaic` again.\n");
+    // A folder may also hold what nobody wants in the mosaic, such as the map that was saved of it.
+    if (!outcome.newNames.empty()) std::fprintf(stderr, "new: %s\n", firstFewOf(outcome.newNames, 10).c_str());
     std::printf("%lld added", static_cast<long long>(outcome.addedCount));
     if (outcome.knownCount > 0) std::printf(", %lld were there already", static_cast<long long>(outcome.knownCount));
     if (outcome.withoutPlace.size() == 1) std::printf("; 1 image has no place, and lies in its own pixels");
@@ -314,6 +333,7 @@ void fillMosaic(const Arguments& arguments) {
     // Other processes may add images at the same time, so there may be more new rows than images that were added here.
     outcome.addedCount = std::min(countOf(catalogOf(path).get(), "OBJECTID > " + std::to_string(lastRow)), taken);
     outcome.knownCount = taken - outcome.addedCount;
+    if (!isNew) outcome.newNames = newImageNames(catalogOf(path).get(), lastRow);
     const bool isInUnknownMap = taken > 0 && referenceText(referenceOf(openRaster(path)).get()).empty();
     if (isInUnknownMap) outcome.withoutPlace = lostPhotos(images, refusedPaths);
     if (isInUnknownMap && !liesInPixels(path))

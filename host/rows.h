@@ -158,6 +158,12 @@ inline std::vector<std::string> textsIn(IStringArray* array) {
     return texts;
 }
 
+inline std::string firstFewOf(const std::vector<std::string>& names, size_t most = 5) {
+    std::string text;
+    for (size_t i = 0; i < names.size() && i < most; ++i) text += (i ? ", " : "") + names[i];
+    return names.size() > most ? text + " and " + std::to_string(names.size() - most) + " more" : text;
+}
+
 inline int64_t EarlierRows::countNew(const std::string& condition) const {
     return countOf(table_.get(), newRows(condition));
 }

@@ -21,6 +21,8 @@ gdal_translate -q -of XYZ half.img folder/heights.txt
 printf '15.1,49.2,300\n15.3,49.1,299\n15.2,49.4,301\n' > folder/positions.csv
 expect "a folder in place of its images, not of a table beside them, and a list" 0 '^4 added' \
   "$vexa" mosaic Listed.qmd folder list=images.txt
+mkdir maps && for i in 0 1 2 3 4 5 6 7 8 9 10 11; do cp half.img maps/map$i.img; done
+expect "who adds images sees which" 0 '^new: map0, map1, map10, map11, map2, .* and 2 more$' "$vexa" mosaic Listed.qmd maps
 : > folder/torn.TIF
 expect "an empty image in a folder isn't passed over" 1 'folder/torn.TIF: .*not recognized' "$vexa" mosaic Listed.qmd folder
 expect "no mosaic dataset without images" 1 'none of the images can be opened. There is no .*none.tif' "$vexa" mosaic Town.qmd none.tif
