@@ -301,6 +301,9 @@ protected:
 private:
     CorrectionDrawing drawing() const { return {settings.sigmoid, settings.contrast, settings.addsContrast}; }
 
+    std::string withImageName(const NotCorrected& reason) const {
+        return reason.textWith([&](int64_t image) { return idAndName(input_.table(), image); });
+    }
     // Images that can't be corrected are no failure: the reason goes into the message, and the result is S_FALSE.
     template<class Work> HRESULT run(Work&& work) {
         message_.clear();
@@ -309,7 +312,7 @@ private:
                 if constexpr (std::is_void_v<std::invoke_result_t<Work>>) return work(), correctAll();
                 else return work();
             } catch (const NotCorrected& reason) {
-                message_ = reason.text();
+                message_ = withImageName(reason);
                 setErrorText(S_FALSE, message_, errorSource());
                 return S_FALSE;
             }
@@ -485,7 +488,7 @@ private:
         try {
             matchOnTop();
         } catch (const NotCorrected& reason) {
-            const std::string text = reason.text();
+            const std::string text = withImageName(reason);
             message_ += std::string(message_.empty() ? "" : ". ") + "The images are balanced, but not matched. " +
                         text.substr(0, text.find(messageText(message::colorsNotCorrected)));
         }
@@ -507,7 +510,7 @@ private:
     // In an incremental run, images that have a correction already are settled and stay unchanged.
     ColorMatchOptions matchOptions(int64_t modelImage) {
         if (modelImage > 0 && !imageOf(modelImage))
-            throw NotCorrected("Nothing can be like image " + std::to_string(modelImage) + ": it " +
+            throw NotCorrected("Nothing can be like image " + idAndName(input_.table(), modelImage) + ": it " +
                                (std::ranges::count(survey_->mosaic.blank, modelImage) > 0
                                     ? "shows one value alone, or nothing."
                                     : "isn't among the images that are corrected."));
@@ -528,7 +531,8 @@ private:
     }
     void reportSkipped(const char* reason, const std::vector<int64_t>& images) {
         if (!images.empty() && !message_.empty()) message_ += ". ";
-        for (const int64_t image : images) message_ += (image == images[0] ? reason : ", ") + std::to_string(image);
+        for (const int64_t image : images)
+            message_ += (image == images[0] ? reason : ", ") + idAndName(input_.table(), image);
     }
     // Removes the stored statistics, which were computed from the uncorrected pixels. The pixels themselves are
     // corrected whenever they are read.

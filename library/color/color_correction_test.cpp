@@ -351,7 +351,7 @@ TEST_F(ColorCorrectionTest, TellsWhyNothingIsCorrected) {
         return text.str();
     };
     EXPECT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_FALSE);
-    EXPECT_EQ(message(), std::string(messageText(656)) + "1. " + messageText(626));
+    EXPECT_EQ(message(), std::string(messageText(656)) + "1 (i0). " + messageText(626));
     EXPECT_EQ(correction->PrepareMosaicDataset(nullptr, newQueryFilter("Name = 'none'").get(), city.get()), S_FALSE);
     EXPECT_EQ(message(), messageText(674));
     const Ref<ITable> settings = newTable(MosaicStore::open(path("City.qmd")).database().table("QMD_City_DEF"));

@@ -351,14 +351,6 @@ std::shared_ptr<const Correction> StoredCorrections::of(int64_t image) {
     return correctionNow(image, true);
 }
 
-std::string StoredCorrections::nameOf(int64_t image) const {
-    const std::string number = "image " + std::to_string(image);
-    const int field = catalog_ ? catalog_->schema().find("Name") : -1;
-    Row row;
-    if (field < 0 || !catalog_->rows({image}, "Name").readNext(row)) return number;
-    return number + " (" + textOf(row.values.at(static_cast<size_t>(field))) + ")";
-}
-
 std::shared_ptr<const Correction> StoredCorrections::correctionNow(int64_t image, bool passesOver) {
     notice();
     auto entry = keptCorrections_.find(image);
@@ -384,7 +376,8 @@ std::shared_ptr<const Correction> StoredCorrections::correctionNow(int64_t image
             } catch (const Failure& failure) {
                 if (!passesOver) throw;
                 if (traces(1))  // names the image, so that it can be found among thousands
-                    writeTrace("ColorCorrection", "The colour correction of " + nameOf(image) +
+                    writeTrace("ColorCorrection", "The colour correction of image " +
+                                                      (catalog_ ? idAndName(*catalog_, image) : std::to_string(image)) +
                                                       " can't be used: it shows its own colours. " + failure.text());
             }
             if (keptCorrections_.size() >= maxCorrections)

@@ -101,7 +101,6 @@ public:
 
 private:
     std::shared_ptr<const Correction> correctionNow(int64_t image, bool passesOver);
-    std::string nameOf(int64_t image) const;
     void openRows();
     std::shared_ptr<const Correction> load(int64_t image);
     void notice();

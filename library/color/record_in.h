@@ -15,4 +15,13 @@ inline std::optional<ItemRecord> recordIn(const Table& catalog, const Row& row) 
     return record;
 }
 
+// "7 (beach_25)", as nobody knows an image by its id. Only the id if the catalog has no names.
+inline std::string idAndName(const Table& catalog, int64_t image) {
+    const std::string id = std::to_string(image);
+    const int field = catalog.schema().find("Name");
+    Row row;
+    if (field < 0 || !catalog.rows({image}, "Name").readNext(row)) return id;
+    return id + " (" + textOf(row.values.at(static_cast<size_t>(field))) + ")";
+}
+
 }  // namespace vexa

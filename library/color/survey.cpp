@@ -18,10 +18,10 @@ namespace {
 
 constexpr double cellsOfLargest = 4000 * 4000;
 
-std::string reasonOf(int32_t message, std::optional<int64_t> image, bool hasHint) {
+std::string reasonOf(int32_t message, const std::string& image, bool hasHint) {
     std::string text = messageText(message);
-    if (image && text.ends_with(". ")) text += messageText(message::relevantObject);
-    if (image) text += std::to_string(*image) + ".";
+    if (!image.empty() && text.ends_with(". ")) text += messageText(message::relevantObject);
+    if (!image.empty()) text += image + ".";
     return hasHint ? text + " " + messageText(message::calculateStatisticsHint) : text;
 }
 
@@ -69,7 +69,14 @@ double exposureOf(const ItemRecord& photo) {
 }  // namespace
 
 NotCorrected::NotCorrected(int32_t message, std::optional<int64_t> image, bool hasHint)
-    : Failure(E_FAIL, reasonOf(message, image, hasHint)) {}
+    : Failure(E_FAIL, reasonOf(message, image ? std::to_string(*image) : "", hasHint)),
+      message_(message),
+      image_(image),
+      hasHint_(hasHint) {}
+
+std::string NotCorrected::textWith(const std::function<std::string(int64_t)>& textOf) const {
+    return image_ ? reasonOf(message_, textOf(*image_), hasHint_) : text();
+}
 
 BandColors clippedColors(const BandStatistics& histogram, double lowShare, double highShare) {
     double all = 0;

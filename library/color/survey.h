@@ -10,6 +10,7 @@
 #include "platform/mosaic/item_record.h"
 
 #include <cmath>
+#include <functional>
 #include <map>
 #include <optional>
 
@@ -21,6 +22,13 @@ public:
     // A numbered message, about `image` if it is given.
     explicit NotCorrected(int32_t message, std::optional<int64_t> image = {}, bool hasHint = false);
     explicit NotCorrected(const std::string& reason) : Failure(E_FAIL, reason) {}
+    // The text with the image as `textOf` describes it: whoever refuses an image knows no more than its id.
+    std::string textWith(const std::function<std::string(int64_t image)>& textOf) const;
+
+private:
+    int32_t message_ = 0;
+    std::optional<int64_t> image_;
+    bool hasHint_ = false;
 };
 
 struct SurveyedColors {

@@ -300,7 +300,7 @@ TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
     EXPECT_NEAR(brightnessOf(corrected()[19]), 180, 3) << "white if the black around it counted";
     const auto [done, message] = balanceLike(model);
     EXPECT_EQ(done, S_OK);
-    EXPECT_TRUE(message.starts_with(messageText(659)) && message.ends_with(" keep their colors: 1")) << message;
+    EXPECT_TRUE(message.starts_with(messageText(659)) && message.ends_with(" keep their colors: 1 (i0)")) << message;
     const auto expectLike = [&](const std::vector<uint16_t>& shown) { EXPECT_NEAR(brightnessOf(shown), 180, 3); };
     const auto all = corrected();
     EXPECT_EQ(all[0], pixels[0]) << "the mask leaves nothing of it";

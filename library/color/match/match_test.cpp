@@ -113,7 +113,7 @@ TEST_F(MatchTest, BlackFramesGiveNobodyTheirColors) {
         ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
         Bstr text;
         check(correction->get_Message(text.out()));
-        EXPECT_TRUE(text.str().ends_with("keep their colors: 5")) << text.str();
+        EXPECT_TRUE(text.str().ends_with("keep their colors: 5 (i4)")) << text.str();
         const Photos all = corrected();
         for (size_t i = 0; i < all.size(); ++i)
             EXPECT_NEAR(all[i][0], pixels[i][0], i == 4 ? 0 : 20) << i << " " << isAtPoints;
