@@ -192,7 +192,7 @@ void balanceMosaic(const Arguments& arguments) {
         check(correction->putref_TargetColorRaster(model.get()), "choosing a picture");
         return correction->PrepareMosaicDataset(nullptr, nullptr, mosaic.get());
     });
-    std::printf(arguments.json ? "{\"balanced\": %lld}\n" : "%lld images have one brightness\n",
+    std::printf(arguments.json ? "{\"balanced\": %lld}\n" : "%lld images were corrected\n",
                 static_cast<long long>(images));
 }
 

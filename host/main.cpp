@@ -47,7 +47,8 @@ programs see the new place only in a copy (`vexa copy`).
      "even out brightness and colours over a whole mosaic dataset",
      &host::balanceMosaic,
      {{"--method", "NAME",
-       "dodging (default): neighbours get the same brightness where they overlap\n"
+       "dodging (default): neighbours get the same brightness where they overlap. If they only touch, this evens out "
+       "no more than a narrow strip along their edges, unless --like is given\n"
        "histogram: all images get the histogram of the whole mosaic. Where they show different land, such as town and "
        "forest, colours become wrong: grey roads turn violet. `vexa match` avoids that\n"
        "deviation: each image is stretched to the whole range of values, from two standard deviations below its mean "
@@ -59,7 +60,8 @@ programs see the new place only in a copy (`vexa copy`).
        "correct only images that have no correction yet, in the same way as the others, unless --method or --like is "
        "given"},
       {"--undo", "", "show the original colours again; also reverts `vexa match`"}},
-     R"(Use it for images that only touch each other. Where they overlap, `vexa match` is more exact.
+     R"(Where images overlap, `vexa match` is more exact. For images that only touch each other, use --like with a coarse
+picture of the whole area, such as a satellite image.
 The ground beside clouds becomes too dark, or even black: `vexa match` avoids that while clouds are few.
 Where one image is darker than its neighbours, a blurred dark area may remain: `vexa match` removes it.
 )"},
@@ -197,9 +199,10 @@ To fill depressions in an elevation model, use `vexa run Fill`.
        "that were adjusted with --heights don't need it"},
       {"--search", "", "find each place in every photo, if there is no elevation model; for points"},
       {"--new", "", "correct only images that have no correction yet, and fit them to the others"}},
-     R"(Images have to overlap. For those that only touch each other, use `vexa balance`: this is what the error
-"Please use other method" means, and not another --method. The same error comes for photos with a much larger satellite
-image below them: match the photos first, and then add that image to the mosaic dataset.
+     R"(Images have to overlap. For those that only touch each other, use `vexa balance --like` with a coarse picture of the
+whole area: this is what the error "Please use other method" means, and not another --method. The same error comes for
+photos with a much larger satellite image below them: match the photos first, and then add that image to the mosaic
+dataset.
 Photos have to be adjusted first (`vexa adjust`): colours are wrong where two of them show different ground.
 Clouds are excluded by the method points while they cover less than a sixth of the images.
 `vexa balance --undo` shows the original colours again.

@@ -6,7 +6,7 @@ expect "a field that isn't there" 1 'Field name is not found' "$vexa" balance Pa
 expect "images of one brightness, by the usual method" 0 '"balanced": 2' "$vexa" balance Pair.qmd --method "" --json
 expect "new images alone: there are none" 0 '"balanced": 2' "$vexa" balance Pair.qmd --new --json
 gdal_translate -q -of PNG -co WORLDFILE=YES light40.tif painted.png && rm painted.png.aux.xml
-expect "a painted mask, whose place has no reference" 0 '^2 images have one brightness' "$vexa" balance Pair.qmd --mask painted.png
+expect "a painted mask, whose place has no reference" 0 '^2 images were corrected' "$vexa" balance Pair.qmd --mask painted.png
 sed -i '5s/.*/900000/' painted.wld
 expect "one that lies elsewhere" 1 'the mask shows nothing of these images' "$vexa" balance Pair.qmd --mask painted.png
 "$vexa" copy Pair.qmd even.tif && "$vexa" balance Pair.qmd --undo >/dev/null && "$vexa" copy Pair.qmd uneven.tif
