@@ -79,7 +79,12 @@ std::optional<StoredStatistics> statisticsOf(GDALRasterBand& band) {
     statistics.skipX = static_cast<int32_t>(std::min(told("STATISTICS_SKIPFACTORX", 1), 1e9));
     statistics.skipY = static_cast<int32_t>(std::min(told("STATISTICS_SKIPFACTORY", 1), 1e9));
     statistics.excludedValues = itemOf(band, "STATISTICS_EXCLUDEDVALUES");
-    if (const char* median = band.GetMetadataItem("STATISTICS_MEDIAN")) statistics.median = CPLAtof(median);
+    const std::string median = itemOf(band, "STATISTICS_MEDIAN");
+    // If GDAL doesn't know the median and the mode, it writes 0 for both into IMAGINE files. Only in a band of zeros this
+    // is surely true.
+    const bool isPlaceholder =
+        median == "0" && itemOf(band, "STATISTICS_MODE") == "0" && (statistics.minimum != 0 || statistics.maximum != 0);
+    if (!median.empty() && !isPlaceholder) statistics.median = CPLAtof(median.c_str());
     for (const std::string& value : splitList(itemOf(band, "STATISTICS_COVARIANCES"), ","))
         statistics.covariances.push_back(CPLAtof(value.c_str()));
     statistics.isApproximate = band.GetMetadataItem("STATISTICS_APPROXIMATE") != nullptr;

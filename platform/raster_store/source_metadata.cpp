@@ -177,7 +177,9 @@ FileChange statisticsChange(int32_t band, const StoredStatistics& s) {
                         target.SetMetadataItem(name, value > usual ? numberText(value).c_str() : nullptr);
                     };
                     tell("STATISTICS_COUNT", s.count, 0);
-                    target.SetMetadataItem("STATISTICS_MEDIAN", s.median ? numberText(*s.median).c_str() : nullptr);
+                    // Beside GDAL's own statistics of an IMAGINE file, the text "0" would mean an unknown median.
+                    const std::string median = !s.median ? "" : *s.median == 0 ? "0.0" : numberText(*s.median);
+                    target.SetMetadataItem("STATISTICS_MEDIAN", median.empty() ? nullptr : median.c_str());
                     target.SetMetadataItem("STATISTICS_EXCLUDEDVALUES",
                                            s.excludedValues.empty() ? nullptr : s.excludedValues.c_str());
                     std::string covariances;

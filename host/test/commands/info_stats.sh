@@ -23,6 +23,10 @@ first, second = json.load(sys.stdin)
 if any(abs(first[key] - wanted[key]) > 1e-9 * 106 for key in wanted) or second["maximum"] != 0: sys.exit(f"stats --json answers {first}, {second}, not {wanted}")' || wrong=1
 expect "statistics are kept" 0 'from 0 to 106, mean 52.9.*of 1230 pixels' "$vexa" info classes.img
 expect "GDAL finds them" 0 'STATISTICS_MAXIMUM=106' gdalinfo classes.img
+gdal_translate -q -stats -of HFA ramp.tif unknown.img  # with 0 for the median and the mode
+expect "an unknown median" 0 'from 0 to 2939, mean [0-9.]*, deviation [0-9.]*$' "$vexa" info unknown.img
+gdal_translate -q -b 1 -stats -of HFA -ot Byte -scale 0 106 0 0.51 classes.vrt zeros.img
+expect "a median of 0" 0 ', median 0, of' "$vexa" stats zeros.img
 expect "colours" 0 ' 0 #000000 1 #FF8000' "$vexa" info classes.img
 expect "colours for scripts" 0 '"colors": .*\[1, 255, 128, 0, 255\]' "$vexa" info classes.img --json
 gdal_translate -q -ot Int16 ramp.tif classed.tif
