@@ -262,6 +262,8 @@ TEST_F(BandStatisticsTest, TellWhatTheyAreMadeOf) {
     check(statistics->get_Maximum(&maximum));
     EXPECT_LT(maximum, last);
     EXPECT_EQ(count, columns * rows - 2);
+    const Numbers counts = histogramOf(band).counts;
+    EXPECT_EQ(std::accumulate(counts.begin(), counts.end(), 0.0), count) << "the histogram is of the same pixels";
     EXPECT_EQ(statisticsOf(band)[1], maximum) << "the band keeps them";
     Ref<IRasterStatistics> stored;
     Variant leftOut;

@@ -14,6 +14,7 @@
 #include "platform/tables/patience.h"
 #include "raster/raster_band.h"
 #include "statistics/band_histogram.h"
+#include "statistics/raster_histogram.h"
 #include "statistics/scan_statistics.h"
 
 #include <cpl_conv.h>
@@ -48,15 +49,6 @@ Ref<IRasterStatistics> statisticsObject(const StoredStatistics& stored, IRasterB
     check(statistics->put_IsValid(isEstimate(stored) ? VARIANT_FALSE : VARIANT_TRUE));
     check(statistics->putref_Band(band));
     return statistics;
-}
-
-Ref<IRasterHistogram> histogramObject(const BandHistogram& found) {
-    const BandHistogram usual = found.counts.size() > usualBins ? withBins(found, usualBins) : found;
-    const std::vector<double> counts(usual.counts.begin(), usual.counts.end());
-    const auto histogram = create<IRasterHistogram>(classes::RasterHistogram);
-    check(histogram.query<IRasterHistogramImpl>()->Initialize(static_cast<int32_t>(counts.size()), usual.minimum,
-                                                              usual.maximum, nullptr, counts.data()));
-    return histogram;
 }
 
 // Computes exact medians. A histogram gives the median only as the lower edge of its bin. The first read of the pixels
@@ -283,7 +275,7 @@ HRESULT RasterBand::get_Histogram(IRasterHistogram** histogram) {
         std::optional<BandHistogram> found = file()->histogram(number());
         if (!found) found = scanOfBand()->histogram;
         if (!found) fail(E_FAIL, "The band has no finite values to count.");
-        return give(histogram, histogramObject(*found));
+        return give(histogram, newHistogram(found->counts.size() > usualBins ? withBins(*found, usualBins) : *found));
     });
 }
 

@@ -165,5 +165,12 @@ Ref<IRasterHistogram> newHistogram(const std::vector<double>& counts) {
     histogram->state.count = static_cast<int32_t>(counts.size());
     return histogram;
 }
+Ref<IRasterHistogram> newHistogram(const BandHistogram& stored) {
+    const std::vector<double> counts(stored.counts.begin(), stored.counts.end());
+    const Ref<RasterHistogram> histogram = make<RasterHistogram>();
+    check(histogram->Initialize(static_cast<int32_t>(counts.size()), stored.minimum, stored.maximum, nullptr,
+                                counts.data()));
+    return histogram;
+}
 
 }  // namespace vexa

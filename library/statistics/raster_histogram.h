@@ -4,6 +4,8 @@
 #include <vexa/ref.h>
 #include <vexa/statistics.h>
 
+#include "platform/raster_store/raster_info.h"
+
 #include <cstdint>
 #include <utility>
 #include <vector>
@@ -29,5 +31,6 @@ struct HistogramBins {
 
 // Makes a histogram from counts, with bins of width 1 from 0 on.
 Ref<IRasterHistogram> newHistogram(const std::vector<double>& counts);
+Ref<IRasterHistogram> newHistogram(const BandHistogram& stored);
 
 }  // namespace vexa

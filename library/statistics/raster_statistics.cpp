@@ -6,6 +6,8 @@
 #include "platform/com/numbers.h"
 #include "platform/core/containers.h"
 #include "platform/core/persisted.h"
+#include "statistics/band_histogram.h"
+#include "statistics/raster_histogram.h"
 #include "statistics/scan_statistics.h"
 
 #include <bit>
@@ -278,6 +280,8 @@ private:
         state.covariances = {};
         isValid_ = VARIANT_TRUE;
         check(edit.AlterStatistics(this));
+        // The band may have a histogram of other pixels.
+        check(edit.AlterHistogram(newHistogram(histogramOf(statistics)).get()));
     }
     static State stateOf(IRasterStatistics& other) {
         State state;

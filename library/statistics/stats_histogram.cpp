@@ -7,6 +7,7 @@
 #include "platform/com/variant.h"
 #include "platform/core/persisted.h"
 #include "statistics/band_histogram.h"
+#include "statistics/raster_histogram.h"
 #include "statistics/statistics_state.h"
 
 #include <cmath>
@@ -213,17 +214,7 @@ public:
         if (!histogram) return E_POINTER;
         *histogram = nullptr;
         if (!state.hasHistogram()) return S_FALSE;
-        return guarded([&] {
-            const BandStatistics done = state.finished();
-            const BandHistogram found = histogramOf(done);
-            const std::vector<double> counts(found.counts.begin(), found.counts.end());
-            const auto made = create<IRasterHistogram>(classes::RasterHistogram);
-            const auto layout = made.query<IRasterHistogramImpl>();
-            if (!layout) fail(E_NOINTERFACE);
-            check(layout->Initialize(static_cast<int32_t>(counts.size()), found.minimum, found.maximum, nullptr,
-                                     counts.data()));
-            return give(histogram, made);
-        });
+        return guarded([&] { return give(histogram, newHistogram(histogramOf(state.finished()))); });
     }
     HRESULT ToUniqueValues(IUniqueValues** values) override {
         return guarded(values, [&] {
