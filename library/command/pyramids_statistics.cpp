@@ -189,8 +189,6 @@ bool keepStatistics(const Ref<IRasterDataset>& dataset, IArray* found, int32_t s
         StatisticsOfBand& band = bands.emplace_back();
         band.band = number;
         band.statistics = storedStatistics(statistics.get());
-        // A histogram gives the median as the lower edge of a bin, which may lie below the minimum.
-        if (auto& median = band.statistics.median) median = std::max(*median, band.statistics.minimum);
         band.statistics.excludedValues = excludedText(ignored);
 
         Ref<IRasterHistogram> histogram;

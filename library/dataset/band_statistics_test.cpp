@@ -1,3 +1,4 @@
+#include <vexa/dataset_edit.h>
 #include <vexa/events.h>
 #include <vexa/statistics.h>
 
@@ -298,7 +299,8 @@ TEST_F(BandStatisticsTest, TellWhatTheyAreMadeOf) {
     EXPECT_FALSE(has(bandOf(open("a.tif"))).first) << "an estimate doesn't replace statistics";
 }
 
-// The median is exact, also if the file had another histogram before.
+// The median is exact, also if the file had another histogram before. That of a sample is unknown if its histogram has
+// bins of several values.
 TEST_F(BandStatisticsTest, TellTheMedianAsItIs) {
     std::vector<double> values;
     for (int32_t i = 0; i < columns * rows; ++i)
@@ -311,6 +313,15 @@ TEST_F(BandStatisticsTest, TellTheMedianAsItIs) {
     check(band->get_Statistics(statistics.out()));
     check(statistics->get_Median(&median));
     EXPECT_EQ(median, values[(values.size() - 1) / 2]) << "not the edge of the bin that it is in";
+
+    check(statistics->put_SkipFactorX(2));
+    check(statistics->Recalculate());
+    check(statistics->get_Median(&median));
+    EXPECT_TRUE(std::isnan(median)) << median;
+    check(open("a.tif").query<IRasterDatasetEdit>()->ComputeStatistics(1));
+    check(bandOf(open("a.tif"))->get_Statistics(statistics.out()));
+    check(statistics->get_Median(&median));
+    EXPECT_TRUE(std::isnan(median)) << median;
 }
 // Values of 16 bits are counted one by one, so that the pixels needn't be read again for the median.
 TEST_F(BandStatisticsTest, TellTheMedianOf16Bits) {

@@ -421,20 +421,16 @@ TEST(OperationsOfHosts, Have_the_statistics_of_their_cells) {
     teller->dataset = create<IRasterDataset>(classes::RasterDataset);
     check(teller->dataset->OpenFromFile(Bstr(path)));
     check(engineWith(0)->Execute(teller.get(), nullptr, nullptr));
-    const auto expectMedian = [&] {
-        const auto info = RasterSource::open(path)->info();
-        ASSERT_TRUE(info->bands[0].statistics);
-        EXPECT_EQ(info->bands[0].statistics->median, -1);
-    };
-    expectMedian();
-    // Statistics of a sample.
+    const auto median = [&] { return RasterSource::open(path)->info()->bands[0].statistics.value().median; };
+    EXPECT_EQ(median(), -1);
+    // In the histogram of a sample, the median shares its bin with other values.
     const auto sample = newPropertySet();
     setProperty(sample.get(), "Raster", path);
     setProperty(sample.get(), "SkipY", 2);
     Variant result;
     check(create<IRasterCommander>(classes::RasterCommander)
               ->Execute(Bstr("CalculateStatistics"), Variant(sample), result.out()));
-    expectMedian();
+    EXPECT_EQ(median(), std::nullopt);
 }
 
 TEST(OperationsOfHosts, Fail_when_their_cells_cant_be_written) {

@@ -89,16 +89,16 @@ public:
         for (size_t i = 0; i < found.size(); ++i) {
             const BandStatistics& band = found[i];
             Median& median = medians_[i];
-            median.value = band.median();
-            if (!median.value || band.hasExactMedian()) continue;
-            const double about = *std::exchange(median.value, std::nullopt);
+            median.value = band.exactMedian();
+            const std::optional<double> binEdge = band.median();
+            if (median.value || !binEdge) continue;
             median.rank = static_cast<uint64_t>(std::ceil(band.sampleCount / 2)) - 1;
             if (!median.counts.empty()) {
                 median.value = median.counted();
                 continue;
             }
-            median.lowest = about - band.resolution;
-            median.highest = about + 2 * band.resolution;
+            median.lowest = *binEdge - band.resolution;
+            median.highest = *binEdge + 2 * band.resolution;
             median.isOpen = median.isWanted;
             isAnyLeft |= median.isOpen;
         }
@@ -175,7 +175,7 @@ std::vector<BandScan> scan(const std::shared_ptr<RasterSource>& file, int32_t fi
             if (!bandStatistics.isValid()) continue;
             band.statistics = {bandStatistics.running.minimum, bandStatistics.running.maximum, bandStatistics.mean,
                                bandStatistics.deviation, bandStatistics.sampleCount};
-            band.statistics->median = medians ? medians->of(scans.size() - 1) : bandStatistics.median();
+            band.statistics->median = medians ? medians->of(scans.size() - 1) : bandStatistics.exactMedian();
             band.statistics->isApproximate = step > 1;
             band.statistics->skipX = band.statistics->skipY = step;
             band.histogram = withBins(histogramOf(bandStatistics), usualBins);

@@ -200,6 +200,12 @@ std::optional<double> BandStatistics::valueAt(double wanted) const {
     return {};
 }
 
+std::optional<double> BandStatistics::exactValue(std::optional<double> binEdge) const {
+    if (running.minimum == running.maximum) return running.minimum;
+    const bool areIntegers = resolution == 1 && !hasFractions && limitMin == std::floor(limitMin);
+    return areIntegers ? binEdge : std::nullopt;
+}
+
 std::optional<double> BandStatistics::majority() const {
     if (!hasHistogram()) return {};
     const auto best = std::max_element(bins.begin(), bins.end());

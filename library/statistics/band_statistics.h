@@ -104,14 +104,14 @@ public:
     // without a histogram; majority and minority also if several bins have the same count.
     std::optional<double> percentile(double percent) const { return valueAt(std::floor(sampleCount * percent / 100)); }
     std::optional<double> median() const { return valueAt(sampleCount / 2); }  // the middle value of an odd number
-    bool hasExactMedian() const {
-        return running.minimum == running.maximum ||
-               (resolution == 1 && !hasFractions && limitMin == std::floor(limitMin));
-    }
     std::optional<double> majority() const;
     std::optional<double> minority() const;
+    // Empty if a bin can contain several values, because any of them may be the median.
+    std::optional<double> exactMedian() const { return exactValue(median()); }
+    std::optional<double> exactMajority() const { return exactValue(majority()); }
 
 private:
+    std::optional<double> exactValue(std::optional<double> binEdge) const;
     // The lower edge of the first bin at which the cumulative count reaches `wanted`.
     std::optional<double> valueAt(double wanted) const;
     // The bins' edges are multiples of a width that is a power of two.

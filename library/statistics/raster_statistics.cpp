@@ -275,8 +275,8 @@ private:
         state.mean = statistics.mean;
         state.deviation = statistics.deviation;
         state.count = statistics.sampleCount;
-        state.median = statistics.median().value_or(State::unknownValue);
-        state.mode = statistics.majority().value_or(State::unknownValue);
+        state.median = statistics.exactMedian().value_or(State::unknownValue);
+        state.mode = statistics.exactMajority().value_or(State::unknownValue);
         state.covariances = {};
         isValid_ = VARIANT_TRUE;
         check(edit.AlterStatistics(this));

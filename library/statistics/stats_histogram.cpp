@@ -202,8 +202,8 @@ public:
             check(rasterStatistics->put_StandardDeviation(finishedState.deviation));
             check(rasterStatistics->put_Count(finishedState.sampleCount));
             check(rasterStatistics->put_IsValid(VARIANT_TRUE));
-            if (const auto median = finishedState.median()) check(rasterStatistics->put_Median(*median));
-            if (const auto mode = finishedState.majority()) check(rasterStatistics->put_Mode(*mode));
+            if (const auto median = finishedState.exactMedian()) check(rasterStatistics->put_Median(*median));
+            if (const auto mode = finishedState.exactMajority()) check(rasterStatistics->put_Mode(*mode));
             Variant covariances(finishedState.covarianceValues());
             if (!finishedState.covariances.empty())
                 check(rasterStatistics->put_Covariances(const_cast<VARIANT*>(&covariances.get())));
