@@ -188,9 +188,18 @@ private:
             return site.images[static_cast<size_t>(turn.image)].isPlaced && !(turn.deviations[2] < unknownHeading) &&
                    -turn.rotation[8] > std::cos(degree);
         };
+        // How far an image looks aside, in its own axes. The middle of the picture counts, and not the camera's axis: the
+        // adjustment explains a part of the angle by a shifted principal point.
+        const auto asideOf = [&](const std::vector<BlockImage>& images, const KnownTurn& turn) {
+            const BlockImage& image = images[static_cast<size_t>(turn.image)];
+            const Coord middle = block_.cameras[static_cast<size_t>(image.camera)].directionOf({});
+            const double length = std::hypot(middle.x, middle.y, 1);
+            return Coord{image.rotation[2] + middle.x / length, image.rotation[5] + middle.y / length};
+        };
+        const double farAside = std::sin(2 * usualAngle * degree);
         const auto looksAside = [&](const KnownTurn& turn) {
-            return isGuess(turn) &&
-                   -site.images[static_cast<size_t>(turn.image)].rotation[8] < std::cos(2 * usualAngle * degree);
+            const Coord aside = asideOf(site.images, turn);
+            return isGuess(turn) && std::hypot(aside.x, aside.y) > farAside;
         };
         const auto guesses = static_cast<double>(std::ranges::count_if(statedTurns, isGuess));
         // The guess has pulled the cameras towards the nadir. To find out whether they are mounted obliquely, the block
@@ -201,12 +210,11 @@ private:
             if (!fitToPlaces(freeSite, statedImages)) return false;
             Coord side{};
             for (const KnownTurn& turn : statedTurns)
-                if (const Rotation& m = freeSite.images[static_cast<size_t>(turn.image)].rotation; isGuess(turn)) {
-                    side.x += m[2];
-                    side.y += m[5];
+                if (const Coord aside = asideOf(freeSite.images, turn); isGuess(turn)) {
+                    side.x += aside.x;
+                    side.y += aside.y;
                 }
-            return std::hypot(side.x, side.y) > guesses * std::sin(2 * usualAngle * degree) &&
-                   !leanOf(freeSite, statedTurns, 1);
+            return std::hypot(side.x, side.y) > guesses * farAside && !leanOf(freeSite, statedTurns, 1);
         };
         if (2 * static_cast<double>(std::ranges::count_if(statedTurns, looksAside)) <= guesses && !areMountedAslant())
             return;
