@@ -159,6 +159,11 @@ TEST(Engine, AdjustsFrames) {
         {{}, 0.12, 7, ""},
         {{.options = {{"calibratef", "1"}}, .focalLength = 714}, 0.12, 7, ""},
         {{.options = {{"CameraCalibration", "1"}}, .lens = {0, -1.5e-3, 2e-5}}, 0.3, 7, ""},
+        {{.options = {{"CalibrateF", "1"}}, .focalLength = 558},
+         0.12,
+         7,
+         "Camera 1 got a focal length that is 26 % longer than recorded. If the recorded one is right, differences in "
+         "height are as much too large"},
         {{.angles = false}, 0.12, 7, "The angles that images tell contradict what they show, and were found anew"},
         {{.movedBefore = true}, 0.12, 7, ""},
         {{.typo = 20}, 0.12, 7, "Control point 20 contradicts the images and takes no part."},
@@ -397,6 +402,9 @@ TEST(Engine, FindsAFocalLengthThatWasToldWrongForFewPhotos) {
     }
     std::string points;
     const Json solution = solutionOf(few, points);
+    EXPECT_NE(solution["warnings"].dump().find(
+                  "shorter than recorded. If the recorded one is right, differences in height are as much too small"),
+              std::string::npos);
     for (const Json& image : solution["adjustments"])
         EXPECT_NEAR(image["XF"]["interior elements"]["f"].get<double>(), TestBlock::focalLength * pixel, 0.5);
 }

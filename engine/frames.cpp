@@ -95,6 +95,7 @@ public:
         reportSights();
         sightings_.judgeControls();
         warnOfDoubtfulControl();
+        warnOfFocalLengths();
         const auto isSurvey = [](const Sightings::Point& point) { return point.isControl() && point.isUsed; };
         if ((contradictions_.isTiltOpen || leanOf(block_, statedTurns)) &&
             std::ranges::count_if(sightings_.points, isSurvey) < 3)
@@ -188,11 +189,12 @@ private:
             return site.images[static_cast<size_t>(turn.image)].isPlaced && !(turn.deviations[2] < unknownHeading) &&
                    -turn.rotation[8] > std::cos(degree);
         };
-        // How far an image looks aside, in its own axes. The middle of the picture counts, and not the camera's axis: the
-        // adjustment explains a part of the angle by a shifted principal point.
+        // How far an image looks aside, in its own axes. The principal point that was told counts, and not the one that was
+        // found: the adjustment explains a part of the angle by shifting it.
         const auto asideOf = [&](const std::vector<BlockImage>& images, const KnownTurn& turn) {
             const BlockImage& image = images[static_cast<size_t>(turn.image)];
-            const Coord middle = block_.cameras[static_cast<size_t>(image.camera)].directionOf({});
+            const auto camera = static_cast<size_t>(image.camera);
+            const Coord middle = block_.cameras[camera].directionOf(toldCameras_[camera].principalPoint);
             const double length = std::hypot(middle.x, middle.y, 1);
             return Coord{image.rotation[2] + middle.x / length, image.rotation[5] + middle.y / length};
         };
@@ -467,6 +469,21 @@ private:
         for (const auto& [camera, part] : calibrate(block_, options_, toldCameras_))
             warn("The images don't settle the " + std::string(part) + " of camera " + cameras_[camera].id +
                  ", which stays as it was.");
+    }
+
+    // Photos that look straight down over level ground hardly tell a longer lens from a higher flight. Small errors then
+    // move the focal length far away, and heights with it, while the map fits in plan. Control points on such ground don't
+    // prevent that.
+    void warnOfFocalLengths() {
+        constexpr double usualChange = 0.15;  // rounded lengths and cropped pictures explain smaller ones
+        for (size_t c = 0; c < cameras_.size(); ++c) {
+            const double change = block_.cameras[c].focalLength / toldCameras_[c].focalLength - 1;
+            if (std::fabs(change) <= usualChange) continue;
+            warn("Camera " + cameras_[c].id + " got a focal length that is " +
+                 numberText(std::round(100 * std::fabs(change))) + " % " + (change > 0 ? "longer" : "shorter") +
+                 " than recorded. If the recorded one is right, differences in height are as much too " +
+                 (change > 0 ? "large" : "small") + ": check one that you know.");
+        }
     }
 
     void reportSights() {
