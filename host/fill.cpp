@@ -19,7 +19,7 @@ void fillRaster(const Arguments& arguments) {
     Ref<IPropertySet> options;
     check(helper->get_Options(options.out()), "choosing options");
     for (const auto& [name, isWanted] :
-         {std::pair("_Retry_", true), {"_Fill_", arguments.has("--rest")}, {"NOFILL", arguments.has("--keep")}})
+         {std::pair("_Retry_", true), {"_Fill_", arguments.has("--rest")}, {"NOFILL", !arguments.has("--clear")}})
         if (isWanted) put(options, name, 1);
     check(helper->put_InstanceCount(processorCount()), "choosing options");
     const Bar bar;

@@ -165,7 +165,7 @@ the nearer tie points only, the second from all of them.
      "SOURCE TARGET",
      "write a raster into the cells of an existing one, on all cores",
      &host::fillRaster,
-     {{"--keep", "", "keep the target's pixels where the source has none; else they become NoData"},
+     {{"--clear", "", "also empty the target where the source has no data; by default, its cells stay there"},
       {"--rest", "", "compute only the tiles that failed in earlier runs"}},
      R"(Each run tries a tile twice before it counts as failed.
 A compressed target grows with each run, as the space of its old pixels isn't used again. `vexa copy` makes it small.

@@ -108,10 +108,12 @@ void writeInto(const OutputTile& output, const Ref<IRaster>& raster, const Count
             const Ref<IPixelBlock> block = readBlock(pixels, part, output.type);
             const std::vector<Plane> planes = planesOf(block.get());
             const auto isEmpty = [](const Plane& plane) { return !plane.mask.anyValid(); };
+            const auto isFull = [](const Plane& plane) { return plane.mask.allValid(); };
             const bool isNeeded = !keepsOld || !std::ranges::all_of(planes, isEmpty);
+            const bool needsOld = keepsOld && !std::ranges::all_of(planes, isFull);
             std::optional<WriteTurn> turn;
-            if (keepsOld && isNeeded) turn.emplace(output.file->path());
-            if (keepsOld) output.fillHoles(planes, part);
+            if (needsOld && isNeeded) turn.emplace(output.file->path());
+            if (needsOld && (isNeeded || counts.counter())) output.fillHoles(planes, part);
             output.keepValid(planes);
             counts.add(block.get());
             if (isNeeded) output.write(part, planes);
