@@ -385,6 +385,7 @@ TEST(OperationsOfHosts, End_as_all_operations_do) {
     const auto fill = create<IBellmanOperation>(classes::FillOperation);
     check(fill->Bind(arguments.get()));
     check(engineWith(1)->Execute(fill.get(), nullptr, nullptr));
+    EXPECT_EQ(RasterSource::open(path)->info()->bands[0].statistics->count, 360000);
     operation->dataset = create<IRasterDataset>(classes::RasterDataset);
     check(operation->dataset->OpenFromFile(Bstr(path)));
 

@@ -235,7 +235,7 @@ std::vector<StatisticsOfBand> storedStatistics(std::vector<BandStatistics>& band
         band.finish();
         StatisticsOfBand& one = storedBands.emplace_back();
         one.band = static_cast<int32_t>(i) + 1;
-        one.statistics = {band.running.minimum, band.running.maximum, band.mean, band.deviation};
+        one.statistics = {band.running.minimum, band.running.maximum, band.mean, band.deviation, band.sampleCount};
         if (band.hasHistogram()) one.histogram = histogramOf(band);
     }
     return storedBands;
