@@ -40,6 +40,8 @@ void CompanionDraft::write(const std::function<void(GDALDataset&)>& work) {
     DatasetHandle dataset = openRasterFile(linkedPath_);
     work(*dataset);
     closeChecked(std::move(dataset), errors);
+    for (const fs::directory_entry& entry : fs::directory_iterator(splitPath(linkedPath_).folder))
+        if (!entry.is_symlink() && entry.path() != newPath_) removeFile(entry.path());
 }
 
 void CompanionDraft::publish() {

@@ -16,7 +16,8 @@ public:
     // companion.
     CompanionDraft(const std::string& raster, const std::string& ending, bool keep = false);
 
-    // Calls `work` with the linked raster, which is open for reading.
+    // Calls `work` with the linked raster, which is open for reading. Deletes other new files: some drivers store what
+    // they are told in a file of their own, such as a.prj, which isn't published.
     void write(const std::function<void(GDALDataset&)>& work);
     const std::string& linkedPath() const { return linkedPath_; }
     // Moves the new companion to its place. If GDAL made none, nothing happens, unless the work started with the old

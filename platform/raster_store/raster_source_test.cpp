@@ -10,6 +10,7 @@
 #include "platform/raster_store/path_tests.h"
 #include "platform/core/file.h"
 #include "platform/raster_store/files.h"
+#include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/test_folder.h"
@@ -1050,6 +1051,34 @@ TEST_F(RasterSourceTest, ChangedBilFilesKeepTheirExactNoDataValue) {
     source->flush();
     const GDALDatasetUniquePtr other(GDALDataset::Open(path("a.bil").c_str()));
     EXPECT_EQ(other->GetRasterBand(1)->GetNoDataValue(), std::numeric_limits<float>::lowest());
+}
+
+// Some drivers store what they are told in a file of its own, even if the raster is only open for reading.
+TEST_F(RasterSourceTest, FilesOfOtherProgramsKeepWhatTheyAreTold) {
+    replaceFile(path("a.asc"), "ncols 2\nnrows 1\nxllcorner 0\nyllcorner 0\ncellsize 10\n1 2\n");
+    makeFile(path("b.bil"), "EHdr", GDT_Byte, 1);
+    makeFile(path("c.sdat"), "SAGA", GDT_Byte, 1);
+    const auto utm32 = SpatialReference::fromCode(25832);
+    for (const char* name : {"a.asc", "b.bil", "c.sdat"}) {
+        SCOPED_TRACE(name);
+        const auto expectTold = [&](const SpatialReference& reference) {
+            RasterSource::open(path(name))->setReference(reference);
+            EXPECT_EQ(RasterSource::open(path(name))->info()->reference.code(), reference.code());
+            EXPECT_EQ(ownReferenceOf(*openRasterFile(path(name))).code(), reference.code()) << "for other programs";
+        };
+        expectTold(utm32);
+    }
+
+    makeFile(path("d.mpr"), "ILWIS", GDT_Byte, 1);
+    const std::array<double, 6> place{500000, 10, 0, 5500000, 0, -10};
+    RasterSource::open(path("d.mpr"))->setTransform(place);
+    EXPECT_EQ(RasterSource::open(path("d.mpr"))->info()->transform, place);
+
+    makeFile(path("e.rst"), "RST", GDT_Byte, 1);
+    Colors colors(256);
+    for (size_t i = 0; i < colors.size(); ++i) colors[i].red = static_cast<uint8_t>(i);
+    RasterSource::open(path("e.rst"))->setColors(1, colors);
+    EXPECT_EQ(RasterSource::open(path("e.rst"))->colors(1), colors);
 }
 
 TEST_F(RasterSourceTest, EndsPyramidsAtOneCell) {

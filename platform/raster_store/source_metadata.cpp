@@ -526,9 +526,12 @@ void RasterSource::setReference(const SpatialReference& reference) {
 }
 
 void RasterSource::setTransform(const std::array<double, 6>& transform) {
+    bool hasReference = false;
+    use([&](GDALDataset& dataset) { hasReference = ownReferenceOf(dataset).isKnown(); });
     const auto isThere = [&](GDALDataset& dataset) {
         const auto found = geoTransformOf(dataset);
-        return found && areSamePlace(transform, *found, dataset.GetRasterXSize(), dataset.GetRasterYSize());
+        return found && areSamePlace(transform, *found, dataset.GetRasterXSize(), dataset.GetRasterYSize()) &&
+               (!hasReference || ownReferenceOf(dataset).isKnown());  // an ILWIS file would lose it
     };
     const auto isMeant = [&](GDALDataset& dataset) { return isRoundedForm(dataset, transform); };
     const auto make = [&](GDALDataset& dataset) {
