@@ -127,11 +127,12 @@ bool haveSameBytes(const std::string& companion, const std::string& other) {
 }
 
 // Tells whether two companions have the same meaning for their readers: formats write the same reference in different
-// words.
+// words. An empty .prj file stands for one that is removed.
 bool hasSameMeaning(const std::string& companion, const std::string& other) {
     if (!fileExists(other)) return false;
     return haveSameBytes(companion, other) ||
-           (isPrj(companion) && SpatialReference::fromPrjFile(companion) == SpatialReference::fromPrjFile(other));
+           (isPrj(companion) && stampOf(companion).size > 0 &&
+            SpatialReference::fromPrjFile(companion) == SpatialReference::fromPrjFile(other));
 }
 
 // A name without an extension is itself a stem: dem.prj and dem.xml may belong to dem.tif, and not to dem.

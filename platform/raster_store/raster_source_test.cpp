@@ -1059,6 +1059,7 @@ TEST_F(RasterSourceTest, FilesOfOtherProgramsKeepWhatTheyAreTold) {
     makeFile(path("b.bil"), "EHdr", GDT_Byte, 1);
     makeFile(path("c.sdat"), "SAGA", GDT_Byte, 1);
     const auto utm32 = SpatialReference::fromCode(25832);
+    replaceFile(path("a.qml"), "the colours of another program");
     for (const char* name : {"a.asc", "b.bil", "c.sdat"}) {
         SCOPED_TRACE(name);
         const auto expectTold = [&](const SpatialReference& reference) {
@@ -1067,7 +1068,14 @@ TEST_F(RasterSourceTest, FilesOfOtherProgramsKeepWhatTheyAreTold) {
             EXPECT_EQ(ownReferenceOf(*openRasterFile(path(name))).code(), reference.code()) << "for other programs";
         };
         expectTold(utm32);
+        expectTold({});
+        expectTold(SpatialReference::fromCode(25833));
     }
+    replaceFile(path("a.shp"), "");
+    EXPECT_THROW(RasterSource::open(path("a.asc"))->setReference({}), Failure) << "shapes have this reference, too";
+    replaceFile(path("a.prj"), "[Project]");
+    RasterSource::open(path("a.asc"))->setReference({});
+    EXPECT_EQ(readFile(path("a.prj")), "[Project]") << "another program's";
 
     makeFile(path("d.mpr"), "ILWIS", GDT_Byte, 1);
     const std::array<double, 6> place{500000, 10, 0, 5500000, 0, -10};

@@ -454,12 +454,15 @@ void RasterSource::setNoData(int32_t band, std::optional<double> value) {
 
 namespace {
 
-void writeIntoPrjFile(const std::string& raster, const std::string& file, const SpatialReference& reference) {
+void writeIntoPrjFile(const std::string& raster, const SpatialReference& reference) {
+    const bool isRemoved = !reference.isKnown();
+    if (isRemoved && !referenceBeside(raster).isKnown()) return;  // there may be a project file of another program
+    const std::string file = isRemoved ? prjFileOf(raster) : withExtension(raster, "prj");
     ScratchFileHelper scratch;
     const std::string made = joinPath(scratch.makeFolder(), splitPath(file).name);
     replaceFile(made, reference.prjText());
     checkCompanions(raster, {{file, made}});
-    reference.isKnown() ? replaceFile(file, reference.prjText()) : removeFile(file);
+    isRemoved ? removeFile(file) : replaceFile(file, reference.prjText());
 }
 
 // The reference as it is read again from an IMAGINE file, which describes references in its own terms.
@@ -480,8 +483,7 @@ SpatialReference asReadFromImagine(const OGRSpatialReference& reference, const F
 
 void RasterSource::setReference(const SpatialReference& reference) {
     // GDAL writes a .prj file for this format only together with the pixels, so it is written here.
-    if (info()->driver == "AAIGrid")
-        return writeIntoPrjFile(path(), withExtension(path(), "prj"), reference), refresh();
+    if (info()->driver == "AAIGrid") return writeIntoPrjFile(path(), reference), refresh();
     std::string prjFile;
     use([&](GDALDataset& dataset) {
         if (!ownReferenceOf(dataset).isKnown() && referenceBeside(path(), dataset).isKnown())
@@ -516,6 +518,7 @@ void RasterSource::setReference(const SpatialReference& reference) {
          .tellBeside =
              [&](const std::string& path) {
                  if (reference.isKnown()) setAuxReference(path, wktOf(gdalReferenceOf(reference)));
+                 else setAuxElement(path, "SRS", std::nullopt);
              },
          .correct = [&](const std::string& path) { correctFeet(path, reference.unitFactor()); }});
     // the old .prj file would contradict the new reference
