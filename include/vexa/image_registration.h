@@ -334,6 +334,11 @@ struct IImageOperation : IUnknown {
                                              ITrackCancel* cancel) = 0;
     virtual HRESULT DetectTiePointBlunders(IUnknown* catalog, IQueryFilter* filter, IUnknown* tiePoints,
                                            ITrackCancel* cancel) = 0;
+    // Writes from where and by which cameras the images were taken: a table, or camera matrices if `path` ends in ".txt".
+    // Each of the last four arguments may be empty. Images are named by the paths of their files or, once there is a
+    // folder or an extension, by the catalog ("North" with the extension "jpg": North.jpg). A prefix then replaces the
+    // catalog's name by itself and the image's id ("img_" and 7: img_7.jpg). `zeroCalibration` is a VT_I2: with -1, the
+    // table has zeros for the principal point and the distortion.
     virtual HRESULT OutputEOIOParameters(IUnknown* catalog, IQueryFilter* filter, BSTR path, ITrackCancel* cancel,
                                          VARIANT imageFolder, VARIANT imageExtension, VARIANT imagePrefix,
                                          VARIANT zeroCalibration) = 0;

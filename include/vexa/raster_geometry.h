@@ -29,6 +29,7 @@ struct IRasterGeometryProc : IUnknown {
     virtual HRESULT FitPolynomialReport(IPointCollection* source, IPointCollection* target, int32_t order,
                                         VARIANT_BOOL forward, VARIANT_BOOL coefficients, VARIANT* result) = 0;
     virtual HRESULT Reset(IRaster* raster) = 0;  // drops all edits
+    // Saves all bands of the raster's dataset, even if the raster shows only one of them.
     virtual HRESULT SaveRaster(BSTR path, BSTR format, IRaster* raster) = 0;
     // Stores the place with the dataset. A function raster keeps it in its function chain and that chain's file;
     // rasters that were created from it before can't be used any longer.

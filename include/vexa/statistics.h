@@ -54,6 +54,7 @@ struct IBandPropertyStore : IUnknown {
 struct IRasterStatistics3 : IRasterStatistics2 {
     using Base = IRasterStatistics2;
     static constexpr Guid iid{"DF4D6BE8-3D73-4BE6-9F7D-791DD658172C"};
+    // How many pixels were counted. 0: unknown, as for statistics that GDAL has stored; the sum is then 0, too.
     virtual HRESULT get_Count(double* count) = 0;
     virtual HRESULT put_Count(double count) = 0;
     virtual HRESULT put_Median(double median) = 0;
