@@ -1,5 +1,6 @@
 // Adjusts photos of frame cameras. The film of each photo becomes a plane of pixels, whatever its units and however the
 // camera was mounted. The adjustment knows nothing but these pixels, and its results are converted back the same way.
+// bench/flights.py tells which flights a change of the constants below makes worse.
 #include "engine/local_map.h"
 #include "engine/solution.h"
 

@@ -8,6 +8,8 @@
 namespace vexa {
 namespace {
 
+// bench/flights.py tells which flights a change of the limits below makes worse.
+
 // The chi-squared distribution with `count` degrees of freedom (approximation of Wilson and Hilferty 1931): the value
 // that only one case in 4000 exceeds, and the median.
 double chiSquaredLimit(double count) {

@@ -16,6 +16,7 @@ void release(const InteriorPart& part, const BlockCamera& camera, BundleOptions:
 
 namespace {
 
+// bench/flights.py tells which flights a change of these constants makes worse.
 constexpr double surely = 5;  // in standard deviations: a larger difference is a contradiction
 
 void restoreInterior(const InteriorPart& part, const BlockCamera& told, BlockCamera& camera) {

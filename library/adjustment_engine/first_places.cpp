@@ -15,6 +15,7 @@ namespace {
 
 using Rows = Eigen::Map<Eigen::Matrix<double, 3, 3, Eigen::RowMajor>>;
 
+// bench/flights.py tells which flights a change of these constants makes worse.
 constexpr double likely = 4;  // in standard deviations: what is further off contradicts the images
 
 bool isFar(const KnownPlace& known, const Block& block, double limit = likely) {

@@ -33,6 +33,7 @@ std::vector<ComparedImage> compareHeights(const std::vector<KnownPlace>& centres
     return images;
 }
 
+// bench/flights.py tells which flights a change of these constants makes worse.
 constexpr size_t fewest = 5;  // images of a flight
 
 // Numbers the flights. A new one begins where the height jumps by more than usual and by more than receivers are off,

@@ -38,6 +38,7 @@ Eigen::Vector3d leanOf(const BlockImage& image, const KnownTurn& told) {
 }
 
 std::optional<Eigen::Vector3d> leanOf(const Block& block, const std::vector<KnownTurn>& told, double times) {
+    // bench/flights.py tells which flights a change of this constant makes worse.
     constexpr double minLean = 0.12;  // some seven degrees; wind alone may turn all cameras aside by less
     Eigen::Vector3d lean = Eigen::Vector3d::Zero();
     int count = 0;

@@ -17,6 +17,7 @@
 namespace vexa {
 namespace {
 
+// bench/flights.py tells which flights a change of these constants makes worse.
 constexpr size_t leastShared = 12;  // points that an image must share to be tied to others
 
 void place(BlockImage& image, const Eigen::Matrix3d& rotation, const Eigen::Vector3d& shift) {

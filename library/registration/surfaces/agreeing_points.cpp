@@ -14,6 +14,7 @@ namespace vexa {
 namespace {
 
 constexpr int32_t neighbourCount = std::tuple_size_v<PointsAround>;
+// bench/flights.py tells which surfaces a change of these constants makes worse.
 constexpr ptrdiff_t minAgreeing = 3;  // neighbours that must lie at a similar height
 constexpr ptrdiff_t walls = 4;        // neighbours that lie far off: between houses no plane tells anything
 // Two heights fit if they differ by less than this many times the usual error: that of points seen by three or more

@@ -152,6 +152,7 @@ Values heightsOf(std::span<const WKSPointZ> points, const Values& errors, bool i
     const Values exactness = (0.02 * distances).cwiseMax(0.001).cwiseMax(errors);
     // How far a height may lie above the ground by chance, or since the ground has shapes that are too small to show.
     const Values reach = distances.cwiseMax(2 * errors);
+    // bench/flights.py tells which surfaces a change of these constants makes worse.
     constexpr double stiff = 1000, supple = 1, ignored = 1e-6;
     // Errors count that are large beside the distance between points. They aren't independent: two photos that are a
     // little off move all that they alone see, so that many such points hardly tell more than a few.

@@ -10,6 +10,7 @@ namespace vexa {
 namespace {
 
 constexpr uint8_t takenBlock = 255;  // marks a block that an image has used
+// bench/flights.py tells which flights a change of these constants makes worse.
 constexpr double leastShare = 0.005, ample = 0.8, little = 0.2;
 
 std::vector<Shape> footprintsOf(const std::vector<PlannedImage>& images) {
