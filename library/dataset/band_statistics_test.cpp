@@ -318,6 +318,10 @@ TEST_F(BandStatisticsTest, TellTheMedianAsItIs) {
     check(statistics->Recalculate());
     check(statistics->get_Median(&median));
     EXPECT_TRUE(std::isnan(median)) << median;
+    // Copies have the median of their source in the file itself.
+    std::unique_ptr<GDALDataset> copy(GDALDataset::Open(path("a.tif").c_str(), GDAL_OF_UPDATE));
+    ASSERT_EQ(copy->GetRasterBand(1)->SetMetadataItem("STATISTICS_MEDIAN", "5"), CE_None);
+    copy.reset();
     check(open("a.tif").query<IRasterDatasetEdit>()->ComputeStatistics(1));
     check(bandOf(open("a.tif"))->get_Statistics(statistics.out()));
     check(statistics->get_Median(&median));

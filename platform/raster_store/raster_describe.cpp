@@ -84,7 +84,7 @@ std::optional<StoredStatistics> statisticsOf(GDALRasterBand& band) {
     // is surely true.
     const bool isPlaceholder =
         median == "0" && itemOf(band, "STATISTICS_MODE") == "0" && (statistics.minimum != 0 || statistics.maximum != 0);
-    if (!median.empty() && !isPlaceholder) statistics.median = CPLAtof(median.c_str());
+    if (!median.empty() && median != "nan" && !isPlaceholder) statistics.median = CPLAtof(median.c_str());
     for (const std::string& value : splitList(itemOf(band, "STATISTICS_COVARIANCES"), ","))
         statistics.covariances.push_back(CPLAtof(value.c_str()));
     statistics.isApproximate = band.GetMetadataItem("STATISTICS_APPROXIMATE") != nullptr;

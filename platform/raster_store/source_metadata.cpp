@@ -178,8 +178,10 @@ FileChange statisticsChange(int32_t band, const StoredStatistics& s) {
                     };
                     tell("STATISTICS_COUNT", s.count, 0);
                     // Beside GDAL's own statistics of an IMAGINE file, the text "0" would mean an unknown median.
-                    const std::string median = !s.median ? "" : *s.median == 0 ? "0.0" : numberText(*s.median);
-                    target.SetMetadataItem("STATISTICS_MEDIAN", median.empty() ? nullptr : median.c_str());
+                    const std::string median = !s.median ? "nan" : *s.median == 0 ? "0.0" : numberText(*s.median);
+                    // An old median may be in the file itself, and would show again if it were only removed.
+                    if (s.median || target.GetMetadataItem("STATISTICS_MEDIAN"))
+                        target.SetMetadataItem("STATISTICS_MEDIAN", median.c_str());
                     target.SetMetadataItem("STATISTICS_EXCLUDEDVALUES",
                                            s.excludedValues.empty() ? nullptr : s.excludedValues.c_str());
                     std::string covariances;
