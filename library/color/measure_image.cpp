@@ -12,6 +12,7 @@
 namespace vexa {
 namespace {
 
+// bench/colors.py tells which mosaics a change of these constants makes worse.
 constexpr double windowShare = 0.025;  // of an image's side
 constexpr int32_t leastWindow = 9, leastPixels = 25;
 constexpr int32_t windowsAround = 5;  // width of the averaging area, in windows

@@ -7,7 +7,7 @@
 namespace vexa {
 
 std::vector<double> gradualLight(std::span<const double> differences, int32_t columns) {
-    constexpr int32_t reach = 2;
+    constexpr int32_t reach = 2;  // bench/colors.py tells which mosaics another one makes worse
     const int32_t rows = static_cast<int32_t>(differences.size()) / columns;
     const auto at = [&](int32_t column, int32_t row) {
         const bool isInside = column >= 0 && row >= 0 && column < columns && row < rows;

@@ -10,6 +10,8 @@
 namespace vexa {
 namespace {
 
+// bench/colors.py tells which mosaics a change of the numbers below makes worse.
+
 using CauseSquares = Eigen::Matrix<double, causeCount, causeCount>;
 
 // The logarithm of the probability of some values. It depends on the causes like a parabola:

@@ -21,6 +21,7 @@ void addOddSights(const std::vector<SharedPlace>& points, const std::vector<Poin
     if (differences.empty()) return;
     // Images agree so well on calm water that all land would count as odd beside it. So a cloud must also differ from
     // the ground by at least half of the ground's own variation.
+    // bench/colors.py tells which mosaics a change of these limits makes worse.
     std::vector<double> sorted = differences;
     const double most = std::max(4 * upperMedian(sorted), std::sqrt(ground.squares / ground.weight) / 2);
     std::vector<double> values;

@@ -12,6 +12,7 @@ namespace {
 // neighbour, without a jump in brightness. Neighbours are the two images that see a place nearest to their centres, where
 // light from one side matters least.
 std::vector<int32_t> campaignsOf(std::vector<SharedPlace> points, size_t imageCount) {
+    // bench/colors.py tells which mosaics a change of these constants makes worse.
     constexpr double jump = 4;  // as a multiple of the usual difference between neighbours
     constexpr double leastUsual = 0.01;
     struct Neighbours {

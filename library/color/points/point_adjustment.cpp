@@ -69,6 +69,7 @@ std::vector<double> adjustBrightness(const std::vector<SharedPlace>& points, con
 std::vector<double> adjustContrast(std::vector<SharedPlace> points, const std::vector<Eigen::Vector2d>& middles,
                                    const std::vector<bool>& isFixed, const std::vector<int32_t>& groups,
                                    const std::function<void()>& ask) {
+    // bench/colors.py tells which mosaics a change of the numbers in here makes worse.
     static constexpr double leastPlaces = 15, mostGain = 3;
     struct Pair {
         Moments firstValues, secondValues;

@@ -61,6 +61,7 @@ void PointEquations::add(const std::vector<SharedPlace>& points, const std::func
 void PointEquations::addConstraints() {
     // Weights relative to one sight of the image. An image's surface also covers areas without places, so the few
     // places at its ends must not tilt it freely. Terms that all images share, such as dark corners, are held less.
+    // bench/colors.py tells which mosaics a change of these weights makes worse.
     constexpr double ownTerms = 1, commonTerms = 0.1;
     const auto hold = [&](int32_t one, int32_t other, double by) {
         blockOf(one, other).diagonal().tail(terms_ - 1).array() += by;

@@ -36,6 +36,7 @@ void removeDrift(std::vector<double>& values, const std::vector<Eigen::Vector2d>
         // Where half of a map differs from the other half, as photos of two days do, a plane leaves a fifth of the variance or
         // more. Where it leaves more than half of that, less and less is taken for steady growth. The variance allows for
         // the plane's three numbers, because any few values lie near some plane.
+        // bench/colors.py tells which mosaics a change of these limits makes worse.
         const double rest = (own - steady).squaredNorm() / static_cast<double>(count - 3) /
                             std::max(own.squaredNorm() / static_cast<double>(count - 1), 1e-12);
         const double share = std::clamp(2 - 10 * rest, 0.0, 1.0);
