@@ -1,8 +1,10 @@
 #include "adjustment_engine/block.h"
 
+#include "adjustment_engine/crew.h"
 #include "adjustment_engine/lens_slopes.h"
 #include "platform/core/disjoint_sets.h"
 #include "platform/core/median.h"
+#include "platform/core/usable_cores.h"
 
 #include <Eigen/Cholesky>
 
@@ -64,6 +66,8 @@ std::optional<Coord> Block::missedBy(const Sight& sight, const Vector3& place) c
         cameraOf(sight).pixelOf({(m[0] * x + m[1] * y + m[2] * z) / depth, (m[3] * x + m[4] * y + m[5] * z) / depth});
     return Coord{seen.x - sight.pixel.x, seen.y - sight.pixel.y};
 }
+
+size_t threadsFor(const Block& block) { return block.sights.size() < 5000 ? 1 : usableCores(); }
 
 std::optional<Vector3> meetingOf(const Block& block, std::span<const Sight* const> sights, double* squares) {
     if (squares) *squares = 0;
@@ -171,15 +175,15 @@ void forEachSite(const Block& block, const std::function<void(const Block& site)
 
 void placePoints(Block& block) {
     const Grouping ofPoint(block.sights, block.points.size(), [](const Sight& sight) { return sight.point; });
-    std::vector<const Sight*> sights;
-    for (size_t point = 0; point < block.points.size(); ++point) {
-        sights.clear();
+    Crew crew(threadsFor(block));
+    crew.forEachInParts(block.points.size(), [&](size_t point) {
+        std::vector<const Sight*> sights;
         for (const int32_t i : ofPoint.of(point)) {
             const Sight& sight = block.sights[static_cast<size_t>(i)];
             if (sight.isUsed && block.images[static_cast<size_t>(sight.image)].isPlaced) sights.push_back(&sight);
         }
         block.points[point] = meetingOf(block, sights).value_or(Vector3{NAN, NAN, NAN});
-    }
+    });
 }
 
 }  // namespace vexa

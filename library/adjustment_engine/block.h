@@ -82,6 +82,9 @@ struct Block {
     }
 };
 
+// The number of threads that share the work on a block. In small blocks, more than one cost more than they save.
+size_t threadsFor(const Block& block);
+
 // Groups the indices of a list's members by a number that each has: those of key k start at members[starts[k]] and end
 // before members[starts[k + 1]].
 struct Grouping {

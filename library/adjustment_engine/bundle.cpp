@@ -4,7 +4,6 @@
 #include "adjustment_engine/sparse_equations.h"
 #include "platform/com/error.h"
 #include "platform/core/median.h"
-#include "platform/core/usable_cores.h"
 
 #include <Eigen/Geometry>
 
@@ -61,16 +60,13 @@ void turnBy(Rotation& rotation, const Eigen::Vector3d& by) {
     Eigen::Map<Eigen::Matrix<double, 3, 3, Eigen::RowMajor>>(rotation.data()) = turned.normalized().toRotationMatrix();
 }
 
-// Threads cost more than they save in small blocks.
-size_t threadsFor(size_t sights) { return sights < 5000 ? 1 : usableCores(); }
-
 // Levenberg-Marquardt over a Schur complement (Triggs et al. 2000). Points are eliminated first, which leaves equations
 // for images and camera interiors: a block for each of them, and one for each two that share a point. Sums are made
 // point by point, image by image or in a fixed number of parts, so that they are the same for any number of threads.
 class Adjustment {
 public:
     Adjustment(Block& block, const BundleOptions& options)
-        : block_(block), options_(options), unit_(options.sightDeviation), crew_(threadsFor(block.sights.size())) {
+        : block_(block), options_(options), unit_(options.sightDeviation), crew_(threadsFor(block)) {
         for (const Sight& sight : block.sights) {
             const Vector3& p = block.points[static_cast<size_t>(sight.point)];
             if (sight.isUsed && std::isfinite(p[0] + p[1] + p[2]) &&
@@ -216,18 +212,11 @@ private:
             std::make_unique<SparseEquations>(std::move(groups), std::move(links), cameras + shift_.has_value(), crew_);
     }
 
-    void inParts(size_t count, auto&& work) const {
-        constexpr size_t part = 512;
-        crew_.forEach((count + part - 1) / part, [&](size_t i) {
-            for (size_t k = i * part; k < std::min(count, (i + 1) * part); ++k) work(k);
-        });
-    }
-
     double robust(double squares, double scale) const { return scale * scale * std::log1p(squares / (scale * scale)); }
 
     std::vector<double> squares() const {
         std::vector<double> all(sights_.size());
-        inParts(all.size(), [&](size_t s) {
+        crew_.forEachInParts(all.size(), [&](size_t s) {
             const auto missed = block_.missedBy(*sights_[s]);
             all[s] = missed ? missed->x * missed->x + missed->y * missed->y : errorBehindCamera;
         });
@@ -295,7 +284,7 @@ private:
         pointValues_.assign(points, Eigen::Vector3d::Zero());
         imagePointBlocks_.resize(sights_.size());
         interiorOfPoint_.assign(seenBy_.size(), Eigen::Matrix<double, perCamera, 3>::Zero());
-        inParts(points, [&](size_t p) {
+        crew_.forEachInParts(points, [&](size_t p) {
             for (const int32_t i : ofPoint_->of(p)) {
                 const auto s = static_cast<size_t>(i);
                 const auto slopes = slopesOf(s);
@@ -411,7 +400,7 @@ private:
     void reduce(double damping) {
         const size_t images = block_.images.size(), points = block_.points.size();
         inverses_.resize(points);
-        inParts(points, [&](size_t p) {
+        crew_.forEachInParts(points, [&](size_t p) {
             Matrix3 sums = pointSums_[p];
             sums.diagonal() *= 1 + damping;
             sums.diagonal().array() += 1e-12 * sums.trace();
@@ -516,7 +505,7 @@ private:
         reduce(damping);
         equations_->factorize();
         equations_->solve();
-        inParts(block_.points.size(), [&](size_t p) {
+        crew_.forEachInParts(block_.points.size(), [&](size_t p) {
             Eigen::Vector3d values = pointValues_[p];
             for (const int32_t s : ofPoint_->of(p))
                 values.noalias() -= imagePointBlocks_[static_cast<size_t>(s)].transpose() *
@@ -555,7 +544,7 @@ private:
     void settlePoints(double scale) {
         std::vector<const KnownPlace*> knownPlaces(block_.points.size());
         for (const KnownPlace& one : options_.points) knownPlaces[static_cast<size_t>(one.of)] = &one;
-        inParts(block_.points.size(), [&](size_t p) {
+        crew_.forEachInParts(block_.points.size(), [&](size_t p) {
             for (int time = 0; time < 2; ++time) {
                 Matrix3 sums = Matrix3::Zero();
                 Eigen::Vector3d values = Eigen::Vector3d::Zero();

@@ -5,6 +5,7 @@
 //     crew.forEach(images.size(), [&](size_t i) { sums[i] = sumOf(images[i]); });
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <condition_variable>
 #include <exception>
@@ -54,6 +55,14 @@ public:
         std::unique_lock lock(mutex_);
         isDone_.wait(lock, [&] { return busy_ == 0; });
         if (const std::exception_ptr failure = std::exchange(failure_, nullptr)) std::rethrow_exception(failure);
+    }
+
+    // For thousands of short iterations: a thread takes many of them at a time.
+    void forEachInParts(size_t count, const auto& work) {
+        constexpr size_t part = 128;
+        forEach((count + part - 1) / part, [&](size_t i) {
+            for (size_t k = i * part; k < std::min(count, (i + 1) * part); ++k) work(k);
+        });
     }
 
 private:
