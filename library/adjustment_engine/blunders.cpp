@@ -1,8 +1,15 @@
 #include "adjustment_engine/blunders.h"
+
+#include "adjustment_engine/crew.h"
+#include "adjustment_engine/lens_slopes.h"
 #include "platform/core/median.h"
+
+#include <Eigen/LU>
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
+#include <numeric>
 #include <utility>
 
 namespace vexa {
@@ -68,22 +75,55 @@ bool rejectByControlPoints(Block& block, const std::vector<KnownPlace>& knownPla
     return largestMiss >= limit;
 }
 
+constexpr Vector3 nowhere{NAN, NAN, NAN};
+
+// Indices of the few sights without which the others probably agree best, as the slopes tell at the place where all of
+// them meet. Leaving out each in turn would take long where a hundred images see a point.
+std::vector<size_t> suspectsAmong(const Block& block, const std::vector<const Sight*>& sights, const Vector3& meeting) {
+    constexpr size_t maxCount = 4;
+    std::vector<size_t> indices(sights.size());
+    std::iota(indices.begin(), indices.end(), size_t{0});
+    if (sights.size() <= maxCount || std::isnan(meeting[0])) return indices;
+    std::vector<SightSlopes> slopes;
+    Eigen::Matrix3d sums = Eigen::Matrix3d::Zero();
+    for (const Sight* sight : sights) {
+        const SightSlopes& own = slopes.emplace_back(block, *sight, meeting);
+        if (!own.isVisible) return indices;
+        sums.noalias() += own.byPlace.transpose() * own.byPlace;
+    }
+    sums.diagonal().array() += 1e-12 * sums.trace();
+    const Eigen::Matrix3d spread = sums.inverse();
+    std::vector<double> gains;  // how much smaller the squared misses are without each sight
+    for (const SightSlopes& own : slopes) {
+        const Eigen::Matrix2d freedom = Eigen::Matrix2d::Identity() - own.byPlace * spread * own.byPlace.transpose();
+        const double gain = own.deviation.dot(freedom.inverse() * own.deviation);
+        gains.push_back(std::isfinite(gain) ? gain : 0);
+    }
+    std::ranges::partial_sort(indices, indices.begin() + maxCount, std::greater(), [&](size_t k) { return gains[k]; });
+    indices.resize(maxCount);
+    return indices;
+}
+
 // The sight of a point without which the others agree best.
 struct OddSight {
     size_t index = 0;
+    Vector3 meeting = nowhere;   // of the others
     double left = INFINITY;      // the misses of the others, squared
     double nextLeft = INFINITY;  // the same without the next best sight instead
 
-    OddSight(const Block& block, const std::vector<const Sight*>& sights) {
-        for (size_t k = 0; k < sights.size(); ++k) {
+    // `commonMeeting`: where all of the sights meet.
+    OddSight(const Block& block, const std::vector<const Sight*>& sights, const Vector3& commonMeeting) {
+        for (const size_t k : suspectsAmong(block, sights, commonMeeting)) {
             std::vector<const Sight*> others = sights;
             others.erase(others.begin() + static_cast<ptrdiff_t>(k));
             double remainingSquares = 0;
-            if (!meetingOf(block, others, &remainingSquares)) remainingSquares = INFINITY;
+            const auto place = meetingOf(block, others, &remainingSquares);
+            if (!place) remainingSquares = INFINITY;
             if (remainingSquares < left) {
                 nextLeft = left;
                 left = remainingSquares;
                 index = k;
+                meeting = *place;
             } else nextLeft = std::min(nextLeft, remainingSquares);
         }
     }
@@ -93,31 +133,34 @@ struct OddSight {
 
 Judgement judgeSights(Block& block) {
     const Grouping ofPoint(block.sights, block.points.size(), [](const Sight& sight) { return sight.point; });
+    const auto placedSights = [&](size_t point) {
+        std::vector<const Sight*> sights;
+        for (const int32_t i : ofPoint.of(point))
+            if (const Sight& sight = block.sights[static_cast<size_t>(i)];
+                block.images[static_cast<size_t>(sight.image)].isPlaced)
+                sights.push_back(&sight);
+        return sights;
+    };
     Judgement judgement;
     judgement.points.resize(block.points.size());
-    std::vector<const Sight*> sights;
-    const auto gather = [&](size_t point) {
-        sights.clear();
-        for (const int32_t i : ofPoint.of(point))
-            if (block.images[static_cast<size_t>(block.sights[static_cast<size_t>(i)].image)].isPlaced)
-                sights.push_back(&block.sights[static_cast<size_t>(i)]);
-    };
 
-    std::vector<double> squares(block.points.size(), NAN), ratios;
-    for (size_t point = 0; point < block.points.size(); ++point) {
-        gather(point);
+    Crew crew(threadsFor(block));
+    std::vector<double> squares(block.points.size(), NAN), ratios(block.sights.size(), NAN);
+    crew.forEachInParts(block.points.size(), [&](size_t point) {
+        const std::vector<const Sight*> sights = placedSights(point);
         // Measures errors relative to the adjusted place of the point. Some of many sights are usually wrong, and
         // hardly affect that place.
         for (const Sight* sight : sights)
             if (const auto missed = block.missedBy(*sight); missed && sights.size() > 2)
-                ratios.push_back((missed->x * missed->x + missed->y * missed->y) /
-                                 chiSquaredMedian(freedom(sights.size()) / static_cast<double>(sights.size())));
+                ratios[static_cast<size_t>(sight - block.sights.data())] =
+                    (missed->x * missed->x + missed->y * missed->y) /
+                    chiSquaredMedian(freedom(sights.size()) / static_cast<double>(sights.size()));
         double left = 0;
         const auto place = meetingOf(block, sights, &left);
-        block.points[point] = place.value_or(Vector3{NAN, NAN, NAN});
-        if (!place) continue;
-        squares[point] = left;
-    }
+        block.points[point] = place.value_or(nowhere);
+        if (place) squares[point] = left;
+    });
+    std::erase_if(ratios, [](double ratio) { return std::isnan(ratio); });
     if (ratios.size() < 20)  // a pair of images, or little more
         for (size_t point = 0; point < squares.size(); ++point)
             if (std::isfinite(squares[point])) ratios.push_back(squares[point] / chiSquaredMedian(1));
@@ -125,17 +168,18 @@ Judgement judgeSights(Block& block) {
     const double variance = std::max(upperMedian(ratios), 1e-8);
     judgement.deviation = std::sqrt(variance);
 
-    for (size_t point = 0; point < block.points.size(); ++point) {
-        gather(point);
+    crew.forEachInParts(block.points.size(), [&](size_t point) {
+        std::vector<const Sight*> sights = placedSights(point);
         for (const int32_t i : ofPoint.of(point)) block.sights[static_cast<size_t>(i)].isUsed = true;
-        if (sights.size() < 2) continue;
+        if (sights.size() < 2) return;
+        const size_t count = sights.size();
         const auto fits = [&](double left) { return left <= variance * chiSquaredLimit(freedom(sights.size())); };
         double left = squares[point];
         while (!(std::isfinite(left) && fits(left)) && sights.size() > 2) {
-            const OddSight odd(block, sights);
+            const OddSight odd(block, sights, block.points[point]);
             sights.erase(sights.begin() + static_cast<ptrdiff_t>(odd.index));
             left = odd.left;
-            judgement.points[point] = true;
+            block.points[point] = odd.meeting;
             // either could be the wrong one
             if (fits(odd.left) && fits(odd.nextLeft)) {
                 left = INFINITY;
@@ -143,17 +187,20 @@ Judgement judgeSights(Block& block) {
             }
         }
         if (!(std::isfinite(left) && fits(left))) {
-            judgement.points[point] = true;
             sights.clear();
+            block.points[point] = nowhere;
         }
-        if (!judgement.points[point]) continue;
+        if (sights.size() == count) return;
         for (const int32_t i : ofPoint.of(point)) {
             Sight& sight = block.sights[static_cast<size_t>(i)];
             sight.isUsed = std::ranges::find(sights, &sight) != sights.end();
-            judgement.left += !sight.isUsed;
         }
-        block.points[point] = meetingOf(block, sights).value_or(Vector3{NAN, NAN, NAN});
-    }
+    });
+    for (const Sight& sight : block.sights)
+        if (!sight.isUsed) {
+            judgement.points[static_cast<size_t>(sight.point)] = true;
+            ++judgement.left;
+        }
     return judgement;
 }
 

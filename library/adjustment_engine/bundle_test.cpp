@@ -92,5 +92,37 @@ TEST(Bundle, TrustsTheGroundMoreThanSightsThatAgree) {
     EXPECT_NEAR(block.points[misplaced][0], truth, 0.5);
 }
 
+// Most cameras stand side by side, and hardly tell how far away a point is. A single wrong sight from elsewhere therefore
+// moves the point to where it fits well itself, and the others miss it.
+TEST(Judgement, FindsTheWrongSightsAmongMany) {
+    TestViews views(0.3);
+    Block block;
+    block.cameras = views.block.cameras;
+    for (const double x : {-55, -5, -4, -3, -2, -1, 0, 1, 2, 3, 4, 5, 60})
+        block.images.push_back({0, {x, 0, 140}, {1, 0, 0, 0, -1, 0, 0, 0, -1}});
+    std::vector<bool> isWrong;
+    const auto between = [&](double least, double most) {
+        return least + (most - least) * views.random() / 4294967296.0;
+    };
+    for (int32_t point = 0; point < 400; ++point) {
+        block.points.push_back({between(-20, 20), between(-30, 30), between(-10, 10)});
+        const size_t first = isWrong.size();
+        isWrong.resize(first + block.images.size());
+        for (int32_t k = 0; k < point % 4; ++k) isWrong[first + views.random() % block.images.size()] = true;
+        for (int32_t image = 0; image < static_cast<int32_t>(block.images.size()); ++image) {
+            Sight sight{image, point};
+            sight.pixel = block.missedBy(sight).value();
+            const double error = isWrong[block.sights.size()] ? between(10, 40) : 0, angle = between(0, 6.2831853);
+            sight.pixel.x += 0.3 * views.normal() + error * std::cos(angle);
+            sight.pixel.y += 0.3 * views.normal() + error * std::sin(angle);
+            block.sights.push_back(sight);
+        }
+    }
+    judgeSights(block);
+    size_t mistakes = 0;
+    for (size_t i = 0; i < isWrong.size(); ++i) mistakes += block.sights[i].isUsed == isWrong[i];
+    EXPECT_LE(mistakes, 3u);  // of 5200 sights
+}
+
 }  // namespace
 }  // namespace vexa
