@@ -3,7 +3,8 @@
 
     bench/network.py [STRIPS]
 
-Uses a simulated flight of 10 strips with 20 images each, 100,000 observations and errors of 0.3 pixels. The printed distances
+Uses a simulated flight of 10 strips with 20 images each, 100,000 observations and errors of 0.3 pixels. Some 5 images show each
+point. In a second flight, of 4 strips, some 30 do, and one observation in ten is wrong, as in trees and water. The printed distances
 remain after a similarity transform.
 """
 
@@ -71,20 +72,20 @@ def tell(what, engine, other, truth):
           f"| {off(engine[1]).max():.3f} m | {off(other[1]).max():.3f} m |", flush=True)
 
 
-def flight():
+def fly(what, strips, frames, step, density, wrong):
+    """Strips of so many frames, `step` metres apart, with `density` points for each strip and a share of wrong observations."""
     random = np.random.default_rng(5)
-    strips = int(sys.argv[1]) if len(sys.argv) > 1 else 10
-    frames, f, size, height = 20, 2000.0, (3000, 2250), 100.0
+    f, size, height = 2000.0, (3000, 2250), 100.0
     centres, turns = [], []
     for strip in range(strips):
         for frame in range(frames):
-            centres.append([strip * 55, (frame if strip % 2 == 0 else frames - 1 - frame) * 25, height] + random.normal(0, 1.5, 3))
+            centres.append([strip * 55, (frame if strip % 2 == 0 else frames - 1 - frame) * step, height] + random.normal(0, 1.5, 3))
             a, b, c = random.normal(0, 0.03, 3) + [0, 0, np.pi / 2 * (1 if strip % 2 == 0 else -1)]
             rx = np.array([[1, 0, 0], [0, np.cos(a), np.sin(a)], [0, -np.sin(a), np.cos(a)]])
             ry = np.array([[np.cos(b), 0, -np.sin(b)], [0, 1, 0], [np.sin(b), 0, np.cos(b)]])
             rz = np.array([[np.cos(c), np.sin(c), 0], [-np.sin(c), np.cos(c), 0], [0, 0, 1]])
             turns.append(np.diag([1, -1, -1]) @ rx @ ry @ rz)
-    ground = random.uniform([-80, -70, 0], [strips * 55 + 25, frames * 25 + 45, 1], (1220 * strips, 3))
+    ground = random.uniform([-80, -70, 0], [strips * 55 + 25, frames * step + 45, 1], (density * strips, 3))
     ground[:, 2] = 8 * np.sin(ground[:, 0] / 40) * np.cos(ground[:, 1] / 55)
     sights = []
     for i, (centre, turn) in enumerate(zip(centres, turns)):
@@ -93,6 +94,8 @@ def flight():
         seen = np.flatnonzero(((pixel > 0) & (pixel < size)).all(1))
         sights.append(np.column_stack([np.full(len(seen), i), seen, pixel[seen] + random.normal(0, 0.3, (len(seen), 2))]))
     sights = np.concatenate(sights)
+    isWrong = random.random(len(sights)) < wrong
+    sights[isWrong, 2:] += random.normal(0, 8, (isWrong.sum(), 2))
     names = ["%03d.jpg" % i for i in range(len(centres))]
     colmap("database_creator", "--database_path", "flight.db")
     with sqlite3.connect("flight.db") as base:
@@ -115,13 +118,15 @@ def flight():
                 base.execute("INSERT INTO two_view_geometries VALUES (?, ?, 2, ?, 2, ?, ?, ?, ?, ?)",
                              (pair, len(both), match, none, none, none, blob([1, 0, 0, 0], float), blob([0, 0, 0], float)))
     engine = map_by_engine([f, size[0] / 2, size[1] / 2, 0, 0, 0, 0], names, sights)
-    tell(f"flight, {len(sights):,} sights", engine, map_by_colmap("flight.db"), dict(zip(names, np.array(centres))))
+    tell(f"{what}, {len(sights):,} sights", engine, map_by_colmap("flight.db"), dict(zip(names, np.array(centres))))
 
 
 if __name__ == "__main__":
     build("bench_network")
-    with tempfile.TemporaryDirectory() as scratch:
-        os.chdir(scratch)
-        print("| images | engine | COLMAP | ratio | engine off by | COLMAP off by |\n|---|---|---|---|---|---|")
-        flight()
-        os.chdir("/")
+    print("| images | engine | COLMAP | ratio | engine off by | COLMAP off by |\n|---|---|---|---|---|---|")
+    strips = int(sys.argv[1]) if len(sys.argv) > 1 else 10
+    for what in ("flight", strips, 20, 25, 1220, 0), ("dense flight", 4, 40, 5, 1500, 0.1):
+        with tempfile.TemporaryDirectory() as scratch:
+            os.chdir(scratch)
+            fly(*what)
+            os.chdir("/")
