@@ -27,13 +27,13 @@ struct Axis : SampleAxis {
         return {begin, end - begin};
     }
     SampleAxis axisFrom(int32_t cell, int64_t left) const { return {start + cell * step, step, pixel, left}; }
-    int32_t cellsAtOnce() const { return std::max(1, static_cast<int32_t>(2048 / std::max(width(), 0.1))); }
+    int32_t cellsIn(int32_t pixels) const { return std::max(1, static_cast<int32_t>(pixels / std::max(width(), 0.1))); }
 };
 
 }  // namespace
 
 void sampleCells(int64_t sourceColumns, int64_t sourceRows, const CellArea& area, std::span<const Plane> planes,
-                 Resampling resampling, const ReadCells& read, Coord cell) {
+                 Resampling resampling, const ReadCells& read, Coord cell, int32_t rowsAtOnce) {
     const int32_t width = planes[0].width, height = planes[0].height;
     const Axis x{{area.column, area.columns / width, cell.x}, sourceColumns},
         y{{area.row, area.rows / height, cell.y}, sourceRows};
@@ -59,7 +59,7 @@ void sampleCells(int64_t sourceColumns, int64_t sourceRows, const CellArea& area
             copyPart(part.plane(), 0, 0, planes[i], column, row, columns, rows);
         }
     };
-    forEachTile(width, height, x.cellsAtOnce(), y.cellsAtOnce(), readPart);
+    forEachTile(width, height, x.cellsIn(2048), y.cellsIn(rowsAtOnce), readPart);
 }
 
 void sampleCoarser(double unit, const GridGeometry& grid, const CellArea& area, std::span<const Plane> planes,

@@ -15,9 +15,10 @@ constexpr bool isInterpolating(Resampling resampling) {
 
 using ReadCells = std::function<void(const CellWindow& window, std::span<const Plane> planes)>;
 // Fills planes of equal size with an area of a raster. The raster has the given numbers of columns and rows, and `read`
-// gives its cells at full resolution. `cell` is the size of a cell in the units of `area`.
+// gives its cells at full resolution. `cell` is the size of a cell in the units of `area`. At most `rowsAtOnce` rows are
+// read at a time, and a few around them.
 void sampleCells(int64_t columns, int64_t rows, const CellArea& area, std::span<const Plane> planes,
-                 Resampling resampling, const ReadCells& read, Coord cell = {1, 1});
+                 Resampling resampling, const ReadCells& read, Coord cell = {1, 1}, int32_t rowsAtOnce = 2048);
 // Resamples from a reduced resolution, in which a cell is as large as `unit` by `unit` cells of the raster. `read`
 // gives an area of the raster at the size of the planes.
 void sampleCoarser(double unit, const GridGeometry& grid, const CellArea& area, std::span<const Plane> planes,

@@ -18,6 +18,7 @@
 
 #include <array>
 #include <cmath>
+#include <cstring>
 #include <random>
 #include <thread>
 
@@ -187,6 +188,32 @@ TEST_F(RasterSourceTest, ReadsManyBandsTogether) {
                 for (int x = 0; x < 43; ++x)
                     wrong += valueOf(planes[static_cast<size_t>(band - 3)], x, y) != valueAt(band, 47 + x, 33 + y);
         EXPECT_EQ(wrong, 0);
+    }
+}
+
+// The cache holds fewer blocks than the bands need, as with large files.
+TEST_F(RasterSourceTest, UnpacksBlocksOnceForAllBandsAtAnySize) {
+    constexpr int bands = 60;
+    makeFile(path("a.tif"), "GTiff", GDT_UInt16, bands, {"INTERLEAVE=PIXEL", "COMPRESS=LZW", "BLOCKYSIZE=10"});
+    const auto source = RasterSource::open(path("a.tif"));
+    const auto size = static_cast<int64_t>(std::filesystem::file_size(path("a.tif")));
+    const CellArea area{0, 0, width, height};
+    const GIntBig room = GDALGetCacheMax64();
+    for (const Resampling how : {Resampling::nearest, Resampling::bilinear, Resampling::cubic, Resampling::majority}) {
+        SCOPED_TRACE(static_cast<int>(how));
+        const OwnedPlanes together(width / 3, height / 2, bands, PT_U16);
+        GDALSetCacheMax64(1 << 14);
+        const int64_t before = bytesRead();
+        source->read(1, area, together, how);
+        EXPECT_LT(bytesRead() - before, 3 * size);
+        GDALSetCacheMax64(room);
+        const OwnedPlane alone(width / 3, height / 2, PT_U16);
+        for (const int band : {1, 31, bands}) {
+            source->read(band, area, alone.plane(), how);
+            EXPECT_EQ(std::memcmp(together[static_cast<size_t>(band - 1)].pixels, alone.plane().pixels,
+                                  2 * alone.plane().size()),
+                      0);
+        }
     }
 }
 

@@ -14,7 +14,6 @@
 #include <complex>
 #include <cstring>
 #include <functional>
-#include <numeric>
 
 namespace vexa {
 namespace {
@@ -43,6 +42,11 @@ struct BandPixels {
     GDALRasterBand* band;
     void* pixels;
 };
+std::vector<GDALRasterBand*> bandsOf(std::span<const BandPixels> parts) {
+    std::vector<GDALRasterBand*> bands;
+    for (const BandPixels& part : parts) bands.push_back(part.band);
+    return bands;
+}
 
 // Copies the part of a block that lies in the window `from`.
 void transferBlock(const BandPixels& to, const CellWindow& from, const CellWindow& part, GDALDataType type,
@@ -72,8 +76,7 @@ void transferByBlocks(std::span<const BandPixels> bands, const CellWindow& windo
     int width = 0, height = 0;
     bands[0].band->GetBlockSize(&width, &height);
     const bool isWritten = isWrittenByBlocks(*bands[0].band);
-    std::vector<GDALRasterBand*> all;
-    for (const BandPixels& band : bands) all.push_back(band.band);
+    const std::vector<GDALRasterBand*> all = bandsOf(bands);
     const auto endOfBlock = [](int64_t at, int64_t block, int64_t end) {
         return std::min((at / block + 1) * block, end);
     };
@@ -160,15 +163,33 @@ std::vector<int> pixelsAt(const SampleAxis& cells, int32_t count, int size) {
     return pixels;
 }
 
-// Reads a pixel for each pair of a column and a row, and only from the blocks that contain these. GDAL's own
-// nearest-neighbour read picks different pixels for different windows, and from any pyramid level.
+// Copies the pixels in some columns and rows of the raster, all of which lie in the block.
 template<class T>
-void pickAs(GDALRasterBand& band, std::span<const int> columns, std::span<const int> rows, T* pixels,
-            const GdalErrors& errors) {
+void copyPicked(GDALRasterBlock& block, std::span<const int> columns, std::span<const int> rows, T* pixels,
+                size_t pixelsWidth) {
+    const int width = block.GetXSize(), top = block.GetYOff() * block.GetYSize(),
+              first = columns[0] - block.GetXOff() * width;
+    const size_t count = columns.size(), step = count > 1 ? static_cast<size_t>(columns[1] - columns[0]) : 1;
+    const bool isEven = columns.back() - columns[0] == static_cast<int64_t>((count - 1) * step);
+    for (const int row : rows) {
+        const T* const from = static_cast<const T*>(block.GetDataRef()) + int64_t{row - top} * width + first;
+        if (isEven && step == 2)  // the most frequent case, for pyramids and previews
+            for (size_t i = 0; i < count; ++i) pixels[i] = from[2 * i];
+        else
+            for (size_t i = 0; i < count; ++i) pixels[i] = from[columns[i] - columns[0]];
+        pixels += pixelsWidth;
+    }
+}
+
+// Reads a pixel for each pair of a column and a row, and only from the blocks that contain these. GDAL's own
+// nearest-neighbour read picks different pixels for different windows, and from any pyramid level. The bands have equal
+// blocks. If these are stored together, GDAL decompresses them once for all bands.
+void pick(std::span<const BandPixels> bands, std::span<const int> columns, std::span<const int> rows,
+          const GdalErrors& errors) {
     int width = 0, height = 0;
-    band.GetBlockSize(&width, &height);
-    const bool isWritten = isWrittenByBlocks(band);
-    GDALRasterBand* const alone[] = {&band};
+    bands[0].band->GetBlockSize(&width, &height);
+    const bool isWritten = isWrittenByBlocks(*bands[0].band);
+    const std::vector<GDALRasterBand*> writtenBands = isWritten ? bandsOf(bands) : std::vector<GDALRasterBand*>();
     const auto endOfBlock = [](std::span<const int> places, size_t from, int size) {
         const auto next = std::ranges::lower_bound(places.subspan(from), (places[from] / size + 1) * int64_t{size});
         return static_cast<size_t>(next - places.begin());
@@ -177,35 +198,26 @@ void pickAs(GDALRasterBand& band, std::span<const int> columns, std::span<const 
         bottom = endOfBlock(rows, top, height);
         for (size_t left = 0, right; left < columns.size(); left = right) {
             right = endOfBlock(columns, left, width);
-            const int x = columns[left] / width, y = rows[top] / height;
-            const size_t count = right - left, step = count > 1 ? columns[left + 1] - columns[left] : 1;
-            const bool isEven = columns[right - 1] - columns[left] == static_cast<int64_t>((count - 1) * step);
+            checkWanted();
             std::optional<HeldBlocks> held;
-            if (isWritten) held.emplace(alone, CellWindow{columns[left], rows[top], 1, 1}, errors);
-            GDALRasterBlock* const block = band.GetLockedBlockRef(x, y);
-            if (!block) errors.raise("can't be read", STG_E_READFAULT);
-            for (size_t row = top; row < bottom; ++row) {
-                const T* const from = static_cast<const T*>(block->GetDataRef()) +
-                                      static_cast<size_t>(rows[row] - y * height) * static_cast<size_t>(width);
-                T* const to = pixels + row * columns.size() + left;
-                if (isEven && step == 2)  // the most frequent case, for pyramids and previews
-                    for (size_t i = 0; i < count; ++i) to[i] = from[columns[left] - x * width + 2 * i];
-                else
-                    for (size_t i = 0; i < count; ++i) to[i] = from[columns[left + i] - x * width];
+            if (isWritten) held.emplace(writtenBands, CellWindow{columns[left], rows[top], 1, 1}, errors);
+            for (const BandPixels& to : bands) {
+                GDALRasterBlock* const block = to.band->GetLockedBlockRef(columns[left] / width, rows[top] / height);
+                if (!block) errors.raise("can't be read", STG_E_READFAULT);
+                const auto copyAs = [&]<class T>(T) {
+                    copyPicked(*block, columns.subspan(left, right - left), rows.subspan(top, bottom - top),
+                               static_cast<T*>(to.pixels) + top * columns.size() + left, columns.size());
+                };
+                switch (GDALGetDataTypeSizeBytes(block->GetDataType())) {
+                    case 1: copyAs(uint8_t()); break;
+                    case 2: copyAs(uint16_t()); break;
+                    case 4: copyAs(uint32_t()); break;
+                    case 8: copyAs(uint64_t()); break;
+                    default: copyAs(std::complex<double>());
+                }
+                block->DropLock();
             }
-            block->DropLock();
         }
-    }
-}
-void pick(GDALRasterBand& band, std::span<const int> columns, std::span<const int> rows, void* pixels,
-          const GdalErrors& errors) {
-    const auto as = [&]<class T>(T) { pickAs(band, columns, rows, static_cast<T*>(pixels), errors); };
-    switch (GDALGetDataTypeSizeBytes(band.GetRasterDataType())) {
-        case 1: return as(uint8_t());
-        case 2: return as(uint16_t());
-        case 4: return as(uint32_t());
-        case 8: return as(uint64_t());
-        default: return as(std::complex<double>());
     }
 }
 
@@ -236,38 +248,22 @@ struct Level {
                      target, mask);
         });
     }
-    // Reads the pixel at the centre of each cell.
-    void readPicked(const CellArea& area, const Plane& target) const {
-        if (std::min(area.columns / target.width, area.rows / target.height) >= 2 && hidesLevels(fullBand)) {
-            transferPicked(fullBand, area, target, target.pixels, gdalTypeOf(info.type), errors);
-            return finish(target, [&](uint8_t* mask) {
-                transferPicked(*fullBand.GetMaskBand(), area, target, mask, GDT_Byte, errors);
-            });
-        }
-        const SampleAxis across = x(area.column, area.columns / target.width),
-                         down = y(area.row, area.rows / target.height);
-        const std::vector<int> columns = pixelsAt(across, target.width, band.GetXSize()),
-                               rows = pixelsAt(down, target.height, band.GetYSize());
-        const GDALDataType type = gdalTypeOf(info.type), bandType = band.GetRasterDataType();
-        if (&band != &fullBand && isJpeg2000(fullBand.GetDataset())) loadBlocks(columns, rows);
-        if (type == bandType) {
-            pick(band, columns, rows, target.pixels, errors);
-        } else {
-            const int bytes = GDALGetDataTypeSizeBytes(bandType);
-            std::vector<uint8_t> pixels(target.size() * static_cast<size_t>(bytes));
-            pick(band, columns, rows, pixels.data(), errors);
-            GDALCopyWords64(pixels.data(), bandType, bytes, target.pixels, type, GDALGetDataTypeSizeBytes(type),
-                            static_cast<GPtrDiff_t>(target.size()));
-        }
+    // Reads the pixel at the centre of each cell from a virtual raster that hides its levels.
+    void readHidden(const CellArea& area, const Plane& target) const {
+        transferPicked(fullBand, area, target, target.pixels, gdalTypeOf(info.type), errors);
+        finish(target,
+               [&](uint8_t* mask) { transferPicked(*fullBand.GetMaskBand(), area, target, mask, GDT_Byte, errors); });
+    }
+    void finishPicked(const CellArea& area, std::span<const int> columns, std::span<const int> rows,
+                      const Plane& target) const {
         finish(target, [&](uint8_t* mask) {
-            if (hasOwnMask()) pick(*band.GetMaskBand(), columns, rows, mask, errors);
-            else pickMask({across.start, across.step}, {down.start, down.step}, target, mask);
+            const BandPixels ownMask{band.GetMaskBand(), mask};
+            if (hasOwnMask()) pick({&ownMask, 1}, columns, rows, errors);
+            else
+                pickMask({area.column, area.columns / target.width}, {area.row, area.rows / target.height}, target,
+                         mask);
         });
     }
-
-private:
-    // Pyramids that other programs built may have no mask: then the mask of the raster itself is used.
-    bool hasOwnMask() const { return &band == &fullBand || !(band.GetMaskFlags() & GMF_ALL_VALID); }
     // For each block of a JPEG 2000 file that is read alone, GDAL starts several threads, which takes longer than to
     // decompress the small blocks of pyramid levels. RasterIO loads all blocks of a window with the same threads.
     void loadBlocks(std::span<const int> columns, std::span<const int> rows) const {
@@ -276,9 +272,14 @@ private:
                           rows.back() - rows.front() + 1, &pixel, 1, 1, GDT_Float64, 0, 0, nullptr) != CE_None)
             errors.raise("can't be read", STG_E_READFAULT);
     }
+
+private:
+    // Pyramids that other programs built may have no mask: then the mask of the raster itself is used.
+    bool hasOwnMask() const { return &band == &fullBand || !(band.GetMaskFlags() & GMF_ALL_VALID); }
     void pickMask(const SampleAxis& across, const SampleAxis& down, const Plane& target, uint8_t* mask) const {
-        pick(*fullBand.GetMaskBand(), pixelsAt(across, target.width, fullBand.GetXSize()),
-             pixelsAt(down, target.height, fullBand.GetYSize()), mask, errors);
+        const BandPixels fullMask{fullBand.GetMaskBand(), mask};
+        pick({&fullMask, 1}, pixelsAt(across, target.width, fullBand.GetXSize()),
+             pixelsAt(down, target.height, fullBand.GetYSize()), errors);
     }
     void finish(const Plane& target, const std::function<void(uint8_t*)>& readMask) const {
         target.mask.setAll();
@@ -306,19 +307,35 @@ GDALRasterBand& levelFor(GDALRasterBand& band, const BandInfo& info, double step
     return *bestLevel;
 }
 
-void readBand(GDALRasterBand& whole, const BandInfo& info, const CellArea& area, const Plane& target,
-              Resampling resampling, const GdalErrors& errors) {
-    const double stepX = area.columns / target.width, stepY = area.rows / target.height;
-    const Level level{whole, info, levelFor(whole, info, std::min(stepX, stepY), resampling), errors};
-    const SampleAxis x = level.x(area.column, stepX), y = level.y(area.row, stepY);
-    if (resampling == Resampling::majority && std::max(x.width(), y.width()) <= 1 + 1e-9)
-        resampling = Resampling::nearest;
-    if (resampling == Resampling::nearest && (std::abs(x.width() - 1) > 1e-9 || std::abs(y.width() - 1) > 1e-9))
-        return level.readPicked(area, target);
-    // GDAL only interpolates within the window that it reads, which would leave seams between neighbouring windows.
-    sampleCells(level.band.GetXSize(), level.band.GetYSize(), area, {&target, 1}, resampling,
-                [&](const CellWindow& from, std::span<const Plane> cells) { level.read(from, cells[0]); },
-                {x.pixel, y.pixel});
+// Reads the pixel at the centre of each cell.
+void readPicked(std::span<const Level> levels, const CellArea& area, std::span<const Plane> targets) {
+    const Level& first = levels[0];
+    const int32_t width = targets[0].width, height = targets[0].height;
+    const double stepX = area.columns / width, stepY = area.rows / height;
+    if (std::min(stepX, stepY) >= 2 && hidesLevels(first.fullBand)) {
+        for (size_t i = 0; i < levels.size(); ++i) levels[i].readHidden(area, targets[i]);
+        return;
+    }
+    const std::vector<int> columns = pixelsAt(first.x(area.column, stepX), width, first.band.GetXSize()),
+                           rows = pixelsAt(first.y(area.row, stepY), height, first.band.GetYSize());
+    std::vector<BandPixels> parts;
+    std::vector<std::vector<uint8_t>> storedPixels(levels.size());  // of bands whose type is another than the plane's
+    for (size_t i = 0; i < levels.size(); ++i) {
+        const Level& level = levels[i];
+        if (&level.band != &level.fullBand && isJpeg2000(level.fullBand.GetDataset())) level.loadBlocks(columns, rows);
+        const GDALDataType bandType = level.band.GetRasterDataType();
+        if (bandType != gdalTypeOf(level.info.type))
+            storedPixels[i].resize(targets[i].size() * static_cast<size_t>(GDALGetDataTypeSizeBytes(bandType)));
+        parts.push_back({&level.band, storedPixels[i].empty() ? targets[i].pixels : storedPixels[i].data()});
+    }
+    pick(parts, columns, rows, first.errors);
+    for (size_t i = 0; i < levels.size(); ++i) {
+        const GDALDataType type = gdalTypeOf(levels[i].info.type), bandType = levels[i].band.GetRasterDataType();
+        if (!storedPixels[i].empty())
+            GDALCopyWords64(storedPixels[i].data(), bandType, GDALGetDataTypeSizeBytes(bandType), targets[i].pixels,
+                            type, GDALGetDataTypeSizeBytes(type), static_cast<GPtrDiff_t>(targets[i].size()));
+        levels[i].finishPicked(area, columns, rows, targets[i]);
+    }
 }
 
 // True if pixels can only be read, or are only quickly found, by whole blocks.
@@ -358,8 +375,10 @@ std::vector<CellWindow> partsToRead(const RasterInfo& info, const CellWindow& wi
 }
 
 // Reads all bands in one call for each part.
-void transferTogether(GDALDataset& dataset, const RasterInfo& info, std::span<int> bands, const CellWindow& window,
-                      std::span<const Plane> targets, const GdalErrors& errors) {
+void transferTogether(GDALDataset& dataset, const RasterInfo& info, std::span<const Level> levels,
+                      const CellWindow& window, std::span<const Plane> targets) {
+    std::vector<int> bands;
+    for (const Level& level : levels) bands.push_back(level.band.GetBand());
     const rstPixelType type = targets[0].type;
     const auto pixelBytes = static_cast<size_t>(bytesPerPixel(type));
     const std::vector<CellWindow> parts = partsToRead(info, window, pixelBytes * targets.size());
@@ -372,7 +391,7 @@ void transferTogether(GDALDataset& dataset, const RasterInfo& info, std::span<in
         if (dataset.RasterIO(GF_Read, static_cast<int>(part.column), static_cast<int>(part.row), width, height,
                              pixels.get(), width, height, gdalTypeOf(type), static_cast<int>(targets.size()),
                              bands.data(), 0, 0, 0, nullptr) != CE_None)
-            errors.raise("can't be read", STG_E_READFAULT);
+            levels[0].errors.raise("can't be read", STG_E_READFAULT);
         const size_t rowBytes = static_cast<size_t>(width) * pixelBytes;
         const uint8_t* from = pixels.get();
         for (const Plane& target : targets) {
@@ -385,23 +404,63 @@ void transferTogether(GDALDataset& dataset, const RasterInfo& info, std::span<in
     }
 }
 
-// Reads bands that are stored together in one call. Read one by one, each would make GDAL read or decompress all of
-// them.
-void readTogether(GDALDataset& dataset, const RasterInfo& info, int32_t first, const CellWindow& window,
-                  std::span<const Plane> targets, bool usesCache, const GdalErrors& errors) {
-    std::vector<int> bands(targets.size());
-    std::iota(bands.begin(), bands.end(), first);
-    if (isWrittenByBlocks(dataset) || (isTiff(dataset) ? usesCache : !comesByBlocks(info))) {
-        std::vector<BandPixels> all;
-        for (size_t i = 0; i < targets.size(); ++i) all.push_back({dataset.GetRasterBand(bands[i]), targets[i].pixels});
-        transferByBlocks(all, window, gdalTypeOf(targets[0].type), errors);
+// Reads cell for cell. For bands that are stored together, this takes one call. Read one by one, each would make GDAL read
+// or decompress all of them.
+void readCells(const RasterInfo& info, std::span<const Level> levels, const CellWindow& window,
+               std::span<const Plane> targets, bool usesCache) {
+    checkWanted();  // some formats don't ask during a call
+    const Level& first = levels[0];
+    GDALDataset& dataset = *first.band.GetDataset();
+    // Other levels than those of TIFFs may have no dataset of their own, and GDAL would decompress those of JPEG files twice
+    // for one call.
+    const bool isTiffFile = isTiff(*first.fullBand.GetDataset()),
+               isOtherLevel = &first.band != &first.fullBand &&
+                              !(isTiffFile && dataset.GetRasterBand(first.band.GetBand()) == &first.band);
+    if (levels.size() == 1 || isOtherLevel) {
+        for (size_t i = 0; i < levels.size(); ++i) levels[i].read(window, targets[i]);
+        return;
+    }
+    if (isWrittenByBlocks(first.band) || (isTiffFile ? usesCache : !comesByBlocks(info))) {
+        std::vector<BandPixels> parts;
+        for (size_t i = 0; i < levels.size(); ++i) parts.push_back({&levels[i].band, targets[i].pixels});
+        transferByBlocks(parts, window, gdalTypeOf(targets[0].type), first.errors);
     } else {
-        transferTogether(dataset, info, bands, window, targets, errors);
+        transferTogether(dataset, info, levels, window, targets);
     }
-    for (size_t i = 0; i < targets.size(); ++i) {
-        GDALRasterBand& band = *dataset.GetRasterBand(bands[i]);
-        Level{band, info.bands.at(static_cast<size_t>(bands[i] - 1)), band, errors}.finishRead(window, targets[i]);
+    for (size_t i = 0; i < levels.size(); ++i) levels[i].finishRead(window, targets[i]);
+}
+
+// Reads bands whose blocks and pyramids are equal.
+void readBands(GDALDataset& dataset, const RasterInfo& info, int32_t firstBand, const CellArea& area,
+               std::span<const Plane> targets, Resampling resampling, bool usesCache, const GdalErrors& errors) {
+    const double stepX = area.columns / targets[0].width, stepY = area.rows / targets[0].height;
+    std::vector<Level> levels;
+    for (int32_t number = firstBand; levels.size() < targets.size(); ++number) {
+        GDALRasterBand& band = *dataset.GetRasterBand(number);
+        const BandInfo& bandInfo = info.bands.at(static_cast<size_t>(number - 1));
+        levels.push_back({band, bandInfo, levelFor(band, bandInfo, std::min(stepX, stepY), resampling), errors});
     }
+    const Level& first = levels[0];
+    const SampleAxis x = first.x(area.column, stepX), y = first.y(area.row, stepY);
+    if (resampling == Resampling::majority && std::max(x.width(), y.width()) <= 1 + 1e-9)
+        resampling = Resampling::nearest;
+    if (resampling == Resampling::nearest && (std::abs(x.width() - 1) > 1e-9 || std::abs(y.width() - 1) > 1e-9))
+        return readPicked(levels, area, targets);
+    // Many bands together shall take little more memory than one. But no block shall be decompressed for a few of its rows,
+    // nor many rows be read twice because cells of two parts are mixed from them.
+    constexpr int rowsOfOne = 2048;
+    int blockWidth = 0, blockHeight = 0;
+    first.band.GetBlockSize(&blockWidth, &blockHeight);
+    const double leastRows = std::max<double>(blockHeight, 32 * y.width());
+    const int rowsAtOnce = std::clamp(rowsOfOne / static_cast<int>(levels.size()),
+                                      static_cast<int>(std::min<double>(leastRows, rowsOfOne)), rowsOfOne);
+    // GDAL only interpolates within the window that it reads, which would leave seams between neighbouring windows.
+    sampleCells(
+        first.band.GetXSize(), first.band.GetYSize(), area, targets, resampling,
+        [&](const CellWindow& window, std::span<const Plane> cells) {
+            readCells(info, levels, window, cells, usesCache);
+        },
+        {x.pixel, y.pixel}, rowsAtOnce);
 }
 
 // In a text format, a row can only be found by reading all rows before it. GDAL does so, but starts from the beginning
@@ -434,16 +493,17 @@ void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t firstBand,
     // A file that is being written is read by whole blocks, whatever it is like.
     const bool comesAtOnce = comesByBlocks(info) || isWrittenByBlocks(dataset) || comesByRows(dataset, info, area);
     // Virtual rasters may keep the order of a file's bands, and have others of another type.
-    const bool haveOneType =
-        std::ranges::all_of(targets, [&](const Plane& target) { return target.type == targets[0].type; });
-    if (targets.size() > 1 && cellForCell && comesAtOnce && haveOneType && holdsBandsTogether(dataset))
-        return readTogether(
-            dataset, info, firstBand,
-            {static_cast<int64_t>(area.column), static_cast<int64_t>(area.row), targets[0].width, targets[0].height},
-            targets, usesCache, errors);
-    for (size_t i = 0; i < targets.size(); ++i)
-        readBand(*dataset.GetRasterBand(firstBand + static_cast<int32_t>(i)),
-                 info.bands.at(static_cast<size_t>(firstBand - 1) + i), area, targets[i], resampling, errors);
+    const std::span bands = std::span(info.bands).subspan(static_cast<size_t>(firstBand - 1), targets.size());
+    const bool areAlike = std::ranges::all_of(
+        bands, [&](const BandInfo& band) { return band.type == bands[0].type && band.pyramids == bands[0].pyramids; });
+    // The pyramids of virtual rasters may be in a file for each band.
+    const bool haveOneFile = cellForCell || info.driver != "VRT";
+    const bool areTogether =
+        targets.size() > 1 && comesAtOnce && areAlike && haveOneFile && holdsBandsTogether(dataset);
+    const size_t bandsAtOnce = areTogether ? targets.size() : 1;
+    for (size_t i = 0; i < targets.size(); i += bandsAtOnce)
+        readBands(dataset, info, firstBand + static_cast<int32_t>(i), area, targets.subspan(i, bandsAtOnce), resampling,
+                  usesCache, errors);
 }
 
 }  // namespace vexa
