@@ -5,6 +5,7 @@
 #include "platform/core/coarse_time.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
+#include "platform/core/still_wanted.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/gdal_gaps/cut_file.h"
 #include "platform/raster_store/database_change.h"
@@ -458,6 +459,8 @@ void RasterSource::use(const std::function<void(GDALDataset&)>& work, bool isStr
         state.checkIsOurs(!state.isReplaced);
         if (state.isWriting) {
             const auto lock = state.lockWriter();
+            // A host that is asked may draw this raster, and wait for this lock.
+            const StillWanted unasked(nullptr);
             if (state.writer) return state.writing([&] { work(*state.writer); });
         }
         if (state.checkForChanges()) continue;

@@ -9,6 +9,7 @@
 #include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/core/file.h"
+#include "platform/core/still_wanted.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_writer.h"
@@ -19,6 +20,7 @@
 #include <array>
 #include <cmath>
 #include <cstring>
+#include <future>
 #include <random>
 #include <thread>
 
@@ -532,6 +534,23 @@ TEST_F(RasterSourceTest, LeavesTheCompanionsOfOthersWithItsStem) {
         removeRasterFiles(path("dem"));
         EXPECT_EQ(listing(), before);
     }
+}
+
+// Whether to go on may be asked of a window that draws the same raster before it answers.
+TEST_F(RasterSourceTest, CanBeDrawnByWhomAReadAsks) {
+    makeFile(path("a.tif"), "GTiff", GDT_UInt16, 2, {"INTERLEAVE=PIXEL", "COMPRESS=LZW"});
+    const auto source = RasterSource::open(path("a.tif"));
+    source->write(1, 0, 0, OwnedPlane(1, 1, PT_U16).plane());
+    std::vector<std::future<void>> drawings;
+    bool isDrawn = true;
+    const StillWanted asking([&] {
+        if (!isDrawn) return;
+        const auto draw = [&] { source->read(1, {0, 0, 9, 9}, OwnedPlane(9, 9, PT_U16).plane()); };
+        isDrawn = drawings.emplace_back(std::async(std::launch::async, draw)).wait_for(std::chrono::seconds(5)) ==
+                  std::future_status::ready;
+    });
+    source->read(1, {0, 0, width, height}, OwnedPlanes(width / 2, height / 2, 2, PT_U16), Resampling::bilinear);
+    EXPECT_TRUE(isDrawn);
 }
 
 TEST_F(RasterSourceTest, ServesManyThreadsAndOneWriter) {
