@@ -4,6 +4,7 @@
 #include "platform/com/activation.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
+#include "platform/core/still_wanted.h"
 #include "platform/function_rasters/palette_colors.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/read_tiles.h"
@@ -32,6 +33,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 namespace vexa {
 namespace {
@@ -337,10 +339,15 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
 
     RasterWriter writer(path, format, shape);
     status.FireStart(static_cast<int64_t>(Tiles(target, tileSize, tileSize).size()), "Saving the raster...");
+    // A tile of coarse cells may take minutes to read, so the host is asked meanwhile whether to go on. Many draw the map
+    // then, which would wait for a read on this thread.
+    std::optional<StillWanted> asking;
+    if (!pixels->isSerial() && !StillWanted::ofThisThread()) asking.emplace([&] { status.FireSteps(0); });
     pixels->readAll(tileSize, [&](const CellWindow& tile, std::span<const Plane> planes) {
         writer.write(static_cast<int32_t>(tile.column), static_cast<int32_t>(tile.row), planes);
         status.FireSteps();
     });
+    asking.reset();
     return writer.finish([&](const RasterSource& made) {
         if (photo) copyXmp(*photo, made);
     });

@@ -44,7 +44,8 @@ void inOrder(size_t count, size_t threads, Make&& make, Take&& take, Meanwhile&&
     const auto workAlone = [&] {
         for (size_t i = 0; i < count && goesOn(i, make(i)); ++i) {}
     };
-    if (threads == 0 || count < 2) return workAlone();
+    // Even a single part is made by another thread if the caller has something to do meanwhile.
+    if (threads == 0 || count == 0 || (count == 1 && std::is_same_v<Meanwhile, JustWait>)) return workAlone();
     std::mutex mutex;
     std::condition_variable hasRoom, isMade;  // each wakes one thread: all of them at once would queue for the mutex
     std::map<size_t, Result> results;

@@ -159,7 +159,10 @@ void readTiles(const PixelSource& source, int32_t tileWidth, int32_t tileHeight,
     for (const SourceBand& band : bands)
         tileBytes += static_cast<size_t>(tileWidth) * static_cast<size_t>(tileHeight) *
                      static_cast<size_t>(bytesPerPixel(how.type.value_or(band.type)));
-    inOrder(tiles.size(), how.usesThreads ? readingThreads(source, tileBytes, how.readsAhead) : 0, read, take);
+    const size_t threads = how.usesThreads ? readingThreads(source, tileBytes, how.readsAhead) : 0;
+    // With something to do meanwhile, the caller's thread doesn't read a single tile itself, and can ask whether to go on.
+    if (how.readsAhead) inOrder(tiles.size(), threads, read, take, [] {});
+    else inOrder(tiles.size(), threads, read, take);
 }
 
 // Whether a band, or a part of it, has invalid pixels. Stops reading at the first one.

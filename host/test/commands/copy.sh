@@ -15,6 +15,9 @@ expect "copy of a damaged raster" 1 "x.img can't be written from .*cut.tif: .*[R
 gdal_translate -q -of VRT -ot Byte -a_nodata 0 -outsize 60000 60000 ramp.tif huge.vrt
 stopped .huge.tif-vexa.saving "$vexa" copy huge.vrt huge.tif 2>/dev/null
 expect "nothing left of a stopped copy" 1 '' [ -e huge.tif -o -e .huge.tif-vexa.saving ]
+# Its only part would take minutes to read. If it isn't stopped, the limit ends the process, which leaves the draft.
+(ulimit -t 10; stopped .coarse.tif-vexa.saving "$vexa" copy huge.vrt coarse.tif cellsize=2 resampling=bilinear) 2>/dev/null
+expect "nothing left of a copy to coarse cells" 1 '' [ -e coarse.tif -o -e .coarse.tif-vexa.saving ]
 
 # Names and formats of the target.
 "$vexa" copy ramp.tif $'caf\xe9 "1".tif' --json | python3 -c '
