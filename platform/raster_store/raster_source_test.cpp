@@ -1127,6 +1127,8 @@ TEST_F(RasterSourceTest, FilesOfOtherProgramsKeepWhatTheyAreTold) {
     const std::array<double, 6> place{500000, 10, 0, 5500000, 0, -10};
     RasterSource::open(path("d.mpr"))->setTransform(place);
     EXPECT_EQ(RasterSource::open(path("d.mpr"))->info()->transform, place);
+    replaceFile(path("other.mpr"), "[Map]\nGeoRef=d.grf\n");
+    EXPECT_THROW(RasterSource::open(path("d.mpr"))->setTransform({0, 10, 0, 0, 0, -10}), Failure) << "both would move";
 
     makeFile(path("e.rst"), "RST", GDT_Byte, 1);
     Colors colors(256);

@@ -29,6 +29,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
 #include <functional>
 #include <limits>
 #include <numeric>
@@ -530,7 +531,25 @@ void RasterSource::setReference(const SpatialReference& reference) {
     }
 }
 
+namespace {
+
+// ILWIS maps of one area name the same .grf file, whose place is that of all of them.
+bool tellsPlaceOfOthers(const std::string& grf) {
+    const std::string reference = "GeoRef=" + splitPath(grf).name;
+    const auto isOther = [&](const std::filesystem::directory_entry& entry) {
+        const std::string map = entry.path();
+        return hasExtension(map, ".mpr") && splitPath(withExtension(map, "grf")).name != splitPath(grf).name &&
+               readFile(map).find(reference) != std::string::npos;
+    };
+    return std::ranges::any_of(std::filesystem::directory_iterator(std::filesystem::absolute(grf).parent_path()),
+                               isOther);
+}
+
+}  // namespace
+
 void RasterSource::setTransform(const std::array<double, 6>& transform) {
+    if (const std::string grf = withExtension(path(), "grf"); info()->driver == "ILWIS" && tellsPlaceOfOthers(grf))
+        fail(E_FAIL, grf + " also tells the place of others.");
     bool hasReference = false;
     use([&](GDALDataset& dataset) { hasReference = ownReferenceOf(dataset).isKnown(); });
     const auto isThere = [&](GDALDataset& dataset) {
