@@ -10,6 +10,7 @@
 #include "host/command.h"
 #include "host/values.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 
@@ -52,6 +53,8 @@ std::optional<Statistics> statisticsOf(const Ref<IRasterBand>& band) {
     if (const auto bins = histogram.query<IRasterHistogramImpl>()) {
         check(bins->put_LeadingSkipLimit(0), "reading the histogram");
         check(bins->ComputePercentClip(50, 50, &result.medianFrom, &result.medianTo), "reading the histogram");
+        result.medianFrom = std::max(result.medianFrom, result.minimum);  // the first and last bins may be wider
+        result.medianTo = std::min(result.medianTo, result.maximum);
     }
     return result;
 }
