@@ -112,7 +112,8 @@ void writeInto(const OutputTile& output, const Ref<IRaster>& raster, const Count
             const bool isNeeded = !keepsOld || !std::ranges::all_of(planes, isEmpty);
             const bool needsOld = keepsOld && !std::ranges::all_of(planes, isFull);
             std::optional<WriteTurn> turn;
-            if (needsOld && isNeeded) turn.emplace(output.file->path());
+            // Full parts wait, too: others that keep old cells would write these over them.
+            if (keepsOld && isNeeded) turn.emplace(output.file->path());
             if (needsOld && (isNeeded || counts.counter())) output.fillHoles(planes, part);
             output.keepValid(planes);
             counts.add(block.get());
