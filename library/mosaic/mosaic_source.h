@@ -63,6 +63,8 @@ public:
     bool isCostly() const override {  // reading unpacks several files at the same time
         return images_.size() > 1 || (images_.size() == 1 && images_[0].pixels.source->isCostly());
     }
+    // Operators of hosts expect the mosaic's own type, which also limits sums.
+    bool keepsFractions() const override { return overlap_ < Overlap::sum; }
     uint64_t revision() const override;
     std::optional<std::vector<CellWindow>> filledWindows() const override;
     Colors colors(int32_t) const override { return colors_; }

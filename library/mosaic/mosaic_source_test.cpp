@@ -234,6 +234,21 @@ TEST(MosaicSource, MixesAcrossEdges) {
         }
 }
 
+// Shares of a class can be computed across images. Rules that depend on the pixel type keep it.
+TEST(MosaicSource, MixesFractionsOfWholeNumbers) {
+    const std::vector images{imageAt(0, 32, 32, 32, 0), imageAt(32, 32, 32, 32, 200), imageAt(32, 32, 32, 32, 100)};
+    for (const SourceBands& image : images) {
+        const auto pixels = static_cast<const MemorySource&>(*image.source).plane(1).as<uint8_t>();
+        for (size_t i = 0; i < pixels.size(); i += 4) ++pixels.pixels[i];
+    }
+    for (const auto& [rule, expected] : {std::pair(Overlap::first, 200.25), {Overlap::sum, 255.0}}) {
+        const MosaicSource mosaic(shapeOfAll(images), images, {rule});
+        const OwnedPlane shown(4, 2, PT_F32);
+        mosaic.read(1, {0, 0, 64, 32}, shown.plane(), Resampling::bilinear);
+        EXPECT_NEAR(shown.plane().as<float>().at(3, 0), expected, 0.05) << static_cast<int>(rule);
+    }
+}
+
 // The mosaic must use the same pyramid level as a single file: a finer one would give other values and take longer.
 class TilesWithPyramids : public TestFolder {};
 TEST_F(TilesWithPyramids, ShowTheLevelsOfOneFile) {

@@ -34,7 +34,7 @@ void MaskedSource::readInside(int32_t firstBand, const CellArea& area, std::span
     for (const double level : shape_->levels)
         if (level <= step / 2) unit = std::max(unit, std::round(level));
     sampleCoarser(unit, shape_->grid, area, planes, resampling,
-                  [&](const CellArea& part, std::span<const Plane> read) { readMasked(firstBand, part, read); });
+                  [&](const CellArea& part, std::span<const Plane> cells) { read(firstBand, part, cells); });
 }
 
 SourceBands withNoData(SourceBands band, std::optional<double> noData) {

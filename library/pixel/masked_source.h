@@ -20,6 +20,7 @@ public:
     Origin originOf(int32_t band) const override { return {bands_.source, bands_.firstBand - 1 + band}; }
     bool isSerial() const override { return bands_.source->isSerial(); }
     bool isCostly() const override { return bands_.source->isCostly(); }
+    bool keepsFractions() const override { return true; }
     uint64_t revision() const override { return bands_.source->revision(); }
 
 private:

@@ -67,10 +67,7 @@ void EditedBand::readOnce(int32_t first, const CellArea& area, std::span<const P
         const CellArea cells{area.column + left * stepX, area.row + top * stepY, (right - left) * stepX,
                              (bottom - top) * stepY};
         sampleCells(grid.columns, grid.rows, cells, {&part.plane(), 1}, resampling,
-                    [&](const CellWindow& window, std::span<const Plane> own) {
-                        source_->read(band_, asArea(window), own);
-                        edits_->apply(static_cast<int32_t>(window.column), static_cast<int32_t>(window.row), own[0]);
-                    });
+                    [&](const CellWindow& window, std::span<const Plane> own) { read(band_, asArea(window), own); });
         copyPart(part.plane(), 0, 0, plane, left, top, right - left, bottom - top);
     }
 }

@@ -18,6 +18,7 @@ public:
     uint64_t revision() const override { return std::max(source_->revision(), edits_->revision()); }
     bool isSerial() const override { return source_->isSerial(); }
     bool isCostly() const override { return source_->isCostly(); }
+    bool keepsFractions() const override { return true; }
 
 private:
     void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,

@@ -33,6 +33,7 @@ public:
     Origin originOf(int32_t band) const override { return {file_, band}; }
     bool isSerial() const override { return file_->isSerial(); }
     bool isCostly() const override { return file_->isCostly(); }
+    bool keepsFractions() const override { return true; }
     uint64_t revision() const override { return file_->revision(); }
 
 private:

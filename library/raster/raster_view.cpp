@@ -56,6 +56,11 @@ RasterView::RasterView(const View& view, std::vector<BandOfRaster> bands, rstPix
     }
     shape_ = std::make_shared<const SourceShape>(std::move(shape));
     mixes_ = view.method != ResampleNearest;
+    keepsFractions_ = isInteger(type) && std::ranges::all_of(bands, [&](const BandOfRaster& band) {
+                          const rstPixelType own =
+                              band.shape->bands.at(static_cast<size_t>(band.pixels.firstBand - 1)).type;
+                          return isReal(own) && typeHolding(type, own) == type;
+                      });
 }
 
 bool RasterView::isSerial() const {

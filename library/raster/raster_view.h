@@ -34,6 +34,7 @@ public:
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     bool isSerial() const override;
     bool isCostly() const override;
+    bool keepsFractions() const override { return keepsFractions_; }
     uint64_t revision() const override;
     std::optional<std::vector<CellWindow>> filledWindows() const override;
     Origin originOf(int32_t band) const override {
@@ -54,6 +55,7 @@ private:
     const Ref<IGeodataXform> xform_;
     std::shared_ptr<const SourceShape> shape_;
     bool mixes_ = false;
+    bool keepsFractions_ = false;  // never where the view's type limits or rounds the values of its bands
 };
 
 }  // namespace vexa

@@ -18,6 +18,7 @@ public:
     std::optional<std::vector<CellWindow>> filledWindows() const override {
         return filledWindowsIn(shape_->grid, inputs_);
     }
+    bool keepsFractions() const override { return true; }
 
 private:
     SourceBands keptBand(int32_t band) const override { return {inputs_[0], band, 1}; }

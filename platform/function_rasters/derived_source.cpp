@@ -93,6 +93,7 @@ public:
     std::optional<std::vector<CellWindow>> filledWindows() const override {
         return filledWindowsIn(shape_->grid, inputs_);
     }
+    bool keepsFractions() const override { return true; }
 
 private:
     // Bands that follow each other in an input are read in one call.
@@ -119,6 +120,9 @@ class DescribedSource final : public DerivedSource, public PartlyFilled {
 public:
     using DerivedSource::DerivedSource;
     std::optional<std::vector<CellWindow>> filledWindows() const override { return filledWindowsOf(*inputs_[0]); }
+    bool keepsFractions() const override {  // other types limit or round the values
+        return std::ranges::equal(shape_->bands, inputs_[0]->shape()->bands, {}, &SourceBand::type, &SourceBand::type);
+    }
 
 private:
     SourceBands keptBand(int32_t band) const override { return {inputs_[0], band, 1}; }

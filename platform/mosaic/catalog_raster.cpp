@@ -157,6 +157,7 @@ public:
     uint64_t revision() const override { return pixels_->revision(); }
     bool isSerial() const override { return pixels_->isSerial(); }
     bool isCostly() const override { return pixels_->isCostly(); }
+    bool keepsFractions() const override { return pixels_->keepsFractions(); }
     std::optional<std::vector<CellWindow>> filledWindows() const override { return filledWindowsOf(*pixels_); }
     Colors colors(int32_t) const override { return colors_; }
     int32_t colorRole(int32_t band) const override { return roles_.at(static_cast<size_t>(band) - 1); }

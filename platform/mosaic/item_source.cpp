@@ -91,6 +91,7 @@ public:
         return isComputed() && open()->isSerial();
     }
     bool isCostly() const override { return isComputed(); }
+    bool keepsFractions() const override { return true; }
     Colors colors(int32_t band) const override {
         if (!item_.raster.bands.at(static_cast<size_t>(band) - 1).hasColors) return {};
         return item_.colors.empty() ? open()->colors(band) : item_.colors;  // rows of older versions have no colours

@@ -1,7 +1,9 @@
 #include "platform/raster_core/cell_source.h"
 
+#include "platform/raster_core/as_area.h"
 #include "platform/raster_core/owned_planes.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace vexa {
@@ -109,8 +111,13 @@ void sampleCoarser(double unit, const GridGeometry& grid, const CellArea& area, 
 void CellSource::readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                             Resampling resampling) const {
     const auto shape = this->shape();
+    const auto bands = std::span(shape->bands).subspan(static_cast<size_t>(firstBand - 1), planes.size());
+    const bool areOwnTypes = std::ranges::equal(planes, bands, {}, &Plane::type, &SourceBand::type);
     sampleCells(shape->grid.columns, shape->grid.rows, area, planes, resampling,
-                [&](const CellWindow& window, std::span<const Plane> cells) { readCells(firstBand, window, cells); });
+                [&](const CellWindow& window, std::span<const Plane> cells) {
+                    if (areOwnTypes) readCells(firstBand, window, cells);
+                    else read(firstBand, asArea(window), cells);
+                });
 }
 
 }  // namespace vexa

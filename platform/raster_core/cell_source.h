@@ -26,6 +26,9 @@ void sampleCoarser(double unit, const GridGeometry& grid, const CellArea& area, 
                    const std::function<void(const CellArea& area, std::span<const Plane> planes)>& read);
 
 class CellSource : public PixelSource {
+public:
+    bool keepsFractions() const override { return true; }
+
 protected:
     // Reads cells of the bands from `firstBand` on. The window lies inside the source; the planes have the window's size
     // and the bands' types.

@@ -60,6 +60,10 @@ void PixelSource::read(int32_t firstBand, const CellArea& area, std::span<const 
         if (x.count <= 0 || y.count <= 0) return;
     }
 
+    const CellArea inside{x.start, y.start, x.length, y.length};
+    const bool isCellForCell = inside.columns == x.count && inside.rows == y.count &&
+                               inside.column == std::floor(inside.column) && inside.row == std::floor(inside.row);
+    const bool mayKeepFractions = isInterpolating(resampling) && !isCellForCell && keepsFractions();
     // The mean of complex pixels is near 0, as neighbours differ in phase. Where amplitudes are wanted, these are mixed.
     std::vector<OwnedPlane> own;
     std::vector<Plane> direct(planes.begin(), planes.end());
@@ -68,11 +72,12 @@ void PixelSource::read(int32_t firstBand, const CellArea& area, std::span<const 
     for (size_t i = 0; i < planes.size(); ++i) {
         const rstPixelType bandType = shape->bands[static_cast<size_t>(firstBand - 1) + i].type;
         const bool isAmplitude = isInterpolating(resampling) && isComplex(bandType) && isReal(planes[i].type);
-        const rstPixelType type = isAmplitude ? planes[i].type : bandType;
+        const bool hasFractions =
+            mayKeepFractions && isInteger(bandType) && isReal(planes[i].type) && !isInteger(planes[i].type);
+        const rstPixelType type = isAmplitude || hasFractions ? planes[i].type : bandType;
         if (!isInside || planes[i].type != type) direct[i] = own.emplace_back(x.count, y.count, type).plane();
         mixesAmplitudes |= isAmplitude;
     }
-    const CellArea inside{x.start, y.start, x.length, y.length};
     if (mixesAmplitudes) {
         double level = 1;
         for (const double one : shape->levels)

@@ -8,8 +8,8 @@
 // construction, except for the content of files, which have to synchronise this themselves.
 //
 // A new kind of source implements `shape`, `originOf` (the source that its pixels come from) and `readInside`, which
-// fills planes of the bands' own types with cells inside the source. Sources that can only read whole cells are derived
-// from CellSource (cell_source.h).
+// fills planes of the bands' own types with cells inside the source (see also `keepsFractions`). Sources that can only
+// read whole cells are derived from CellSource (cell_source.h).
 #pragma once
 
 #include "platform/com/module.h"
@@ -86,6 +86,9 @@ public:
     virtual bool isSerial() const { return false; }
     // Whether pixels are computed or decompressed, so that reading with several threads is faster.
     virtual bool isCostly() const { return false; }
+    // Whether readInside also fills floating-point planes with pixels that it mixes from integers, and so keeps their
+    // fractions. Other sources round them to the band's type.
+    virtual bool keepsFractions() const { return false; }
 
     // Changes its value after each change of the pixels, so that callers can tell whether cached results are still
     // valid. Sources that combine others return the highest of their revisions.

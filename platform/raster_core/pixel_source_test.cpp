@@ -52,6 +52,33 @@ TEST_F(PixelSourceTest, ReadsAlikeFromMemoryAndFromFiles) {
     EXPECT_THROW(memory->read(3, {0, 0, 1, 1}, third.plane()), Failure);
 }
 
+// A mask tells where forest is, and its mean is the share of forest in larger cells.
+TEST_F(PixelSourceTest, MixesFractionsOfWholeNumbers) {
+    const auto mask = std::make_shared<MemorySource>(SourceShape{{0, 300, 1, 1, 300, 300}, {}, {{PT_U8}}});
+    const auto view = mask->plane(1).as<uint8_t>();
+    for (int32_t y = 0; y < 300; ++y)
+        for (int32_t x = 0; x < 300; ++x) view.at(x, y) = x % 2 && y % 2;
+    NewRaster shape{300, 300, 1, PT_U8, transformOf(mask->shape()->grid)};
+    shape.options = {"COMPRESS=DEFLATE"};
+    RasterWriter writer(path("mask.tif"), formatNamed("TIFF"), shape);
+    writer.write(0, 0, {&mask->plane(1), 1});
+    const std::shared_ptr<const PixelSource> file = writer.finish();
+    for (const std::shared_ptr<const PixelSource>& source : {std::shared_ptr<const PixelSource>(mask), file})
+        for (const Resampling how : {Resampling::bilinear, Resampling::cubic}) {
+            const OwnedPlane shares(10, 10, PT_F32), rounded(10, 10, PT_U8), cells(300, 300, PT_F32),
+                stored(300, 300, PT_U8);
+            source->read(1, {0, 0, 300, 300}, shares.plane(), how);
+            source->read(1, {0, 0, 300, 300}, rounded.plane(), how);
+            EXPECT_NEAR(shares.plane().as<float>().at(5, 5), 0.25, 0.01) << static_cast<int>(how);
+            EXPECT_EQ(rounded.plane().as<uint8_t>().at(5, 5), 0);
+            // Threads share what they decompressed, whatever type others want.
+            source->read(1, {0, 0, 300, 300}, cells.plane(), how);
+            source->read(1, {0, 0, 300, 300}, stored.plane(), how);
+            EXPECT_EQ(cells.plane().as<float>().at(151, 151), 1);
+            EXPECT_EQ(stored.plane().as<uint8_t>().at(151, 151), 1);
+        }
+}
+
 // Classes in a float raster, with not-a-number pixels that aren't marked as NoData. They must not disturb the count of
 // other values.
 TEST(Majority, CountsBesidePixelsThatAreNoNumber) {

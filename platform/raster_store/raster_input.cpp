@@ -29,6 +29,7 @@ public:
     Origin originOf(int32_t band) const override { return {file_, band}; }
     bool isSerial() const override { return file_->isSerial(); }
     bool isCostly() const override { return file_->isCostly(); }
+    bool keepsFractions() const override { return true; }
     uint64_t revision() const override {
         uint64_t last = 0;
         for (size_t i = 0; i < bands_.size(); ++i) last = std::max(last, sourceOf(i).source->revision());

@@ -106,6 +106,7 @@ public:
     uint64_t revision() const override;  // unique among all sources
     bool isSerial() const override;      // true for some computed rasters
     bool isCostly() const override;
+    bool keepsFractions() const override { return true; }
 
     void checkIsWhole() const;  // raises E_FAIL when some pixels are missing in the file
 

@@ -4,6 +4,7 @@
 #include "platform/raster_core/cell_source.h"
 #include "platform/raster_core/mask_bytes.h"
 #include "platform/raster_core/nodata.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/gdal_gaps/block_writes.h"
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
 #include "platform/raster_store/gdal_gaps/plain_cells.h"
@@ -454,11 +455,16 @@ void readBands(GDALDataset& dataset, const RasterInfo& info, int32_t firstBand, 
     const double leastRows = std::max<double>(blockHeight, 32 * y.width());
     const int rowsAtOnce = std::clamp(rowsOfOne / static_cast<int>(levels.size()),
                                       static_cast<int>(std::min<double>(leastRows, rowsOfOne)), rowsOfOne);
+    const auto bands = std::span(info.bands).subspan(static_cast<size_t>(firstBand - 1), targets.size());
+    const bool areOwnTypes = std::ranges::equal(targets, bands, {}, &Plane::type, &BandInfo::type);
     // GDAL only interpolates within the window that it reads, which would leave seams between neighbouring windows.
     sampleCells(
         first.band.GetXSize(), first.band.GetYSize(), area, targets, resampling,
         [&](const CellWindow& window, std::span<const Plane> cells) {
-            readCells(info, levels, window, cells, usesCache);
+            if (areOwnTypes) return readCells(info, levels, window, cells, usesCache);
+            const OwnedPlanes stored(cells[0].width, cells[0].height, bands);
+            readCells(info, levels, window, stored, usesCache);
+            stored.convertTo(cells);
         },
         {x.pixel, y.pixel}, rowsAtOnce);
 }
