@@ -76,6 +76,19 @@ void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plan
     if (planes.empty()) return;
     const ResamplingMethod& method = method_.sampling == Resampling::nearest ? resamplingMethod(wanted) : method_;
     const int32_t width = planes[0].width, height = planes[0].height;
+    // Fractions are mixed before they are rounded to whole numbers.
+    const auto bands =
+        std::span(shape_->bands).subspan(static_cast<size_t>(bands_.firstBand + first - 2), planes.size());
+    const auto isRounded = [](const Plane& plane, const SourceBand& band) {
+        return isInteger(plane.type) && isReal(band.type) && !isInteger(band.type);
+    };
+    if (isInterpolating(method.sampling) &&
+        !std::ranges::equal(planes, bands,
+                            [&](const auto& plane, const auto& band) { return !isRounded(plane, band); })) {
+        const OwnedPlanes exact(width, height, bands);
+        read(first, area, exact, wanted);
+        return exact.convertTo(planes);
+    }
     const double scaleX = area.columns / width, scaleY = area.rows / height;
     const Coord cells{scaleX * view_.grid.cellWidth / shape_->grid.cellWidth,
                       scaleY * view_.grid.cellHeight / shape_->grid.cellHeight};

@@ -323,6 +323,24 @@ TEST(RasterView, MixesPixelsForWhoeverAsks) {
     EXPECT_LT(most, 0.5);
 }
 
+// Fractions are rounded once, after they were mixed.
+TEST(RasterView, RoundsWhatItMixed) {
+    const GridGeometry grid{500000, 5500000, 10, 10, 80, 80};
+    const auto source = rampIn(grid, "EPSG:32633");
+    const auto pixels = source->plane(1).as<float>();
+    for (int32_t y = 0; y < 80; ++y)
+        for (int32_t x = 0; x < 80; ++x) pixels.at(x, y) = (x + y) % 4 ? 1.6f : 0.6f;
+    for (const char* target : {"EPSG:32633", "EPSG:32632"}) {
+        const SpatialReference reference = SpatialReference::fromText(target);
+        const Box2 box = projected(grid.extent(), Projection(source->shape()->reference, reference));
+        const RasterView view({GridGeometry::divided(box, 20, 20), reference, nullptr, ResampleBilinear},
+                              onlyBandOf(source), PT_S16);
+        const OwnedPlane middle(4, 4, PT_S16);
+        view.readFrom(1, 8, 8, {&middle.plane(), 1});
+        for (const int32_t x : {0, 1, 2, 3}) EXPECT_EQ(middle.plane().as<int16_t>().at(x, x), 1) << target;
+    }
+}
+
 // Alpha that is interpolated beyond the edge of the colours would show as a black rim.
 TEST(RasterView, EndsOpacityWithTheColors) {
     const std::string path = "/vsimem/seen.tif";
