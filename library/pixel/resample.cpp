@@ -62,18 +62,30 @@ void resampleNearest(const Plane& source, const Region& region, SamplePlaces& pl
     }
 }
 
-void resampleMajority(const Plane& source, const Region& region, SamplePlaces& places, int32_t window) {
+namespace {
+
+// The source pixels around a place along one axis.
+struct Window {
+    int32_t pixels;
+    bool isCentred;  // an odd number of pixels lies around the one that contains the place
+
+    std::pair<int32_t, int32_t> around(int32_t pixel, int32_t before, int32_t size) const {
+        const int32_t first = (isCentred && pixels % 2 == 1 ? pixel : before) - (pixels - 1) / 2;
+        return {std::max(first, 0), std::min(first + pixels, size)};
+    }
+};
+
+void countIn(Window across, Window down, const Plane& source, const Region& region, SamplePlaces& places) {
     if (!isReal(source.type)) fail(E_NOTIMPL, "The pixels aren't real numbers, so they have no majority.");
-    const int32_t cellsBefore = (window - 1) / 2, cellsAfter = window / 2;
     const bool allValid = source.mask.allValid();
     visitPlane(source, [&](auto view) {
         using T = typename decltype(view)::Value;
         const PlaneView<T> target = region.target.as<T>();
         const auto forWindow = [&](const Place& place, auto&& work) {
-            for (int32_t y = std::max(place.y0 - cellsBefore, 0); y <= std::min(place.y0 + cellsAfter, view.height - 1);
-                 ++y)
-                for (int32_t x = std::max(place.x0 - cellsBefore, 0);
-                     x <= std::min(place.x0 + cellsAfter, view.width - 1); ++x)
+            const auto [left, right] = across.around(place.x, place.x0, view.width);
+            const auto [top, bottom] = down.around(place.y, place.y0, view.height);
+            for (int32_t y = top; y < bottom; ++y)
+                for (int32_t x = left; x < right; ++x)
                     if (allValid || view.isValid(x, y)) work(view.at(x, y));
         };
         const auto put = [&](int32_t c, int32_t r, T value) {
@@ -119,6 +131,17 @@ void resampleMajority(const Plane& source, const Region& region, SamplePlaces& p
             });
         }
     });
+}
+
+}  // namespace
+
+void resampleMajority(const Plane& source, const Region& region, SamplePlaces& places, int32_t window) {
+    countIn({window, false}, {window, false}, source, region, places);
+}
+
+void resampleCovered(const Plane& source, const Region& region, SamplePlaces& places, double spreadX, double spreadY) {
+    const auto covered = [](double spread) { return Window{std::max(static_cast<int32_t>(spread + 0.5), 1), true}; };
+    countIn(covered(spreadX), covered(spreadY), source, region, places);
 }
 
 void resample(const ResamplingMethod& method, const Plane& source, const Region& region, SamplePlaces& places,

@@ -42,6 +42,8 @@ void resampleCubic(const Plane& source, const Region& region, SamplePlaces& plac
                    Gaps gaps = Gaps::mean);
 // The most frequent value in a window; of equally frequent ones the smallest. Not-a-number doesn't count.
 void resampleMajority(const Plane& source, const Region& region, SamplePlaces& places, int32_t window);
+// The same of the source pixels that a target pixel covers. `spreadX` and `spreadY` are their number along each side.
+void resampleCovered(const Plane& source, const Region& region, SamplePlaces& places, double spreadX, double spreadY);
 
 // Resamples to a much coarser target: each target pixel is a weighted mean of all source pixels that it covers.
 // `spreadX` and `spreadY` are their number along each side. A pixel is valid if the source pixel at its centre is.

@@ -275,6 +275,8 @@ void ViewedBands::resampleAt(int32_t first, std::vector<Coord>& places, const Ce
         if (reduces)
             resampleSpread(cells[i], region, samples, steps.spread.x, steps.spread.y,
                            steps.method.sampling == Resampling::cubic);
+        else if (steps.method.sampling == Resampling::majority && isReal(cells[i].type))
+            resampleCovered(cells[i], region, samples, steps.spread.x, steps.spread.y);
         else resample(steps.method, cells[i], region, samples);
     }
 }

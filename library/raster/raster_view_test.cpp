@@ -341,6 +341,23 @@ TEST(RasterView, RoundsWhatItMixed) {
     }
 }
 
+// Roads are narrow, and take as much of the map in any reference.
+TEST(RasterView, CountsTheCellsThatAPixelCovers) {
+    const GridGeometry grid{500000, 5500000, 10, 10, 400, 400};
+    const auto source = rampIn(grid, "EPSG:32633", PT_U8);
+    const auto pixels = source->plane(1).as<uint8_t>();
+    for (int32_t y = 0; y < 400; ++y)
+        for (int32_t x = 0; x < 400; ++x) pixels.at(x, y) = x % 20 < 2 ? 5 : 1;
+    const SpatialReference reference = SpatialReference::fromText("EPSG:32632");
+    const Box2 box = projected(grid.extent(), Projection(source->shape()->reference, reference));
+    const RasterView view({GridGeometry::fitted(box, 10, 10), reference, nullptr, ResampleMajority}, onlyBandOf(source),
+                          PT_U8);
+    const OwnedPlane shown(300, 300, PT_U8);
+    view.readFrom(1, 50, 50, {&shown.plane(), 1});
+    const auto* const first = static_cast<const uint8_t*>(shown.plane().pixels);
+    EXPECT_NEAR(static_cast<double>(std::count(first, first + 90'000, 5)) / 90'000, 0.1, 0.01);
+}
+
 // Alpha that is interpolated beyond the edge of the colours would show as a black rim.
 TEST(RasterView, EndsOpacityWithTheColors) {
     const std::string path = "/vsimem/seen.tif";
