@@ -1167,6 +1167,23 @@ TEST_F(RasterSourceTest, TakesNoPreviewForAPyramid) {
     }
 }
 
+// GDAL's cubic interpolation spreads not-a-number.
+TEST_F(RasterSourceTest, SpreadsNoHolesInPyramids) {
+    makeFile(path("a.tif"), "GTiff", GDT_Float32, 1, {}, [](GDALDataset& dataset) {
+        GDALRasterBand& band = *dataset.GetRasterBand(1);
+        band.SetNoDataValue(NAN);
+        float hole = NAN;
+        for (int row = 0; row < height; row += 8)
+            for (int column = 0; column < width; column += 8)
+                ASSERT_EQ(band.RasterIO(GF_Write, column, row, 1, 1, &hole, 1, 1, GDT_Float32, 0, 0, nullptr), CE_None);
+    });
+    const auto source = RasterSource::open(path("a.tif"));
+    source->buildPyramids(Resampling::cubic, 1);
+    const OwnedPlane level(width / 2, height / 2, PT_F32);
+    source->read(1, {0, 0, width, height}, level.plane());
+    EXPECT_TRUE(level.plane().mask.allValid());
+}
+
 // The pyramids are built here and by GDAL, with masks inside and outside of the file.
 TEST_F(RasterSourceTest, KeepsHolesInPyramids) {
     struct Case {

@@ -22,6 +22,7 @@
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_source.h"
 #include "platform/raster_store/gdal_gaps/tiff_pyramids.h"
+#include "platform/raster_store/written_file.h"
 
 #include <cpl_string.h>
 #include <gdal_pam.h>
@@ -652,10 +653,15 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const st
     if (factors.empty()) return refresh();
     // There is nothing between two classes.
     const auto canMix = [&] { return classNames(1).empty() && std::ranges::all_of(info->bands, canAverage); };
-    const char* method = "AVERAGE";
-    if (resampling == Resampling::majority) method = "MODE";
-    else if (resampling == Resampling::nearest || !canMix()) method = "NEAREST";
-    else if (resampling == Resampling::cubic) method = "CUBIC";
+    const bool mixes = resampling == Resampling::bilinear || resampling == Resampling::cubic;
+    if (mixes && !canMix()) resampling = Resampling::nearest;
+    // GDAL's cubic interpolation spreads holes that floats can only hold as infinity or not-a-number.
+    const auto isSpread = [](const BandInfo& band) {
+        return !isInteger(band.type) && band.noData && !std::isfinite(static_cast<float>(*band.noData));
+    };
+    if (resampling == Resampling::cubic && std::ranges::any_of(info->bands, isSpread))
+        resampling = Resampling::bilinear;
+    const char* const method = pyramidMethod(resampling);
     const std::string qualityText = std::to_string(quality);
     std::string packed = compression.empty() ? defaultCompression(*info) : compression;
     if (packed.empty()) packed = CPLGetConfigOption("COMPRESS_OVERVIEW", "");

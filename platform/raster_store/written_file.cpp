@@ -228,6 +228,16 @@ CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, con
     return options;
 }
 
+const char* pyramidMethod(Resampling resampling) {
+    switch (resampling) {
+        case Resampling::nearest: return "NEAREST";
+        case Resampling::bilinear: return "AVERAGE";
+        case Resampling::cubic: return "CUBIC";
+        case Resampling::majority: return "MODE";
+    }
+    return "NEAREST";
+}
+
 // Compresses a few rows as a test, and raises the error of the compression.
 void checkPacking(const RasterFormat& format, rstPixelType type, const FileSize& size, const CPLStringList& options) {
     const char* const packing = options.FetchNameValue("COMPRESS");

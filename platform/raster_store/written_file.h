@@ -26,6 +26,8 @@ struct FileSize {
 // Options in `more` override the others.
 CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, const FileSize& size,
                               const std::vector<std::string>& more);
+// GDAL's name of the method by which pyramids are made.
+const char* pyramidMethod(Resampling resampling);
 // Raises E_INVALIDARG if the compression of a TIFF file doesn't support such pixels; JPEG has no 16-bit pixels, for
 // example. Call it before the file is begun: GDAL's compression threads neither stop at an error nor say which file it
 // was.
