@@ -5,7 +5,7 @@
 #include "platform/core/file.h"
 #include "platform/core/still_wanted.h"
 #include "platform/raster_core/nodata.h"
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/created_rasters.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/files.h"
@@ -1010,6 +1010,40 @@ TEST_F(RasterWriterTest, StopsWhileADraftIsCopied) {
         const StillWanted asking([] { fail(E_CANCELLED, "Cancelled."); });
         EXPECT_THROW(writer.finish(), Failure) << format;
         EXPECT_FALSE(fileExists(path("a.x"))) << format;
+    }
+}
+
+// All COG files have pyramids. Their cells mix 10 and 30 if these aren't codes, and holes don't grow.
+TEST_F(RasterWriterTest, MakesPyramidsOfCloudOptimisedFilesByTheKindOfPixels) {
+    const std::tuple<rstPixelType, int32_t, const char*, bool> cases[] = {
+        {PT_U16, 1, "", false}, {PT_U16, 1, "OVERVIEW_RESAMPLING=AVERAGE", true},
+        {PT_U8, 3, "", true},   {PT_U8, 3, "RESAMPLING=NEAREST", false},
+        {PT_F32, 1, "", true},  {PT_F32, 1, "OVERVIEW_RESAMPLING=CUBIC", true}};
+    for (const auto& [type, bands, option, mixes] : cases) {
+        NewRaster shape = plain;
+        shape.columns = shape.rows = 256;
+        shape.type = type;
+        shape.bands = bands;
+        shape.options = {"BLOCKSIZE=128"};
+        if (*option) shape.options.push_back(option);
+        if (type == PT_F32) shape.noData = NAN;
+        const OwnedPlanes planes(256, 256, static_cast<size_t>(bands), type);
+        for (const Plane& plane : planes) {
+            plane.mask.setAll();
+            visitPlane(plane, [&](auto view) {
+                for (size_t i = 0; i < view.size(); ++i)
+                    view.pixels[i] = static_cast<typename decltype(view)::Value>(i % 2 ? 10 : 30);
+            });
+            for (size_t i = 0; type == PT_F32 && i < plane.size(); i += 8) plane.mask.clear(i);
+        }
+        RasterWriter writer(path("cog.tif"), formatNamed("COG"), shape, true);
+        writer.write(0, 0, planes);
+        const auto made = writer.finish();
+        ASSERT_EQ(made->info()->bands[0].pyramids.size(), 1u);
+        const OwnedPlane level(128, 128, PT_F32);
+        made->read(1, {0, 0, 256, 256}, level.plane());
+        EXPECT_TRUE(level.plane().mask.allValid()) << type << option;
+        EXPECT_EQ(level.plane().as<float>().at(65, 65) == 20, mixes) << type << option;
     }
 }
 

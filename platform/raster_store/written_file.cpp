@@ -195,6 +195,17 @@ void separateLargePages(CPLStringList& options, rstPixelType type, const FileSiz
         options.SetNameValue("INTERLEAVE", "BAND");
 }
 
+// COG files always have pyramids. By default, GDAL would make them by cubic interpolation, which spreads not-a-number and
+// mixes classes. So codes get the nearest pixel, as one or two bands of integers usually are some.
+void choosePyramids(CPLStringList& options, rstPixelType type, const FileSize& size) {
+    constexpr auto method = "OVERVIEW_RESAMPLING";
+    const char* const chosen = options.FetchNameValue(method);
+    const bool mayBeCodes = isInteger(type) && (size.bands <= 2 || type == PT_S8);
+    if (!chosen && !options.FetchNameValue("RESAMPLING"))
+        options.SetNameValue(method, mayBeCodes || !isReal(type) ? "NEAREST" : "AVERAGE");
+    else if (chosen && !isInteger(type) && EQUAL(chosen, "CUBIC")) options.SetNameValue(method, "AVERAGE");
+}
+
 }  // namespace
 
 CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, const FileSize& size,
@@ -225,6 +236,7 @@ CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, con
         options.SetNameValue("BLOCKYSIZE", nullptr);
     if (format.driver == "GPKG") correctPackage(options, type, size);
     if (format.driver == "MRF") separateLargePages(options, type, size);
+    if (format.driver == "COG") choosePyramids(options, type, size);
     return options;
 }
 
