@@ -9,10 +9,12 @@
 #include "platform/core/test_service.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_store/formats.h"
 #include "platform/raster_store/gdal_gaps/tiff_file.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/raster_store/test_store.h"
 #include "platform/raster_store/window_write.h"
+#include "raster/storage_options.h"
 
 #include <gdal_priv.h>
 
@@ -418,6 +420,11 @@ TEST_F(RasterWorkspaceTest, StoresNewRastersAsTheyAreDefined) {
     };
     EXPECT_EQ(compression(storage.get(), ""), "LZW");
     EXPECT_EQ(compression(nullptr, "COMPRESS=DEFLATE"), "DEFLATE");
+
+    // COG files have pyramids even if none are asked for. Unless a method was chosen, the pixels decide how they are made.
+    EXPECT_EQ(optionsOf(storage.get(), formatNamed("COG")).front(), "COMPRESS=LZW");
+    check(storage->put_PyramidResampleType(ResampleMajority));
+    EXPECT_EQ(optionsOf(storage.get(), formatNamed("COG")).front(), "OVERVIEW_RESAMPLING=MODE");
 }
 
 TEST_F(RasterWorkspaceTest, KeepsDescriptionsBesideTheData) {

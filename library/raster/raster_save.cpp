@@ -1,6 +1,7 @@
 // Saves rasters as new datasets. A plain view of one dataset is copied as a file, with all that belongs to it;
 // everything else is read block by block, as callers see it.
 
+#include "pixel/resampling_method.h"
 #include "platform/com/activation.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
@@ -70,7 +71,14 @@ std::vector<std::string> optionsOf(IRasterStorageDef* storage, const RasterForma
         options.push_back("BLOCKXSIZE=" + std::to_string(width));
         options.push_back("BLOCKYSIZE=" + std::to_string(height));
     }
-    if (cog && width > 0) options.push_back("BLOCKSIZE=" + std::to_string(width));
+    if (!cog) return options;
+    if (width > 0) options.push_back("BLOCKSIZE=" + std::to_string(width));
+    // A storage definition says the nearest pixel unless somebody chose a method. The pixels decide then.
+    rstResamplingTypes method = ResampleNearest;
+    check(storage->get_PyramidResampleType(&method));
+    if (method != ResampleNearest)
+        options.insert(options.begin(), std::string("OVERVIEW_RESAMPLING=") +
+                                            pyramidMethod(resamplingMethod(method, ResampleBilinear).sampling));
     return options;
 }
 

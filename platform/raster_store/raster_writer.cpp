@@ -385,7 +385,8 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
                     : nullptr;
             if (view) s.expectedFile.hasPlainBands = false;
             hasOpacity = view != nullptr;
-            const CPLStringList options = s.optionsOf(s.format, s.shape.options, hasOpacity);
+            CPLStringList options = s.optionsOf(s.format, s.shape.options, hasOpacity);
+            choosePyramids(s.format, s.type, dataset, options);
             GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(s.format.driver.c_str());
             const CopySettings settings;
             CopyStatus status{.turn{

@@ -333,6 +333,7 @@ void writeByGdal(const Translation& job, GDALDataset& dataset, const LockedCopy&
     const ThreadOption rows("GDAL_SWATH_SIZE", atOnce.empty() ? nullptr : atOnce.c_str());
     CPLStringList creation = job.creation;
     addHeaderRecords(creation, dataset, job);
+    choosePyramids(job.format, job.type, dataset, creation);
     const std::unique_ptr<GDALTranslateOptions, void (*)(GDALTranslateOptions*)> how(
         GDALTranslateOptionsNew(
             translateArguments(*job.info, job.format, job.type, creation, dropsMask, job.dropsTables).List(), nullptr),

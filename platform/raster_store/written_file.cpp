@@ -12,6 +12,7 @@
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/codes.h"
 #include "platform/raster_store/georeference/file_place.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/gdal_gaps/plain_header.h"
@@ -195,17 +196,6 @@ void separateLargePages(CPLStringList& options, rstPixelType type, const FileSiz
         options.SetNameValue("INTERLEAVE", "BAND");
 }
 
-// COG files always have pyramids. By default, GDAL would make them by cubic interpolation, which spreads not-a-number and
-// mixes classes. So codes get the nearest pixel, as one or two bands of integers usually are some.
-void choosePyramids(CPLStringList& options, rstPixelType type, const FileSize& size) {
-    constexpr auto method = "OVERVIEW_RESAMPLING";
-    const char* const chosen = options.FetchNameValue(method);
-    const bool mayBeCodes = isInteger(type) && (size.bands <= 2 || type == PT_S8);
-    if (!chosen && !options.FetchNameValue("RESAMPLING"))
-        options.SetNameValue(method, mayBeCodes || !isReal(type) ? "NEAREST" : "AVERAGE");
-    else if (chosen && !isInteger(type) && EQUAL(chosen, "CUBIC")) options.SetNameValue(method, "AVERAGE");
-}
-
 }  // namespace
 
 CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, const FileSize& size,
@@ -236,8 +226,18 @@ CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, con
         options.SetNameValue("BLOCKYSIZE", nullptr);
     if (format.driver == "GPKG") correctPackage(options, type, size);
     if (format.driver == "MRF") separateLargePages(options, type, size);
-    if (format.driver == "COG") choosePyramids(options, type, size);
     return options;
+}
+
+void choosePyramids(const RasterFormat& format, rstPixelType type, GDALDataset& pixels, CPLStringList& options) {
+    if (format.driver != "COG") return;
+    constexpr auto method = "OVERVIEW_RESAMPLING";
+    const char* const chosen = options.FetchNameValue(method);
+    if (!chosen && !options.FetchNameValue("RESAMPLING")) {
+        const bool mixes = isReal(type) && type != PT_S8 &&  // GDAL 3.6 doesn't average signed bytes
+                           (!isInteger(type) || pixels.GetRasterCount() > 2 || !holdsCodes(pixels));
+        options.SetNameValue(method, mixes ? "AVERAGE" : "NEAREST");
+    } else if (chosen && !isInteger(type) && EQUAL(chosen, "CUBIC")) options.SetNameValue(method, "AVERAGE");
 }
 
 const char* pyramidMethod(Resampling resampling) {

@@ -26,6 +26,9 @@ struct FileSize {
 // Options in `more` override the others.
 CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, const FileSize& size,
                               const std::vector<std::string>& more);
+// COG files always have pyramids. By default, GDAL would make them by cubic interpolation, which spreads not-a-number and
+// mixes classes. Unless `options` say how they are made, this adds what suits the pixels.
+void choosePyramids(const RasterFormat& format, rstPixelType type, GDALDataset& pixels, CPLStringList& options);
 // GDAL's name of the method by which pyramids are made.
 const char* pyramidMethod(Resampling resampling);
 // Raises E_INVALIDARG if the compression of a TIFF file doesn't support such pixels; JPEG has no 16-bit pixels, for

@@ -1,0 +1,40 @@
+#include "platform/raster_store/codes.h"
+
+#include "platform/raster_store/gdal.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+
+namespace vexa {
+namespace {
+
+TEST(Codes, AreKnownByTheirEdges) {
+    setUpGdal();
+    const auto chance = [](int x, int y) { return (x * 7919 + y * 104729 + x * y * 31) % 1000; };
+    const std::tuple<const char*, bool, std::function<double(int, int)>> cases[] = {
+        {"land cover", true, [](int x, int y) { return (x / 9 * 5 + y / 7 * 3) % 11 * 10; }},
+        {"areas numbered row by row", true, [](int x, int y) { return x / 12 + y / 12 * 20; }},
+        {"land cover with noise", true,
+         [&](int x, int y) { return chance(x, y) < 50 ? chance(y, x) % 8 : x / 9 * 5 % 8; }},
+        {"a forest mask", true, [](int x, int y) { return (x / 5 + y / 8) % 2; }},
+        {"hills", false, [](int x, int y) { return 300 + 80 * std::sin(x / 30.0) * std::cos(y / 20.0); }},
+        {"a photo", false, [&](int x, int y) { return 100 + 60 * std::sin(x / 3.0) + chance(x, y) % 9; }},
+        {"a dark photo", false, [&](int x, int y) { return chance(x, y) % 12; }}};
+    for (const auto& [name, areCodes, value] : cases) {
+        const auto made = GetGDALDriverManager()->GetDriverByName("MEM")->Create("", 200, 200, 1, GDT_Int16, nullptr);
+        const DatasetHandle raster(made);
+        for (int y = 0; y < 200; ++y)
+            for (int x = 0; x < 200; ++x) {
+                double pixel = std::round(value(x, y));
+                ASSERT_EQ(
+                    raster->GetRasterBand(1)->RasterIO(GF_Write, x, y, 1, 1, &pixel, 1, 1, GDT_Float64, 0, 0, nullptr),
+                    CE_None);
+            }
+        EXPECT_EQ(holdsCodes(*raster), areCodes) << name;
+    }
+}
+
+}  // namespace
+}  // namespace vexa
