@@ -1184,6 +1184,24 @@ TEST_F(RasterSourceTest, SpreadsNoHolesInPyramids) {
     EXPECT_TRUE(level.plane().mask.allValid());
 }
 
+// GDAL 3.6 makes pyramids in floats, in which the lowest double is infinite.
+TEST_F(RasterSourceTest, KnowsTheLowestDoubleInPyramids) {
+    makeFile(path("a.tif"), "GTiff", GDT_Float64, 1, {}, [](GDALDataset& dataset) {
+        GDALRasterBand& band = *dataset.GetRasterBand(1);
+        std::vector<double> holes(size_t{40} * height, std::numeric_limits<double>::lowest());
+        band.SetNoDataValue(holes[0]);
+        ASSERT_EQ(band.RasterIO(GF_Write, 50, 0, 40, height, holes.data(), 40, height, GDT_Float64, 0, 0, nullptr),
+                  CE_None);
+    });
+    const auto source = RasterSource::open(path("a.tif"));
+    for (const Resampling how : {Resampling::nearest, Resampling::bilinear}) {
+        source->buildPyramids(how, 1);
+        const OwnedPlane level(width / 2, 1, PT_F64);
+        source->read(1, {0, 0, width, 2}, level.plane());
+        EXPECT_EQ(level.plane().mask.countValid(), 25u) << static_cast<int>(how);
+    }
+}
+
 // The pyramids are built here and by GDAL, with masks inside and outside of the file.
 TEST_F(RasterSourceTest, KeepsHolesInPyramids) {
     struct Case {

@@ -285,7 +285,13 @@ private:
     void finish(const Plane& target, const std::function<void(uint8_t*)>& readMask) const {
         target.mask.setAll();
         if (info.validity == BandInfo::Validity::all) return;
-        if (info.validity == BandInfo::Validity::byNoData) return maskNoData(target, *info.noData);
+        if (info.validity == BandInfo::Validity::byNoData) {
+            maskNoData(target, *info.noData);
+            // GDAL 3.6 makes pyramids in floats, in which the lowest double is infinite.
+            const double asFloat = static_cast<float>(*info.noData);
+            if (&band != &fullBand && std::isinf(asFloat)) maskNoData(target, asFloat);
+            return;
+        }
         std::vector<uint8_t> mask(target.size());
         readMask(mask.data());
         bytesToMask(mask.data(), mask.size(), target.mask);
