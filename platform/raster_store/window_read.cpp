@@ -1,6 +1,7 @@
 #include "platform/raster_store/window_read.h"
 
 #include "platform/core/still_wanted.h"
+#include "platform/core/usable_memory.h"
 #include "platform/raster_core/cell_source.h"
 #include "platform/raster_core/mask_bytes.h"
 #include "platform/raster_core/nodata.h"
@@ -458,9 +459,22 @@ void readBands(GDALDataset& dataset, const RasterInfo& info, int32_t firstBand, 
     constexpr int rowsOfOne = 2048;
     int blockWidth = 0, blockHeight = 0;
     first.band.GetBlockSize(&blockWidth, &blockHeight);
-    const double leastRows = std::max<double>(blockHeight, 32 * y.width());
-    const int rowsAtOnce = std::clamp(rowsOfOne / static_cast<int>(levels.size()),
-                                      static_cast<int>(std::min<double>(leastRows, rowsOfOne)), rowsOfOne);
+    double leastRows = std::min<double>(std::max<double>(blockHeight, 32 * y.width()), rowsOfOne);
+    // Hundreds of bands need gigabytes for so many rows. If there is little memory, they are read in smaller parts, which
+    // takes longer.
+    constexpr double always = 256 << 20;
+    const auto pixelsAlong = [](const SampleAxis& axis, int32_t cells, double most) {
+        return std::min(cells * axis.width(), most) + 4 * axis.width();
+    };
+    const double bytes = pixelsAlong(x, targets[0].width, rowsOfOne) * pixelsAlong(y, targets[0].height, leastRows) *
+                         static_cast<double>(levels.size()) * bytesPerPixel(targets[0].type);
+    std::optional<MemoryShare> share;
+    if (bytes > always) {
+        share.emplace(static_cast<int64_t>(bytes));
+        leastRows *= std::max(always, static_cast<double>(share->bytes())) / bytes;
+    }
+    const int rowsAtOnce =
+        std::clamp(rowsOfOne / static_cast<int>(levels.size()), std::max(static_cast<int>(leastRows), 1), rowsOfOne);
     const auto bands = std::span(info.bands).subspan(static_cast<size_t>(firstBand - 1), targets.size());
     const bool areOwnTypes = std::ranges::equal(targets, bands, {}, &Plane::type, &BandInfo::type);
     // GDAL only interpolates within the window that it reads, which would leave seams between neighbouring windows.
