@@ -768,6 +768,20 @@ TEST_F(RasterCommands, SplitsByAPolygonAndKeepsLargeNumbers) {
                                   {"SpatialReference", Variant(newReference(SpatialReference::fromCode(4326)))}}),
               S_OK);
     EXPECT_TRUE(RasterSource::open(path("there0.tif"))->info()->reference.isGeographic());
+    for (const auto& [method, value] : {std::pair(ResampleNearest, 41), {ResampleBilinear, 37}}) {
+        ASSERT_EQ(run("SplitRaster", {{"Raster", bytes},
+                                      {"OutputWorkspace", path("")},
+                                      {"BaseName", "coarse"},
+                                      {"Counter", static_cast<int32_t>(method)},
+                                      {"Extent", envelope({0, 0, 1000, 800})},
+                                      {"Width", 50},
+                                      {"Height", 40},
+                                      {"ResamplingType", static_cast<int32_t>(method)}}),
+                  S_OK);
+        const OwnedPlane cell(1, 1, PT_U8);
+        RasterSource::open(path("coarse" + std::to_string(method) + ".tif"))->read(1, {2, 2, 1, 1}, cell.plane());
+        EXPECT_EQ(cell.plane().as<uint8_t>().at(0, 0), value);
+    }
     EXPECT_EQ(run("SplitRaster", {{"Raster", source},
                                   {"OutputWorkspace", path("")},
                                   {"BaseName", "../out"},

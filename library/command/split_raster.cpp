@@ -116,7 +116,8 @@ HRESULT splitRaster(const Args& args, Variant& result) {
         check(raster.query<IRasterProps>()->put_SpatialReference(reference.get()));
         setGrid(raster.get(), GridGeometry::divided(there, tile.columns, tile.rows));
     }
-    check(raster->put_ResampleMethod(static_cast<rstResamplingTypes>(args.number("Resample", 0))));
+    if (!args.value("Resample").empty())  // else "ResamplingType" says it
+        check(raster->put_ResampleMethod(static_cast<rstResamplingTypes>(args.number("Resample", 0))));
     const Ref<IGeometry> area = areaFromInput(args.value("ClippingGeometry"));
     if (area && !clip(raster.get(), area.get(), args.number("Overlap", 0.0))) return S_OK;
     setNoData(raster.get(), args, static_cast<bool>(area));
