@@ -366,7 +366,9 @@ Variables variablesIn(const std::string& file, const Ref<IRasterDataset>& opened
     if (const auto raster = fileName.query<IRasterDatasetNameImpl>())
         check(raster->get_Kind(&kind), "reading the name");
     result.areParts = kind == RasterProduct;
-    if (!result.areParts && completeName.str().find(":\"") == std::string::npos) {
+    // The name of one raster among several begins with its format: GPKG:/data/maps.gpkg:roads.
+    const bool isWholeFile = completeName.str().starts_with('/');
+    if (!result.areParts && isWholeFile) {
         const std::vector<int> pages = pagesOf(path.string());
         if (pages.size() < 2) return result;
         result.arePages = true;

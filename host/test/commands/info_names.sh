@@ -20,6 +20,9 @@ expect "an image that is gone" 1 'no .*renamed.nc.* by .vexa mosaic CATALOG.qmd 
 expect "it is taken out" 0 'renamed.nc.* is gone' "$vexa" mosaic parts.qmd --prune
 cp ramp.tif pages.tif; for i in 2 3 4 5 6 7 8; do gdal_translate -q -co APPEND_SUBDATASET=YES ramp.tif pages.tif; done
 expect "a scan of many pages" 0 'others are GTIFF_DIR:2:.*GTIFF_DIR:6:pages.tif and 2 more\.$' "$vexa" copy pages.tif page.tif
+gdal_translate -q -ot Byte -a_nodata none ramp.tif bytes.tif
+for table in one two; do gdal_translate -q -of GPKG -co RASTER_TABLE=$table -co APPEND_SUBDATASET=YES bytes.tif both.gpkg; done
+expect "a database of several rasters" 0 'copies one; others are both.gpkg/two\.$' "$vexa" copy both.gpkg table.tif
 expect "a raster inside of a file" 0 '40 x 30 cells' "$vexa" info GTIFF_DIR:1:ramp.tif
 cat > sum.qfr <<'END'
 {"type": "FunctionTemplate", "function": {"type": "ArithmeticFunction"}, "arguments": {"type": "ArithmeticFunctionArguments", "arguments": [
