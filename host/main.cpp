@@ -286,8 +286,8 @@ Each run adds all shapes of DRAWN, also those that FEATURES has already.
       {"fill=", "RASTER",
        "an elevation model that goes on where the points end. Gaps between points are interpolated all the same. Its "
        "heights are in the unit of its vertical reference, or else of its map. It is raised or lowered as a whole by "
-       "the mean difference from the surface: by the mean height of trees and houses, too, unless ground=yes leaves "
-       "them out"},
+       "the mean difference from the surface, where both have heights: by the mean height of trees and houses, too, "
+       "unless ground=yes leaves them out"},
       {"ground=", "yes|no",
        "leave out trees, houses and all else that stands on the ground: yes (default for tie points) or no (default "
        "for laser points). For volumes of heaps and pits, use no. Of laser points, yes uses only those that are "

@@ -450,6 +450,8 @@ public:
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     Origin originOf(int32_t) const override { return {}; }
     bool isCostly() const override { return true; }
+    // False if the other surface has no heights where this one has some, so that it can't be moved to them.
+    bool isFitted() const { return meanDifference_.has_value(); }
 
 private:
     void compare(const GridGeometry& inner) {
@@ -478,7 +480,7 @@ private:
                 if (heights.mask.isValid(heights.index(x, y))) continue;
                 const double below = ground_->heightAt(shape_->grid.centreOf(window.column + x, window.row + y));
                 if (!isHeight(below)) continue;
-                heights.at(x, y) = static_cast<float>(below * scale_ + meanDifference_);
+                heights.at(x, y) = static_cast<float>(below * scale_ + meanDifference_.value_or(0));
                 heights.mask.put(heights.index(x, y), true);
             }
         if (!continued_) return;
@@ -498,7 +500,9 @@ private:
     std::shared_ptr<const SourceShape> shape_;
     std::shared_ptr<const Ground> ground_;
     int32_t left_ = 0, rowsAbove_ = 0;
-    double scale_ = 1, meanDifference_ = 0;  // from the other surface's heights to those of this one
+    // From the other surface's heights to those of this one.
+    double scale_ = 1;
+    std::optional<double> meanDifference_;
 };
 
 Pixels filteredSurface(const Pixels& surface, int32_t kernel) {
@@ -603,7 +607,14 @@ Ref<IDataset> makeSurface(const Job& job, const SurfaceToMake& surfaceToMake) {
     const GridGeometry grid = pixels->shape()->grid;
     const SpatialReference map = pixels->shape()->reference;
     const double unit = isLaser ? metresPerHeight(map) : adjusted.unit;
-    if (surfaceToMake.fill) pixels = std::make_shared<FilledSurface>(pixels, unit, surfaceToMake.fill, continued);
+    if (surfaceToMake.fill) {
+        const auto filled = std::make_shared<FilledSurface>(pixels, unit, surfaceToMake.fill, continued);
+        if (!filled->isFitted())
+            status.FireMessage(
+                "The elevation model that fills the surface has no heights where the points lie, so it isn't "
+                "raised or lowered to them: the surface may have a cliff where it begins.");
+        pixels = filled;
+    }
     if (surfaceToMake.filter != SurfaceToMake::noFilter) pixels = filteredSurface(pixels, surfaceToMake.filter);
 
     SourceShape shape = *pixels->shape();  // other programs must see holes as NoData, and not as a height of 0
