@@ -54,8 +54,8 @@ programs see the new place only in a copy (`vexa copy`).
        "deviation: each image is stretched to the whole range of values, from two standard deviations below its mean "
        "to two above"},
       {"--like", "IMAGE", "a picture whose colours the images take on; for dodging and histogram"},
-      {"--mask", "RASTER", "only its valid pixels are measured; for dodging"},
-      {"--group", "FIELD", "images with the same value in this field are balanced as one"},
+      {"--mask", "RASTER", "pixels that are invalid in it aren't measured, those beyond its extent are; for dodging"},
+      {"--group", "FIELD", "images with the same value in this field are balanced as one; for histogram and deviation"},
       {"--new", "",
        "correct only images that have no correction yet, in the same way as the others, unless --method or --like is "
        "given"},
@@ -299,7 +299,8 @@ Put neighbouring flights into one mosaic dataset. Where separate surfaces are jo
 heights that nobody measured.
 )"},
     {"tiepoints", "CATALOG.qmd", "find tie points: places that several images of a mosaic dataset show",
-     &host::findTiePoints, host::tiePointOptions(), "include/vexa/image_registration.h describes the others.\n"},
+     &host::findTiePoints, host::tiePointOptions(),
+     "include/vexa/image_registration.h describes some of the others; leave the rest as they are.\n"},
     {"unregister", "", "undo `vexa register`", &host::unregisterLibrary},
 };
 

@@ -22,7 +22,9 @@ struct IFrameXform : IGeodataXform {
     virtual HRESULT putref_InteriorOrientation(IGeodataXform* xform) = 0;
     virtual HRESULT get_Konrady(VARIANT_BOOL* applied) = 0;  // whether lens distortion is applied
     virtual HRESULT put_Konrady(VARIANT_BOOL applied) = 0;
-    virtual HRESULT get_KonradyParameters(VARIANT* six) = 0;  // K0, K1, K2, K3, P1, P2
+    // K0, K1, K2, K3, P1, P2. They tell how far the film shows a point off its true place: where they are positive, it
+    // lies too far from the principal point.
+    virtual HRESULT get_KonradyParameters(VARIANT* six) = 0;
     virtual HRESULT put_KonradyParameters(VARIANT six) = 0;
     virtual HRESULT get_KonradyType(int32_t* type) = 0;
     virtual HRESULT put_KonradyType(int32_t type) = 0;
@@ -44,8 +46,9 @@ struct IFrameXform : IGeodataXform {
     virtual HRESULT put_Polarity(int32_t polarity) = 0;
     virtual HRESULT get_FocalLength(double* length) = 0;
     virtual HRESULT put_FocalLength(double length) = 0;
-    // Six coefficients of an affine transformation, or four numbers for each fiducial mark:
-    // column, row, x and y on the film.
+    // Six coefficients of an affine transformation: the constant of the new x and its factors of x and y, then the same
+    // for the new y. TransformForward leads from pixels, whose y counts upwards, to the film. Or four numbers for each
+    // fiducial mark: column, row, x and y on the film.
     virtual HRESULT DefineInteriorOrientation(vexaTransformDirection direction, VARIANT numbers) = 0;
     virtual HRESULT PutOrientationAngles(double omega, double phi, double kappa, VARIANT_BOOL clockwise) = 0;
     virtual HRESULT QueryOrientationAngles(double* omega, double* phi, double* kappa, VARIANT_BOOL* clockwise) = 0;
@@ -211,7 +214,8 @@ inline constexpr HRESULT E_NO_GROUND_HEIGHT = static_cast<HRESULT>(0x80042502u);
 // A video camera, whose platform reports position and attitude with each picture; both are smoothed over time. Any
 // number of threads may transform points while new reports come in. Angles are in degrees, and the platform's heading
 // is a yaw. Image points, and the principal point, count from the upper left corner with y upwards. Rays end on the
-// ground of the elevation raster that `Prepare` has read, or else at the constant height. GetZ takes longitude and
+// ground of the elevation raster that `Prepare` has read, or else at the constant height. That raster has to be in
+// EPSG:4326 or EPSG:3857; putref_DEM answers E_INVALIDARG for any other. GetZ takes longitude and
 // latitude, whatever the map's reference. Of ICameraXform, the operations for single angles and for distortions answer
 // E_NOTIMPL.
 struct ICameraXform2 : ICameraXform {

@@ -148,8 +148,9 @@ struct IRasterColorCorrection : IUnknown {
     }
     virtual HRESULT put_SurfaceType(int32_t value) { return E_NOTIMPL; }  // a ColorSurfaceType
     virtual HRESULT get_SurfaceType(int32_t* value) { return E_NOTIMPL; }
-    // Only pixels that are valid in `mask` count. `ids` is an ILongArray of the images that this applies to; null: all.
-    // Images without any such pixel keep their colours. This is for local balancing alone.
+    // Pixels that are invalid in `mask` don't count. Those beyond its extent do. `ids` is an ILongArray of the images
+    // that this applies to; null: all. Images without any pixel that counts keep their colours. This is for local
+    // balancing alone.
     virtual HRESULT putref_SourceMask(IUnknown* ids, IRaster* mask) { return E_NOTIMPL; }
     // Parts of the pixels that are clipped at both ends, 0 to below 1. Each run chooses them anew.
     virtual HRESULT put_LowClipFraction(double value) { return E_NOTIMPL; }
@@ -175,7 +176,7 @@ struct IRasterColorCorrection : IUnknown {
         return E_NOTIMPL;
     }
 
-    // Images with equal values in this field are corrected together.
+    // Images with equal values in this field are corrected together. Local balancing ignores this.
     virtual HRESULT put_GroupingField(BSTR name) { return E_NOTIMPL; }
     virtual HRESULT get_GroupingField(BSTR* name) { return E_NOTIMPL; }
     virtual HRESULT put_ShowProgress(VARIANT_BOOL value) { return E_NOTIMPL; }

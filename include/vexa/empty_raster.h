@@ -78,7 +78,7 @@ struct IRasterValueLoading : IUnknown {
     virtual HRESULT putref_Loader(IRasterLoaderHelper* loader) = 0;
 };
 
-// The cell size that a storage definition asks for. Class RasterStorageDef.
+// The cell size that a storage definition asks for, for empty rasters. SaveAs ignores it. Class RasterStorageDef.
 struct IRasterCellSizeDef : IUnknown {
     static constexpr Guid iid{"B1D6C3A4-0F52-4C8E-9E37-52A86D1F7C02"};
     virtual HRESULT get_CellSize(IPnt** size) = 0;  // null: the raster's own

@@ -58,6 +58,7 @@ struct IFormatListImpl : IUnknown {
                                    VARIANT_BOOL writable, VARIANT_BOOL folderBased) = 0;
     // Finds the pixel type in which a format stores `type`: the type itself, else the next larger one; S_FALSE and -1
     // when there is none. `format` is an extension, with or without a dot. With `withoutJpeg`, JPG and JP2 give E_FAIL.
+    // FindCreatablePixelType finds none for formats that are only written from a finished raster, such as PNG.
     virtual HRESULT FindCreatablePixelType(BSTR format, rstPixelType type, int32_t bands, VARIANT_BOOL withoutJpeg,
                                            rstPixelType* found) = 0;
     virtual HRESULT FindPixelType(BSTR format, rstPixelType type, int32_t bands, VARIANT_BOOL withoutJpeg,

@@ -101,7 +101,7 @@ struct IFunctionRasterFile : IUnknown {
     virtual HRESULT Reserved5() { return E_NOTIMPL; }
     virtual HRESULT Reserved6() { return E_NOTIMPL; }
     virtual HRESULT Reserved7() { return E_NOTIMPL; }
-    virtual HRESULT Refresh() = 0;  // binds the chain anew; rasters created before can't be used any longer
+    virtual HRESULT Refresh() = 0;  // binds the chain anew; earlier rasters can still be used
 };
 
 // When this is on (the default), changed arguments take effect at the next call of the dataset, as after Refresh.

@@ -22,9 +22,10 @@ struct IMosaicDefinition;
 inline constexpr auto imagesInUse = "Category = 1";
 
 // A mosaic dataset is a raster dataset, too, which shows all images that aren't excluded as one; workspaces
-// open it by its file. Images that others add to the file are seen only by datasets that are opened
-// afterwards, so a server opens a new one and releases the old one. Its tables belong to the thread that
-// opened it; other threads open the file themselves.
+// open it by its file. Images that others add to the file show in open datasets and rasters, too. Their grid may
+// then be another one at each question for size, extent, cell size or reference. So whoever copies a mosaic part by
+// part asks once, and uses the same grid until the end. Its tables belong to the thread that opened it; other threads
+// open the file themselves.
 struct IMosaicDataset : IUnknown {
     static constexpr Guid iid{"73B65B1D-3314-444D-A1E1-64BAE578DF7A"};
     virtual HRESULT Open(BSTR path) = 0;
@@ -35,7 +36,7 @@ struct IMosaicDataset : IUnknown {
     virtual HRESULT get_Definition(IMosaicDefinition** definition) = 0;
 };
 
-// How the images are shown together. Changes are stored at once, and apply to rasters that are created afterwards.
+// How the images are shown together. Changes are stored at once, and apply to open rasters of the same object, too.
 struct IMosaicDefinition : IUnknown {
     static constexpr Guid iid{"9BEAEF50-906F-4BB9-A693-92C9A63BAABC"};
     // The coarsest cell size at which all images still show, unless another one was set.

@@ -113,7 +113,8 @@ struct ISpectralLibrary : IUnknown {
     virtual HRESULT RemoveSample(const Guid* id) = 0;
     virtual HRESULT SaveAs(BSTR path) = 0;  // as a ".vsl" file
     // Computes the matched filter for each target: one weight for each band. `matrix` is a covariance matrix, row by
-    // row; targets and weights come one after the other. `used` lists the bands that have weight.
+    // row; targets and weights come one after the other. `used` has a number for each weight: 1 if its band
+    // counts, else 0.
     virtual HRESULT ComputeFilterWeights(IDoubleArray* matrix, IDoubleArray* targets, int32_t bandCount,
                                          int32_t targetCount, int32_t method, IDoubleArray** weights,
                                          ILongArray** used) = 0;

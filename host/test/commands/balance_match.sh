@@ -5,6 +5,7 @@ expect "a method of balancing that there isn't" 2 'no method "none"; known are d
 expect "a field that isn't there" 1 'Field name is not found' "$vexa" balance Pair.qmd --group Flight
 expect "images of one brightness, by the usual method" 0 '"balanced": 2' "$vexa" balance Pair.qmd --method "" --json
 expect "new images alone: there are none" 0 '"balanced": 2' "$vexa" balance Pair.qmd --new --json
+expect "groups, which this method doesn't have" 0 "The groups didn't count" "$vexa" balance Pair.qmd --group Name
 gdal_translate -q -of PNG -co WORLDFILE=YES light40.tif painted.png && rm painted.png.aux.xml
 expect "a painted mask, whose place has no reference" 0 '^2 images were corrected' "$vexa" balance Pair.qmd --mask painted.png
 sed -i '5s/.*/900000/' painted.wld

@@ -265,7 +265,11 @@ BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey,
                      options.showsProgress ? messageText(message::balancingColors) : "");
     NewCorrections draft;
     draft.rows->exchange([&](const CorrectionTable::TakeRow& take) {
-        if (settings.balance == BalanceLocally) return balanceByPlaces(job, take, result);
+        if (settings.balance == BalanceLocally) {
+            if (!settings.grouping.empty())
+                result.remark = "The groups didn't count: this method corrects each image by itself.";
+            return balanceByPlaces(job, take, result);
+        }
         if (options.mask.source) result.remark = "The mask didn't count: this method compares whole images.";
         if (options.model.source && settings.balance == BalanceDeviations)
             result.remark = "The picture didn't count: this method stretches each image by itself.";
