@@ -1,8 +1,10 @@
 # cmake --install build --prefix DIR
 #
 # Programs, libraries and their lists lie in one folder, as they find each other there. Hosts find them by find_package(vexa).
-install(TARGETS vexaplatform vexaraster vexaengine vexa RUNTIME DESTINATION lib/vexa LIBRARY DESTINATION lib/vexa)
-set_target_properties(vexaplatform vexaraster vexaengine vexa PROPERTIES INSTALL_RPATH "$ORIGIN")
+get_property(dense_programs GLOBAL PROPERTY VEXA_DENSE_PROGRAMS)
+set(installed vexaplatform vexaraster vexaengine ${dense_programs} vexa)
+install(TARGETS ${installed} RUNTIME DESTINATION lib/vexa LIBRARY DESTINATION lib/vexa)
+set_target_properties(${installed} PROPERTIES INSTALL_RPATH "$ORIGIN")
 install(FILES library/dataset/RasterFormats.dat library/sensor/camera/DigitalCameras.dat
               library/store/CloudStorageServices.dat engine/BlockAdjustmentEngines.dat DESTINATION lib/vexa)
 install(DIRECTORY include/vexa DESTINATION include)

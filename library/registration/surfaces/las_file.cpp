@@ -23,6 +23,9 @@ template<class T> T numberAt(std::string_view bytes, size_t place) {
     return value;
 }
 
+// Where the colour begins in points of each format; 0 in those that have none.
+constexpr std::array<size_t, 11> colorPlaces{0, 0, 20, 28, 0, 28, 0, 30, 30, 0, 30};
+
 constexpr size_t recordHeader = 54;
 constexpr uint16_t textRecord = 2112, keyCodes = 34735, keyNumbers = 34736, keyTexts = 34737;
 
@@ -156,6 +159,8 @@ void LasFile::readPoints(const std::function<void(const LasPoint& point)>& take)
 void LasFile::readPoints(const std::function<void(const LasPoint& point)>& take, uint64_t first, uint64_t end) const {
     const uint64_t most = std::max<uint64_t>((16 << 20) / length_, 1);
     const bool isLong = format_ > 5;
+    const size_t colorPlace = colorPlaces.at(static_cast<size_t>(format_));
+    const bool isColored = colorPlace > 0 && colorPlace + sizeof(LasPoint::color) <= length_;
     while (first < end) {
         const uint64_t count = std::min(most, end - first);
         const std::string bytes = files::read(path_, start_ + first * length_, static_cast<size_t>(count) * length_);
@@ -166,11 +171,14 @@ void LasFile::readPoints(const std::function<void(const LasPoint& point)>& take,
             std::memcpy(whole.data(), point, sizeof whole);
             const auto echoes = static_cast<uint8_t>(point[14]), flags = static_cast<uint8_t>(point[15]);
             if (flags & (isLong ? 0x04 : 0x80)) continue;
+            std::array<uint16_t, 3> color{};
+            if (isColored) std::memcpy(color.data(), point + colorPlace, sizeof color);
             take({{whole[0] * scale_[0] + offset_[0], whole[1] * scale_[1] + offset_[1],
                    (whole[2] * scale_[2] + offset_[2]) * rise_},
                   isLong ? static_cast<uint8_t>(point[16]) : flags & 0x1F,
                   isLong ? echoes & 0x0F : echoes & 0x07,
-                  isLong ? echoes >> 4 : echoes >> 3 & 0x07});
+                  isLong ? echoes >> 4 : echoes >> 3 & 0x07,
+                  color});
         }
         first += count;
     }

@@ -18,7 +18,8 @@ struct LasPoint {
     enum : int32_t { ground = 2, lowNoise = 7, keyPoint = 8, highNoise = 18, lastCommon = 31 };  // later: makers' own
     WKSPointZ place;
     int32_t kind;
-    int32_t echo, echoCount;  // which of its pulse's echoes it is, from 1; files may tell 0
+    int32_t echo = 1, echoCount = 1;  // which of its pulse's echoes it is, from 1; files may tell 0
+    std::array<uint16_t, 3> color{};  // red, green and blue; black in files without colours
 };
 
 class LasFile {

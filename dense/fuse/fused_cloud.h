@@ -1,0 +1,15 @@
+// Joins the clouds of many pairs of photos into one with a single point in each cell: on the height on which most pairs
+// agree. A height that only one pair tells is a wrong match more often than not, and is left out, unless no other pair has
+// seen the place at all, as at the rim of a flight.
+//
+// Surfaces are made tile by tile. Nothing in a tile depends on where it ends: its clouds are read a little beyond, and each
+// point belongs to a single tile.
+#pragma once
+
+#include "dense/task.h"
+
+namespace vexa {
+
+void fuseClouds(const Task& task);
+
+}  // namespace vexa
