@@ -1,7 +1,7 @@
 #include "dense/filter/ground_points.h"
 
-#include "dense/cells.h"
 #include "dense/las_writer.h"
+#include "dense/tile_clouds.h"
 #include "platform/com/error.h"
 #include "platform/geometry/heights.h"
 #include "platform/geometry/triangulation.h"
@@ -9,80 +9,100 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 namespace vexa {
 namespace {
 
-std::vector<LasFile> filesOf(const Task& task) {
-    std::vector<LasFile> files;
-    for (const std::string& path : task.clouds)
-        if (LasFile file(path); file.count() > 0) files.push_back(std::move(file));
-    return files;
-}
+// The ground below some points, as triangles between them. All lengths are in metres.
+class GroundSurface {
+public:
+    explicit GroundSurface(std::span<const WKSPointZ> points)
+        : triangles_(placesOf(points)), heights_(groundBelow(points)) {}
 
-void readPoints(const std::vector<LasFile>& files, const CellWindow& window, const SurfaceCells& cells, auto&& take) {
-    const Box2 area = cells.areaOf(window);
-    for (const LasFile& file : files) {
-        if (!file.extent().touches(area)) continue;
-        file.readPoints([&](const LasPoint& point) {
-            const int64_t column = cells.columnAt(point.place.x) - window.column,
-                          row = cells.rowAt(point.place.y) - window.row;
-            if (column >= 0 && row >= 0 && column < window.columns && row < window.rows) take(point);
-        });
+    // Not-a-number beyond the outermost points.
+    double heightAbove(const WKSPointZ& point) {
+        triangles_.linear({point.x, point.y}, shares_);
+        return point.z - valueOf(shares_, heights_);
     }
-}
+
+private:
+    static std::vector<Coord> placesOf(std::span<const WKSPointZ> points) {
+        std::vector<Coord> places;
+        for (const WKSPointZ& point : points) places.push_back({point.x, point.y});
+        return places;
+    }
+
+    const Triangulation triangles_;
+    const std::vector<double> heights_;
+    Triangulation::Shares shares_;
+};
+
+class GroundSearch {
+public:
+    explicit GroundSearch(const Task& task)
+        : task_(task),
+          clouds_(task),
+          unit_(clouds_.reference().isProjected() ? clouds_.reference().unitFactor() : 1),
+          rise_(metresPerHeight(clouds_.reference())) {}
+
+    void run() {
+        const double objectSize = task_.number("objectSize", 50);
+        if (!(objectSize > 0 && std::isfinite(objectSize)))
+            fail(E_INVALIDARG, "The size of objects on the ground isn't above 0.");
+        // Whatever is more than some 30 points wide may be taken for ground, and steps that are narrower than their
+        // distance are lost. So few points find the large objects, and then more of them the shape of the ground.
+        LasWriter out(task_.output, clouds_.reference(), task_.extent, task_.cell);
+        const double leastWidth = 2 * task_.cell;
+        double width = std::max(objectSize / 25, leastWidth);
+        findGround(width, objectSize);
+        if (width / 2 >= leastWidth) findGround(width /= 2, objectSize);
+
+        const SurfaceCells cells(task_.extent, task_.cell);
+        clouds_.read(cells, cells.in(task_.extent), [&](LasPoint point, size_t, size_t) {
+            constexpr int32_t unclassified = 1;
+            const bool isGround =
+                ground_ && std::fabs(ground_->heightAbove(inMetres(point.place))) < 0.3 * width * unit_;
+            point.kind = isGround ? LasPoint::ground : unclassified;
+            out.add(point);
+        });
+        out.finish();
+    }
+
+private:
+    WKSPointZ inMetres(const WKSPointZ& p) const {
+        return {(p.x - task_.extent.xMin) * unit_, (p.y - task_.extent.yMin) * unit_, p.z * rise_};
+    }
+
+    // Lays the ground below one low point for each cell of the given width. Objects that stick out of the ground as it
+    // was found before no longer count.
+    void findGround(double width, double objectSize) {
+        const SurfaceCells cells(task_.extent, width);
+        const CellWindow window =
+            grownBy(cells.in(task_.extent), static_cast<int64_t>(std::ceil(objectSize / width)) + 1);
+        std::vector<std::vector<WKSPointZ>> points(static_cast<size_t>(window.columns * window.rows));
+        clouds_.read(cells, window, [&](const LasPoint& point, size_t cell, size_t) {
+            points[cell].push_back(inMetres(point.place));
+        });
+        std::vector<WKSPointZ> lowPoints;
+        for (std::vector<WKSPointZ>& all : points) {
+            if (all.empty()) continue;
+            const auto low = all.begin() + static_cast<ptrdiff_t>(all.size() / 10);  // the very lowest may be an error
+            std::ranges::nth_element(all, low, {}, &WKSPointZ::z);
+            if (!ground_ || !(ground_->heightAbove(*low) > 3 * width * unit_)) lowPoints.push_back(*low);
+            all = {};
+        }
+        ground_.emplace(lowPoints);
+    }
+
+    const Task& task_;
+    const TileClouds clouds_;
+    const double unit_, rise_;  // of the map and of its heights, in metres
+    std::optional<GroundSurface> ground_;
+};
 
 }  // namespace
 
-void classifyGround(const Task& task) {
-    const double objectSize = task.number("objectSize", 50);
-    if (!(objectSize > 0)) fail(E_INVALIDARG, "The size of objects on the ground isn't above 0.");
-    const std::vector<LasFile> files = filesOf(task);
-    const SpatialReference reference = files.empty() ? task.reference : files[0].reference();
-    LasWriter out(task.output, reference, task.extent, task.cell);
-
-    const SurfaceCells cells(task.extent, task.cell);
-    const CellWindow own = cells.in(task.extent);
-    const double metres = reference.isProjected() ? reference.unitFactor() : 1, rise = metresPerHeight(reference);
-    const double coarse = std::max(objectSize / task.number("objectCells", 50), task.cell * 2);
-    const double scale = task.number("shrink", 1) * 50 / (objectSize * metres);
-    const auto around = static_cast<int64_t>(std::ceil(objectSize * task.number("margin", 1) / task.cell));
-    const CellWindow window{own.column - around, own.row - around, own.columns + 2 * around, own.rows + 2 * around};
-
-    const SurfaceCells coarseCells(task.extent, coarse);
-    const Box2 area = cells.areaOf(window);
-    const CellWindow coarseWindow = coarseCells.in(area.grown(coarse, coarse));
-    std::vector<std::vector<WKSPointZ>> lowest(static_cast<size_t>(coarseWindow.columns * coarseWindow.rows));
-    readPoints(files, window, cells, [&](const LasPoint& point) {
-        const int64_t column = coarseCells.columnAt(point.place.x) - coarseWindow.column,
-                      row = coarseCells.rowAt(point.place.y) - coarseWindow.row;
-        lowest.at(static_cast<size_t>(row * coarseWindow.columns + column)).push_back(point.place);
-    });
-    std::vector<WKSPointZ> shaping;
-    std::vector<Coord> places;
-    for (std::vector<WKSPointZ>& points : lowest) {
-        if (points.empty()) continue;
-        const auto low =
-            points.begin() + static_cast<ptrdiff_t>(static_cast<double>(points.size()) * task.number("low", .1));
-        std::ranges::nth_element(points, low, {}, &WKSPointZ::z);
-        shaping.push_back(
-            {(low->x - area.xMin) * metres * scale, (low->y - area.yMin) * metres * scale, low->z * rise * scale});
-        places.push_back({low->x, low->y});
-        points = {};
-    }
-    std::vector<double> ground = groundBelow(shaping);
-    for (double& height : ground) height /= rise * scale;
-
-    const Triangulation triangles(places);
-    Triangulation::Shares shares;
-    const double reach = task.number("near", .3) / rise;
-    readPoints(files, own, cells, [&](LasPoint point) {
-        triangles.linear({point.place.x, point.place.y}, shares);
-        const double above = point.place.z - valueOf(shares, ground);
-        point.kind = std::fabs(above) < reach ? LasPoint::ground : 1;
-        out.add(point);
-    });
-    out.finish();
-}
+void classifyGround(const Task& task) { GroundSearch(task).run(); }
 
 }  // namespace vexa

@@ -14,9 +14,9 @@ struct Claim {
     float height;
     std::array<uint16_t, 3> color;
     std::array<uint16_t, 2> place;  // within the cell, from its lower left corner, in parts of `wholeCell`
-    uint16_t pair;
+    uint32_t pair;
 
-    static constexpr float wholeCell = 65535;
+    static constexpr double wholeCell = 65535;
 };
 
 class Agreement {
