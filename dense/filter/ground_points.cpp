@@ -56,7 +56,7 @@ public:
         const double leastWidth = 2 * task_.cell;
         double width = std::max(objectSize / 25, leastWidth);
         findGround(width, objectSize);
-        if (width / 2 >= leastWidth) findGround(width /= 2, objectSize);
+        if (width / 2 >= leastWidth) findGround(width /= 2, objectSize / 2);
 
         const SurfaceCells cells(task_.extent, task_.cell);
         clouds_.read(cells, cells.in(task_.extent), [&](LasPoint point, size_t, size_t) {
@@ -74,12 +74,12 @@ private:
         return {(p.x - task_.extent.xMin) * unit_, (p.y - task_.extent.yMin) * unit_, p.z * rise_};
     }
 
-    // Lays the ground below one low point for each cell of the given width. Objects that stick out of the ground as it
-    // was found before no longer count.
-    void findGround(double width, double objectSize) {
+    // Lays the ground below one low point for each cell of the given width, in the tile and some way beyond. Objects that
+    // stick out of the ground as it was found before no longer count.
+    void findGround(double width, double beyond) {
         const SurfaceCells cells(task_.extent, width);
         const CellWindow window =
-            grownBy(cells.in(task_.extent), static_cast<int64_t>(std::ceil(objectSize / width)) + 1);
+            grownBy(cells.in(task_.extent), static_cast<int64_t>(std::ceil(beyond / width)) + 1);
         std::vector<std::vector<WKSPointZ>> points(static_cast<size_t>(window.columns * window.rows));
         clouds_.read(cells, window, [&](const LasPoint& point, size_t cell, size_t) {
             points[cell].push_back(inMetres(point.place));
