@@ -4,6 +4,7 @@
 #include "dense/tile_clouds.h"
 #include "platform/com/error.h"
 #include "platform/geometry/heights.h"
+#include "platform/geometry/projection.h"
 #include "platform/geometry/triangulation.h"
 #include "registration/surfaces/bare_ground.h"
 
@@ -52,18 +53,26 @@ public:
             fail(E_INVALIDARG, "The size of objects on the ground isn't above 0.");
         // Whatever is more than some 30 points wide may be taken for ground, and steps that are narrower than their
         // distance are lost. So few points find the large objects, and then more of them the shape of the ground.
-        LasWriter out(task_.output, clouds_.reference(), task_.extent, task_.cell);
         const double leastWidth = 2 * task_.cell;
         double width = std::max(objectSize / 25, leastWidth);
         findGround(width, objectSize);
         if (width / 2 >= leastWidth) findGround(width /= 2, objectSize / 2);
 
+        const SpatialReference told = referenceIn(objectIn(task_.json, "srs")), &map = clouds_.reference();
+        const SpatialReference wanted = told.isKnown() && map.isKnown() ? told : map;
+        if (wanted.isGeographic())
+            fail(E_INVALIDARG, "The reference is in degrees; points need one in metres or feet.");
+        const Projection toWanted(map, wanted);
+        const double factor = metresPerHeight(map, wanted) / metresPerHeight(wanted);
+        LasWriter out(task_.output, wanted, projected(task_.extent, toWanted), task_.cell);
         const SurfaceCells cells(task_.extent, task_.cell);
         clouds_.read(cells, cells.in(task_.extent), [&](LasPoint point, size_t, size_t) {
             constexpr int32_t unclassified = 1;
             const bool isGround =
                 ground_ && std::fabs(ground_->heightAbove(inMetres(point.place))) < 0.3 * width * unit_;
             point.kind = isGround ? LasPoint::ground : unclassified;
+            if (!toWanted.isIdentity()) toWanted.apply(&point.place.x, &point.place.y, &point.place.z, 1);
+            point.place.z *= factor;
             out.add(point);
         });
         out.finish();
@@ -78,8 +87,7 @@ private:
     // stick out of the ground as it was found before no longer count.
     void findGround(double width, double beyond) {
         const SurfaceCells cells(task_.extent, width);
-        const CellWindow window =
-            grownBy(cells.in(task_.extent), static_cast<int64_t>(std::ceil(beyond / width)) + 1);
+        const CellWindow window = grownBy(cells.in(task_.extent), static_cast<int64_t>(std::ceil(beyond / width)) + 1);
         std::vector<std::vector<WKSPointZ>> points(static_cast<size_t>(window.columns * window.rows));
         clouds_.read(cells, window, [&](const LasPoint& point, size_t cell, size_t) {
             points[cell].push_back(inMetres(point.place));

@@ -1,6 +1,7 @@
 #include "dense/filter/ground_points.h"
 
 #include "dense/test_clouds.h"
+#include "platform/geometry/projection.h"
 
 namespace vexa {
 namespace {
@@ -30,6 +31,20 @@ TEST_F(GroundPointsTest, GroundLiesBelowHousesAndGoesOnOverTerraces) {
         lostCount += !isGround;
     }
     EXPECT_LT(lostCount, 0.05 * groundCount);
+}
+
+TEST_F(GroundPointsTest, PointsComeOntoTheMapThatWasAskedFor) {
+    constexpr int longIsland = 2263, manyFeetHigh = 984;
+    const auto level = [](double, double) { return 300; };
+    const SpatialReference wanted = SpatialReference::fromCode(longIsland);
+    const std::vector<std::string> clouds{writeCloud("a.las", {0, 0, 20, 20}, level)};
+    const auto points = run(&classifyGround, clouds, {0, 0, 20, 20}, {{"srs", {{"code", longIsland}}}});
+    ASSERT_EQ(points.size(), 40u * 40);
+    const LasFile file(path("made.las"));
+    EXPECT_TRUE(file.reference().sameAs(wanted));
+    EXPECT_NEAR(points[0].place.z, manyFeetHigh, 1);
+    const Box2 back = projected(file.extent(), Projection(wanted, SpatialReference::fromCode(32633)));
+    EXPECT_TRUE(back.grown(1, 1).contains({east + 10, north + 10}));
 }
 
 }  // namespace
