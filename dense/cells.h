@@ -33,7 +33,7 @@ public:
 private:
     double offsetOf(double edge) const {
         const double cells = edge / size_;
-        return std::round((cells - std::floor(cells)) * 1e4) / 1e4 * size_;
+        return std::round((cells - std::floor(cells + 5e-5)) * 1e4) / 1e4 * size_;
     }
 
     const double size_, left_, bottom_;

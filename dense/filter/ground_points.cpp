@@ -51,43 +51,39 @@ public:
         const double objectSize = task_.number("objectSize", 50);
         if (!(objectSize > 0 && std::isfinite(objectSize)))
             fail(E_INVALIDARG, "The size of objects on the ground isn't above 0.");
-        // Whatever is more than some 30 points wide may be taken for ground, and steps that are narrower than their
-        // distance are lost. So few points find the large objects, and then more of them the shape of the ground.
-        const double leastWidth = 2 * task_.cell;
-        double width = std::max(objectSize / 25, leastWidth);
-        findGround(width, objectSize);
-        if (width / 2 >= leastWidth) findGround(width /= 2, objectSize / 2);
-
-        const SpatialReference told = referenceIn(objectIn(task_.json, "srs")), &map = clouds_.reference();
-        const SpatialReference wanted = told.isKnown() && map.isKnown() ? told : map;
-        if (wanted.isGeographic())
+        const Projection onMap(clouds_.reference(), wantedReference());
+        if (clouds_.reference().isGeographic() || onMap.target().isGeographic())
             fail(E_INVALIDARG, "The reference is in degrees; points need one in metres or feet.");
-        const Projection toWanted(map, wanted);
-        const double factor = metresPerHeight(map, wanted) / metresPerHeight(wanted);
-        LasWriter out(task_.output, wanted, projected(task_.extent, toWanted), task_.cell);
-        const SurfaceCells cells(task_.extent, task_.cell);
-        clouds_.read(cells, cells.in(task_.extent), [&](LasPoint point, size_t, size_t) {
-            constexpr int32_t unclassified = 1;
-            const bool isGround =
-                ground_ && std::fabs(ground_->heightAbove(inMetres(point.place))) < 0.3 * width * unit_;
-            point.kind = isGround ? LasPoint::ground : unclassified;
-            if (!toWanted.isIdentity()) toWanted.apply(&point.place.x, &point.place.y, &point.place.z, 1);
-            point.place.z *= factor;
-            out.add(point);
-        });
+        LasWriter out(task_.output, onMap.target(), projected(task_.extent, onMap), task_.cell);
+
+        // Objects that are more than some 30 points wide may be taken for ground, and steps in the ground that are
+        // narrower than two points are lost. So a few points find the large objects, and then more of them the steps.
+        const double leastDistance = 2 * task_.cell;
+        double distance = std::max(objectSize / 25, leastDistance);
+        findGround(distance, objectSize);
+        if (distance / 2 >= leastDistance) findGround(distance /= 2, objectSize / 2);
+        write(out, onMap, 0.3 * distance * unit_);
         out.finish();
     }
 
 private:
+    // Heights keep their reference where the wanted one tells none.
+    SpatialReference wantedReference() const {
+        const SpatialReference told = referenceIn(objectIn(task_.json, "srs")), &own = clouds_.reference();
+        if (!told.isKnown() || !own.isKnown()) return own;
+        return told.verticalCode() != 0 ? told : told.withVertical(std::max(own.verticalCode(), 0));
+    }
+
     WKSPointZ inMetres(const WKSPointZ& p) const {
         return {(p.x - task_.extent.xMin) * unit_, (p.y - task_.extent.yMin) * unit_, p.z * rise_};
     }
 
-    // Lays the ground below one low point for each cell of the given width, in the tile and some way beyond. Objects that
-    // stick out of the ground as it was found before no longer count.
-    void findGround(double width, double beyond) {
-        const SurfaceCells cells(task_.extent, width);
-        const CellWindow window = grownBy(cells.in(task_.extent), static_cast<int64_t>(std::ceil(beyond / width)) + 1);
+    // Lays the ground below low points that are about a `distance` apart, in the tile and some way beyond. Points on
+    // objects that stick out of the ground as it was found before no longer count.
+    void findGround(double distance, double beyond) {
+        const SurfaceCells cells(task_.extent, distance);
+        const CellWindow window =
+            grownBy(cells.in(task_.extent), static_cast<int64_t>(std::ceil(beyond / distance)) + 1);
         std::vector<std::vector<WKSPointZ>> points(static_cast<size_t>(window.columns * window.rows));
         clouds_.read(cells, window, [&](const LasPoint& point, size_t cell, size_t) {
             points[cell].push_back(inMetres(point.place));
@@ -97,10 +93,25 @@ private:
             if (all.empty()) continue;
             const auto low = all.begin() + static_cast<ptrdiff_t>(all.size() / 10);  // the very lowest may be an error
             std::ranges::nth_element(all, low, {}, &WKSPointZ::z);
-            if (!ground_ || !(ground_->heightAbove(*low) > 3 * width * unit_)) lowPoints.push_back(*low);
+            const bool isOnObject = ground_ && ground_->heightAbove(*low) > 3 * distance * unit_;
+            if (!isOnObject) lowPoints.push_back(*low);
             all = {};
         }
         ground_.emplace(lowPoints);
+    }
+
+    // `reach` is how far points of the ground may lie above or below it.
+    void write(LasWriter& out, const Projection& onMap, double reach) {
+        constexpr int32_t unclassified = 1;
+        const double factor = metresPerHeight(clouds_.reference(), onMap.target()) / metresPerHeight(onMap.target());
+        const SurfaceCells cells(task_.extent, task_.cell);
+        clouds_.read(cells, cells.in(task_.extent), [&](LasPoint point, size_t, size_t) {
+            const bool isGround = std::fabs(ground_->heightAbove(inMetres(point.place))) < reach;
+            point.kind = isGround ? LasPoint::ground : unclassified;
+            if (!onMap.isIdentity()) onMap.apply(&point.place.x, &point.place.y, &point.place.z, 1);
+            point.place.z *= factor;
+            out.add(point);
+        });
     }
 
     const Task& task_;

@@ -37,15 +37,17 @@ public:
         return std::span(claims_).subspan(first, ends_[cell] - first);
     }
 
-    // How far the heights of two pairs usually are from each other in a cell.
-    double usualDifference() {
+    // How far the heights of two pairs usually are from each other in a cell that both cover well.
+    double usualDifference(const Coverage& coverage) {
         std::vector<double> differences;
         for (size_t cell = 0; cell < cellCount(); ++cell) {
             const std::span<const Claim> claims = of(cell);
             if (claims.size() < 2) continue;
             // Another two in each cell, as some pairs are more exact than others.
             const Claim &one = claims[cell % claims.size()], &other = claims[(cell + 1) % claims.size()];
-            if (one.pair != other.pair) differences.push_back(std::fabs(one.height - other.height));
+            if (one.pair != other.pair && coverage.isCoveredBy(cell, one.pair) &&
+                coverage.isCoveredBy(cell, other.pair))
+                differences.push_back(std::fabs(one.height - other.height));
         }
         return differences.empty() ? 0 : upperMedian(differences);
     }
@@ -91,8 +93,9 @@ public:
                               {share(point.place.x - corner.x), share(point.place.y - corner.y)},
                               static_cast<uint32_t>(cloud)});
         });
-        // The heights of one surface differ by the errors of the pairs, and by the slope within a cell.
-        const double reach = 5 * claims.usualDifference() + cellSize_ / 2;
+        // The heights of one surface differ by the errors of the pairs, and by the slope within a cell. Pairs that are many
+        // cells apart have matched what looks the same everywhere.
+        const double reach = std::min(5 * claims.usualDifference(coverage), 6 * cellSize_) + cellSize_ / 2;
         std::vector<FusedPoint> points = agreeingPoints(claims, coverage, reach);
         dropSpecks(points, window.columns, reach + cellSize_);
         write(points, window);
@@ -101,7 +104,7 @@ public:
     void finish() { out_.finish(); }
 
 private:
-    // What a window has beyond its part, so that nothing in there depends on where it ends.
+    // What a window has beyond its part, so that edges of tiles don't show.
     static constexpr int64_t margin = 32;
 
     void joinHalves(const CellWindow& part) {

@@ -2,7 +2,7 @@
 // agree. A height that only one pair tells is a wrong match more often than not, and is left out, unless no other pair has
 // seen the place at all, as at the rim of a flight.
 //
-// Surfaces are made tile by tile. Nothing in a tile depends on where it ends: its clouds are read a little beyond, and each
+// Surfaces are made tile by tile. Clouds are read a little beyond the edges of a tile, so that these don't show, and each
 // point belongs to a single tile.
 #pragma once
 
