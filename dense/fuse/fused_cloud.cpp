@@ -6,6 +6,7 @@
 #include "dense/tile_clouds.h"
 #include "platform/core/disjoint_sets.h"
 #include "platform/core/median.h"
+#include "platform/geometry/heights.h"
 
 #include <algorithm>
 #include <cmath>
@@ -63,6 +64,7 @@ public:
         : clouds_(task),
           cellSize_(task.cell),
           cells_(task.extent, task.cell),
+          steepRise_(task.cell * clouds_.reference().unitFactor() / metresPerHeight(clouds_.reference())),
           out_(task.output, clouds_.reference(), task.extent, task.cell) {}
 
     // Joins a part of the tile. Where there is too much to be held in memory, it is divided.
@@ -95,9 +97,9 @@ public:
         });
         // The heights of one surface differ by the errors of the pairs, and by the slope within a cell. Pairs that are many
         // cells apart have matched what looks the same everywhere.
-        const double reach = std::min(5 * claims.usualDifference(coverage), 6 * cellSize_) + cellSize_ / 2;
+        const double reach = std::min(5 * claims.usualDifference(coverage), 6 * steepRise_) + steepRise_ / 2;
         std::vector<FusedPoint> points = agreeingPoints(claims, coverage, reach);
-        dropSpecks(points, window.columns, reach + cellSize_);
+        dropSpecks(points, window.columns, reach + steepRise_);
         write(points, window);
     }
 
@@ -204,6 +206,7 @@ private:
     const TileClouds clouds_;
     const double cellSize_;
     const SurfaceCells cells_;
+    const double steepRise_;  // of a slope of 45 degrees within a cell, in the unit of heights
     LasWriter out_;
 };
 
