@@ -1,0 +1,34 @@
+// Draws photos anew, as another camera would have taken them. Where the pixels come from is computed for a coarse grid of
+// nodes only, and interpolated between them.
+#pragma once
+
+#include "platform/geometry/shape.h"
+
+#include <opencv2/core.hpp>
+
+#include <functional>
+
+namespace vexa {
+
+// A part of a rectified photo, in pixels of some size.
+struct Window {
+    double focalLength = 0;  // pixels for each unit of a place
+    cv::Rect area;
+
+    Coord placeOf(double column, double row) const {
+        return {(area.x + column) / focalLength, (area.y + row) / focalLength};
+    }
+};
+inline constexpr int nodeStep = 8;  // pixels between two nodes
+
+struct Picture {
+    cv::Mat pixels;
+    cv::Mat1b mask;  // never empty
+};
+
+// `pixelAt` tells which pixel of the source shows a place of the window; not-a-number: none. `scale` is the size of the
+// source, as a share of the photo whose pixels these are.
+Picture warped(const cv::Mat& source, const cv::Mat1b& sourceMask, double scale, const Window& window,
+               const std::function<Coord(Coord place)>& pixelAt);
+
+}  // namespace vexa
