@@ -7,10 +7,10 @@
 
 namespace vexa {
 
-Picture warped(const cv::Mat& source, const cv::Mat1b& sourceMask, double scale, const Window& window,
+Picture warped(const Picture& source, double scale, const Window& window,
                const std::function<Coord(Coord place)>& pixelAt) {
     const int width = window.area.width, height = window.area.height;
-    Picture result{cv::Mat(height, width, source.type()), cv::Mat1b(height, width)};
+    Picture result{cv::Mat(height, width, source.pixels.type()), cv::Mat1b(height, width)};
     struct Node {
         float x, y;
     };
@@ -28,7 +28,8 @@ Picture warped(const cv::Mat& source, const cv::Mat1b& sourceMask, double scale,
 
     // A few rows at a time, whose positions stay in the processor's cache.
     cv::Mat1f mapX(nodeStep, width), mapY(nodeStep, width);
-    const auto lastColumn = static_cast<float>(source.cols - 1), lastRow = static_cast<float>(source.rows - 1);
+    const auto lastColumn = static_cast<float>(source.pixels.cols - 1),
+               lastRow = static_cast<float>(source.pixels.rows - 1);
     std::vector<Node> above, below = nodesOf(0);
     for (int top = 0; top < height; top += nodeStep) {
         above = std::move(below);
@@ -58,10 +59,11 @@ Picture warped(const cv::Mat& source, const cv::Mat1b& sourceMask, double scale,
         }
         const cv::Range band(top, top + rows), part(0, rows);
         cv::Mat target = result.pixels.rowRange(band);
-        cv::remap(source, target, mapX.rowRange(part), mapY.rowRange(part), cv::INTER_LINEAR, cv::BORDER_REPLICATE);
-        if (!sourceMask.empty()) {
+        cv::remap(source.pixels, target, mapX.rowRange(part), mapY.rowRange(part), cv::INTER_LINEAR,
+                  cv::BORDER_REPLICATE);
+        if (!source.mask.empty()) {
             cv::Mat1b known;
-            cv::remap(sourceMask, known, mapX.rowRange(part), mapY.rowRange(part), cv::INTER_NEAREST,
+            cv::remap(source.mask, known, mapX.rowRange(part), mapY.rowRange(part), cv::INTER_NEAREST,
                       cv::BORDER_REPLICATE);
             cv::Mat1b mask = result.mask.rowRange(band);
             cv::bitwise_and(mask, known, mask);

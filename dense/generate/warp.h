@@ -2,9 +2,8 @@
 // nodes only, and interpolated between them.
 #pragma once
 
+#include "dense/generate/offsets.h"
 #include "platform/geometry/shape.h"
-
-#include <opencv2/core.hpp>
 
 #include <functional>
 
@@ -21,14 +20,9 @@ struct Window {
 };
 inline constexpr int nodeStep = 8;  // pixels between two nodes
 
-struct Picture {
-    cv::Mat pixels;
-    cv::Mat1b mask;  // never empty
-};
-
-// `pixelAt` tells which pixel of the source shows a place of the window; not-a-number: none. `scale` is the size of the
-// source, as a share of the photo whose pixels these are.
-Picture warped(const cv::Mat& source, const cv::Mat1b& sourceMask, double scale, const Window& window,
+// `pixelAt` tells which pixel of a photo shows a place of the window; not-a-number: none. `scale` is the size of the
+// source, as a share of that photo. Its mask may be empty, when there is data everywhere.
+Picture warped(const Picture& source, double scale, const Window& window,
                const std::function<Coord(Coord place)>& pixelAt);
 
 }  // namespace vexa

@@ -1,0 +1,88 @@
+#include "dense/generate/offsets.h"
+
+#include <opencv2/calib3d.hpp>
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+// Compares the columns from `first` on. The matcher leaves out those for which a part of the range lies outside, so that
+// it gets some more.
+cv::Mat1s match(const cv::Mat1b& picture, const cv::Mat1b& other, const OffsetRange& range, int first, int columns) {
+    constexpr int block = 5, smallStep = 20 * block * block, largeStep = 64 * block * block, sameBack = 1,
+                  mostContrast = 63, uniqueness = 10;
+    const int before = std::max(range.end(), 0), behind = std::max(-range.from, 0);
+    const cv::Range part(first - before, first + columns + behind);
+    cv::Mat1s offsets;
+    cv::StereoSGBM::create(range.from, range.count, block, smallStep, largeStep, sameBack, mostContrast, uniqueness)
+        ->compute(picture.colRange(part), other.colRange(part), offsets);
+    return offsets.colRange(before, before + columns);
+}
+
+// Removes what looks alike only by chance: the noise of water, and trees whose leaves look different from each side. The
+// correlation is that of the pixels around.
+void removeUnlike(const cv::Mat1b& left, const cv::Mat1b& right, int margin, cv::Mat1s& offsets) {
+    constexpr float leastLikeness = 0.4F, roundingNoise = 0.5F;
+    constexpr int side = 11;
+    cv::Mat1f columns(offsets.size()), rows(offsets.size());
+    for (int row = 0; row < offsets.rows; ++row)
+        for (int column = 0; column < offsets.cols; ++column) {
+            const int16_t offset = offsets(row, column);
+            columns(row, column) = static_cast<float>(margin + column) -
+                                   (offset == noOffset ? 0 : static_cast<float>(offset) / offsetParts);
+            rows(row, column) = static_cast<float>(row);
+        }
+    cv::Mat moved;
+    cv::remap(right, moved, columns, rows, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+    cv::Mat1f a, b, meanA, meanB, squaresA, squaresB, products;
+    left.colRange(margin, margin + offsets.cols).convertTo(a, CV_32F);
+    moved.convertTo(b, CV_32F);
+    const auto meanAround = [](const cv::Mat& values, cv::Mat1f& mean) { cv::blur(values, mean, {side, side}); };
+    meanAround(a, meanA);
+    meanAround(b, meanB);
+    meanAround(a.mul(a), squaresA);
+    meanAround(b.mul(b), squaresB);
+    meanAround(a.mul(b), products);
+    for (int row = 0; row < offsets.rows; ++row)
+        for (int column = 0; column < offsets.cols; ++column) {
+            const float x = meanA(row, column), y = meanB(row, column),
+                        varianceA = squaresA(row, column) - x * x + roundingNoise,
+                        varianceB = squaresB(row, column) - y * y + roundingNoise;
+            if (products(row, column) - x * y < leastLikeness * std::sqrt(varianceA * varianceB))
+                offsets(row, column) = noOffset;
+        }
+}
+
+cv::Mat1b grey(const cv::Mat& pixels) {
+    if (pixels.channels() == 1) return pixels;
+    cv::Mat1b result;
+    cv::cvtColor(pixels, result, cv::COLOR_RGB2GRAY);
+    return result;
+}
+
+}  // namespace
+
+cv::Mat1s offsetsBetween(const Picture& left, const Picture& right, const OffsetRange& range, int margin,
+                         int largestSpeck) {
+    const cv::Mat1b leftGrey = grey(left.pixels), rightGrey = grey(right.pixels);
+    const int columns = leftGrey.cols - 2 * margin, firstBack = margin - range.end() + 1;
+    cv::Mat1s offsets = match(leftGrey, rightGrey, range, margin, columns);
+    // What is found again from the right picture is hardly ever wrong, or hidden from one of the cameras.
+    const cv::Mat1s back = match(rightGrey, leftGrey, {1 - range.end(), range.count}, firstBack, columns + range.count);
+    for (int row = 0; row < offsets.rows; ++row)
+        for (int column = 0; column < columns; ++column) {
+            int16_t& offset = offsets(row, column);
+            const int other = margin + column - cvFloor((offset + offsetParts / 2.0) / offsetParts);
+            if (offset < range.from * offsetParts || !left.mask(row, margin + column) || !right.mask(row, other) ||
+                std::abs(offset + back(row, other - firstBack)) > offsetParts)
+                offset = noOffset;
+        }
+    removeUnlike(leftGrey, rightGrey, margin, offsets);
+    cv::filterSpeckles(offsets, noOffset, largestSpeck, offsetParts);
+    return offsets;
+}
+
+}  // namespace vexa
