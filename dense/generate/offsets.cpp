@@ -23,10 +23,10 @@ cv::Mat1s match(const cv::Mat1b& picture, const cv::Mat1b& other, const OffsetRa
 }
 
 // Removes what looks alike only by chance: the noise of water, and trees whose leaves look different from each side. The
-// correlation is that of the pixels around.
+// correlation is that of the pixels around, in half their size: the noise of a camera is fine, and the ground isn't.
 void removeUnlike(const cv::Mat1b& left, const cv::Mat1b& right, int margin, cv::Mat1s& offsets) {
-    constexpr float leastLikeness = 0.4F, roundingNoise = 0.5F;
-    constexpr int side = 11;
+    constexpr float leastLikeness = 0.4F, roundingNoise = 0.25F;
+    constexpr int side = 7;
     cv::Mat1f columns(offsets.size()), rows(offsets.size());
     for (int row = 0; row < offsets.rows; ++row)
         for (int column = 0; column < offsets.cols; ++column) {
@@ -35,25 +35,31 @@ void removeUnlike(const cv::Mat1b& left, const cv::Mat1b& right, int margin, cv:
                                    (offset == noOffset ? 0 : static_cast<float>(offset) / offsetParts);
             rows(row, column) = static_cast<float>(row);
         }
-    cv::Mat moved;
+    cv::Mat moved, small, smallMoved;
     cv::remap(right, moved, columns, rows, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+    const cv::Size half((offsets.cols + 1) / 2, (offsets.rows + 1) / 2);
+    cv::resize(left.colRange(margin, margin + offsets.cols), small, half, 0, 0, cv::INTER_AREA);
+    cv::resize(moved, smallMoved, half, 0, 0, cv::INTER_AREA);
     cv::Mat1f a, b, meanA, meanB, squaresA, squaresB, products;
-    left.colRange(margin, margin + offsets.cols).convertTo(a, CV_32F);
-    moved.convertTo(b, CV_32F);
+    small.convertTo(a, CV_32F);
+    smallMoved.convertTo(b, CV_32F);
     const auto meanAround = [](const cv::Mat& values, cv::Mat1f& mean) { cv::blur(values, mean, {side, side}); };
     meanAround(a, meanA);
     meanAround(b, meanB);
     meanAround(a.mul(a), squaresA);
     meanAround(b.mul(b), squaresB);
     meanAround(a.mul(b), products);
-    for (int row = 0; row < offsets.rows; ++row)
-        for (int column = 0; column < offsets.cols; ++column) {
+    cv::Mat1b isAlike(half);
+    for (int row = 0; row < half.height; ++row)
+        for (int column = 0; column < half.width; ++column) {
             const float x = meanA(row, column), y = meanB(row, column),
                         varianceA = squaresA(row, column) - x * x + roundingNoise,
                         varianceB = squaresB(row, column) - y * y + roundingNoise;
-            if (products(row, column) - x * y < leastLikeness * std::sqrt(varianceA * varianceB))
-                offsets(row, column) = noOffset;
+            isAlike(row, column) = products(row, column) - x * y >= leastLikeness * std::sqrt(varianceA * varianceB);
         }
+    for (int row = 0; row < offsets.rows; ++row)
+        for (int column = 0; column < offsets.cols; ++column)
+            if (!isAlike(row / 2, column / 2)) offsets(row, column) = noOffset;
 }
 
 cv::Mat1b grey(const cv::Mat& pixels) {
