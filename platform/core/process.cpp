@@ -6,6 +6,7 @@
 
 #include <cerrno>
 #include <csignal>
+#include <cstdio>
 #include <fcntl.h>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -88,6 +89,15 @@ std::optional<int> runProgram(const std::string& program, const std::vector<std:
         pause = std::min(pause * 2, 50ms);
     }
     return child.exitCode();
+}
+
+std::string reasonIn(const std::string& errorFile, bool hasFailed) {
+    std::string said;
+    if (!readFileIfThere(errorFile, said)) return "";
+    said.resize(said.find_last_not_of(" \r\n") + 1);
+    const size_t last = hasFailed ? said.rfind('\n') + 1 : said.size();
+    if (last > 0) std::fprintf(stderr, "%.*s\n", static_cast<int>(last), said.c_str());
+    return said.substr(last);
 }
 
 }  // namespace vexa

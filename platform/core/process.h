@@ -23,4 +23,8 @@ std::optional<int> runProgram(const std::string& program, const std::vector<std:
                               RasterStatusHelper* status = nullptr, const std::string& errorFile = {},
                               const std::function<void()>& meanwhile = {});
 
+// The last line that a failed program wrote into its `errorFile`, which tells why it failed: hosts may have no terminal.
+// All other lines go to standard error as ever.
+std::string reasonIn(const std::string& errorFile, bool hasFailed);
+
 }  // namespace vexa

@@ -78,17 +78,6 @@ bool isWritten(const std::string& path) {
     return !none && size > 0;
 }
 
-// Returns the last line that a failed engine wrote to standard error, which tells why it failed: hosts may have no
-// terminal. All other lines go to standard error as ever.
-std::string reasonIn(const std::string& errorFile, bool hasFailed) {
-    std::string said;
-    if (!readFileIfThere(errorFile, said)) return "";
-    said.resize(said.find_last_not_of(" \r\n") + 1);
-    const size_t last = hasFailed ? said.rfind('\n') + 1 : said.size();
-    if (last > 0) std::fprintf(stderr, "%.*s\n", static_cast<int>(last), said.c_str());
-    return last < said.size() ? " " + said.substr(last) : "";
-}
-
 // Runs an engine. The solution is moved to its path when it is complete, so that an older one there is never mistaken
 // for it.
 void run(const AdjustmentEngine& engine, const std::string& description, const std::string& solution,
@@ -134,7 +123,8 @@ void run(const AdjustmentEngine& engine, const std::string& description, const s
         }
         const bool hasFailed = code.value_or(0) >= 128 || !isWritten(ownPath + ".bao");
         const std::string reason = reasonIn(ownPath + ".err", hasFailed);
-        if (hasFailed) fail(E_FAIL, messageText(message::engineFailed, {engine.name}) + reason);
+        if (hasFailed)
+            fail(E_FAIL, messageText(message::engineFailed, {engine.name}) + (reason.empty() ? "" : " " + reason));
         if (wantsPacked) pack(ownPath + ".bao", ownPath + packedSolution);
     }
     if (!isWritten(ownPath + ".bao")) fail(E_FAIL, messageText(message::engineFailed, {engine.name}));

@@ -131,15 +131,21 @@ public:
 private:
     void execute(const std::vector<std::string>& arguments, const FileStamp& start) {
         const std::string failure = "Failed to execute " + std::string(tool_.name) + ".";
+        const std::string errorFile = fileBeside(".err");
         std::optional<int> code;
         try {
-            code = runProgram(programFor(tool_.name), arguments, &status_);
+            code = runProgram(programFor(tool_.name), arguments, &status_, errorFile);
         } catch (const Failure& cause) {
             if (cause.code() == E_CANCELLED) throw;
             fail(cause.code(), failure + " " + cause.text());
         }
-        if (code.value_or(0) != 0) fail(E_FAIL, failure + " It ended with " + numberText(*code) + ".");
-        if (!code && !hasNewProduct(start)) fail(E_FAIL, failure + " It made nothing.");
+        const bool hasFailed = code ? *code != 0 : !hasNewProduct(start);
+        std::string reason = reasonIn(errorFile, hasFailed);
+        if (!hasFailed) return;
+        if (const std::string start = std::string(tool_.name) + ": "; reason.starts_with(start))
+            reason.erase(0, start.size());
+        if (!reason.empty()) fail(E_FAIL, failure + " " + reason);
+        fail(E_FAIL, failure + (code ? " It ended with " + numberText(*code) + "." : " It made nothing."));
     }
     const std::string& stagingFolder() {
         if (staging_.empty()) staging_ = scratch_.makeFolder(tool_.name);

@@ -103,6 +103,8 @@ TEST_F(ToolsTest, ProgramsAreToldWhatToDo) {
         EXPECT_NE(run("FuseDSM", clouds), "") << "another program writes the same file";
     }
 
+    replaceFile(path("bin/FilterDSM"), "#!/bin/sh\necho 'The disk is full.' >&2\nexit 1\n", 0755);
+    EXPECT_NE(run("FilterDSM", clouds).find("Failed to execute FilterDSM. The disk is full."), std::string::npos);
     tool("FilterDSM", 3);
     EXPECT_NE(run("FilterDSM", clouds), "");
     json = told();
