@@ -18,7 +18,7 @@ namespace {
 
 void generate(const Task& task) {
     if (equalNoCase(textIn(task.json, "method"), "ETM"))
-        fail(E_INVALIDARG, "The method ETM tells nothing of the cameras; SGM does.");
+        fail(E_INVALIDARG, "With the method ETM, nothing is known of the cameras: take SGM.");
     // One program runs for each core.
     cv::setNumThreads(1);
     check(LoadServer((std::filesystem::read_symlink("/proc/self/exe").parent_path() / "libvexaraster.so").c_str()));

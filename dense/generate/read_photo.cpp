@@ -77,7 +77,8 @@ Photo readPhoto(const Json& image) {
         readPixels(*source, photo.pixels, photo.mask);
         return photo;
     } catch (const Failure& failure) {
-        fail(failure.code(), name + ": " + failure.text());
+        const bool isNamed = failure.text().find(name) != std::string::npos;
+        fail(failure.code(), (isNamed ? "" : name + ": ") + failure.text());
     }
 }
 
