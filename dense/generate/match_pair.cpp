@@ -25,25 +25,22 @@ constexpr double rare = 0.001;       // the share of offsets that a pass may ign
 int roundedUp(double number, int step) { return static_cast<int>(std::ceil(number / step)) * step; }
 int roundedDown(double number, int step) { return static_cast<int>(std::floor(number / step)) * step; }
 
-// A photo in the size that a pass needs.
-struct SizedPhoto {
-    Picture picture;
-    double scale;
+cv::Size sizeOf(const Photo& photo) { return {photo.rays.columns(), photo.rays.rows()}; }
 
-    SizedPhoto(const Photo& photo, double focalLength) : picture{photo.pixels, photo.mask} {
-        const auto scaleNow = [&] { return static_cast<double>(picture.pixels.cols) / photo.rays.columns(); };
-        const double smaller = focalLength / photo.rays.focalLength() / scaleNow();
-        if (smaller < 0.75) {
-            cv::resize(photo.pixels, picture.pixels, {}, smaller, smaller, cv::INTER_AREA);
-            if (!photo.mask.empty()) {
-                cv::Mat1b share;
-                cv::resize(photo.mask, share, picture.pixels.size(), 0, 0, cv::INTER_AREA);
-                picture.mask = share == 255;
-            }
-        }
-        scale = scaleNow();
+// Shrinks a photo to the size that a pass needs, if it is much larger.
+Picture sized(const Photo& photo, double focalLength) {
+    Picture picture{photo.pixels, photo.mask};
+    const double share = focalLength / photo.rays.focalLength();
+    const cv::Size size(cvRound(photo.rays.columns() * share), cvRound(photo.rays.rows() * share));
+    if (size.width > 0.75 * photo.pixels.cols) return picture;
+    cv::resize(photo.pixels, picture.pixels, size, 0, 0, cv::INTER_AREA);
+    if (!photo.mask.empty()) {
+        cv::Mat1b known;
+        cv::resize(photo.mask, known, size, 0, 0, cv::INTER_AREA);
+        picture.mask = known == 255;
     }
-};
+    return picture;
+}
 
 class PairMatcher {
 public:
@@ -79,9 +76,9 @@ private:
         cv::Mat colors;
     };
     struct SizedPair {
-        SizedPhoto left, right;
+        Picture left, right;
     };
-    SizedPair inSize(double focalLength) const { return {{left_, focalLength}, {right_, focalLength}}; }
+    SizedPair inSize(double focalLength) const { return {sized(left_, focalLength), sized(right_, focalLength)}; }
 
     Window windowOf(double focalLength) const {
         Window window{focalLength, {}};
@@ -218,9 +215,9 @@ private:
         Window wide = window;
         wide.area.x -= margin;
         wide.area.width += 2 * margin;
-        const Picture left = warped(photos.left.picture, photos.left.scale, wide,
+        const Picture left = warped(photos.left, sizeOf(left_), wide,
                                     [&](Coord place) { return pair_.leftPixelAt(place); }),
-                      right = warped(photos.right.picture, photos.right.scale, wide, [&](Coord place) {
+                      right = warped(photos.right, sizeOf(right_), wide, [&](Coord place) {
                           return pair_.rightPixelAt({place.x - trend_.at(place), place.y});
                       });
         const cv::Mat1s offsets = offsetsBetween(left, right, range, margin, largestSpeck);

@@ -7,10 +7,12 @@
 
 namespace vexa {
 
-Picture warped(const Picture& source, double scale, const Window& window,
+Picture warped(const Picture& source, cv::Size size, const Window& window,
                const std::function<Coord(Coord place)>& pixelAt) {
     const int width = window.area.width, height = window.area.height;
     Picture result{cv::Mat(height, width, source.pixels.type()), cv::Mat1b(height, width)};
+    const double scaleX = static_cast<double>(source.pixels.cols) / size.width,
+                 scaleY = static_cast<double>(source.pixels.rows) / size.height;
     struct Node {
         float x, y;
     };
@@ -20,8 +22,8 @@ Picture warped(const Picture& source, double scale, const Window& window,
         for (int i = 0; i < nodeCount; ++i) {
             const Coord pixel = pixelAt(window.placeOf(i * nodeStep, row));
             const bool isSeen = std::isfinite(pixel.x + pixel.y);
-            nodes.push_back({isSeen ? static_cast<float>((pixel.x + 0.5) * scale - 0.5) : -1e5F,
-                             isSeen ? static_cast<float>((pixel.y + 0.5) * scale - 0.5) : -1e5F});
+            nodes.push_back({isSeen ? static_cast<float>((pixel.x + 0.5) * scaleX - 0.5) : -1e5F,
+                             isSeen ? static_cast<float>((pixel.y + 0.5) * scaleY - 0.5) : -1e5F});
         }
         return nodes;
     };

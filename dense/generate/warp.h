@@ -20,9 +20,9 @@ struct Window {
 };
 inline constexpr int nodeStep = 8;  // pixels between two nodes
 
-// `pixelAt` tells which pixel of a photo shows a place of the window; not-a-number: none. `scale` is the size of the
-// source, as a share of that photo. Its mask may be empty, when there is data everywhere.
-Picture warped(const Picture& source, double scale, const Window& window,
+// `pixelAt` tells which pixel of a photo shows a place of the window; not-a-number: none. `size` is that of
+// the photo, of which the source may be a smaller copy. The source's mask may be empty, when there is data everywhere.
+Picture warped(const Picture& source, cv::Size size, const Window& window,
                const std::function<Coord(Coord place)>& pixelAt);
 
 }  // namespace vexa
