@@ -5,10 +5,12 @@
 #include "platform/com/variant.h"
 #include "platform/core/path.h"
 #include "platform/function_rasters/chain_input.h"
+#include "platform/raster_core/as_area.h"
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/raster_source.h"
 
 #include <nlohmann/json.hpp>
+#include <opencv2/imgproc.hpp>
 
 #include <algorithm>
 
@@ -22,34 +24,25 @@ std::string knownName(const std::string& path, std::shared_ptr<const PixelSource
     return splitPath(file ? file->path() : path).name;
 }
 
-void copyRow(const std::vector<const uint8_t*>& bands, cv::Mat& pixels, int row) {
-    uint8_t* target = pixels.ptr(row);
-    const auto columns = static_cast<size_t>(pixels.cols);
-    if (bands.size() == 1) {
-        std::copy_n(bands[0], columns, target);
-        return;
-    }
-    for (size_t i = 0; i < columns; ++i)
-        for (size_t band = 0; band < 3; ++band) *target++ = bands[band][i];
-}
-
-// Fills in whole rows, a part at a time, so that no second copy of the photo is in memory.
-void readPixels(const PixelSource& source, cv::Mat& pixels, cv::Mat1b& mask) {
+// Fills in some rows at a time, so that no second copy of the photo is in memory.
+void readPixels(const PixelSource& source, bool withColors, cv::Mat& pixels, cv::Mat1b& mask) {
     const SourceShape shape = *source.shape();
     const int columns = shape.grid.columns, rows = shape.grid.rows;
-    const size_t count = shape.bands.size() < 3 ? 1 : 3;
-    pixels.create(rows, columns, count == 1 ? CV_8UC1 : CV_8UC3);
+    const bool isColored = shape.bands.size() >= 3;
+    pixels.create(rows, columns, isColored && withColors ? CV_8UC3 : CV_8UC1);
     const int atOnce = std::max(512, shape.blockHeight);
     for (int top = 0; top < rows; top += atOnce) {
         const int height = std::min(atOnce, rows - top);
-        const OwnedPlanes planes(columns, height, count, PT_U8);
-        source.read(1, {0.0, static_cast<double>(top), static_cast<double>(columns), static_cast<double>(height)},
-                    planes);
-        std::vector<const uint8_t*> bands;
-        for (const Plane& plane : planes) bands.push_back(static_cast<const uint8_t*>(plane.pixels));
-        for (int row = 0; row < height; ++row) {
-            copyRow(bands, pixels, top + row);
-            for (const uint8_t*& band : bands) band += columns;
+        const OwnedPlanes planes(columns, height, isColored ? 3 : 1, PT_U8);
+        source.read(1, asArea({0, top, columns, height}), planes);
+        std::vector<cv::Mat> bands;
+        for (const Plane& plane : planes) bands.emplace_back(height, columns, CV_8UC1, plane.pixels);
+        cv::Mat target = pixels.rowRange(top, top + height), colors;
+        if (!isColored) bands[0].copyTo(target);
+        else if (withColors) cv::merge(bands, target);
+        else {
+            cv::merge(bands, colors);
+            cv::cvtColor(colors, target, cv::COLOR_RGB2GRAY);
         }
         for (const Plane& plane : planes) {
             if (plane.mask.allValid()) continue;
@@ -63,7 +56,7 @@ void readPixels(const PixelSource& source, cv::Mat& pixels, cv::Mat1b& mask) {
 
 }  // namespace
 
-Photo readPhoto(const Json& image) {
+Photo readPhoto(const Json& image, bool withColors) {
     const std::string path = textIn(image, names::name);
     std::string name = splitPath(path).name;
     try {
@@ -74,7 +67,7 @@ Photo readPhoto(const Json& image) {
             fail(E_INVALIDARG, "only photos of frame cameras can be matched");
         const GridGeometry grid = source->shape()->grid;
         Photo photo{PhotoRays(model, grid.columns, grid.rows), {}, {}};
-        readPixels(*source, photo.pixels, photo.mask);
+        readPixels(*source, withColors, photo.pixels, photo.mask);
         return photo;
     } catch (const Failure& failure) {
         const bool isNamed = failure.text().find(name) != std::string::npos;

@@ -5,7 +5,8 @@
 
 namespace vexa {
 
-// `image` has the path ("name") and the camera ("XF"). Errors name the photo as users know it.
-Photo readPhoto(const Json& image);
+// `image` has the path ("name") and the camera ("XF"). Without colours, the photo has one band. Errors name it as users
+// know it.
+Photo readPhoto(const Json& image, bool withColors);
 
 }  // namespace vexa
