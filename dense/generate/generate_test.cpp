@@ -7,13 +7,17 @@
 #include <gtest/gtest.h>
 #include <nlohmann/json.hpp>
 
+#include <map>
+#include <random>
+
 namespace vexa {
 namespace {
 
 constexpr double east = TestBlock::east, north = TestBlock::north;
 
-// A slope with a house on it.
+// A slope with a house and some water on it.
 bool isHouse(double x, double y) { return std::fabs(x - east) < 9 && std::fabs(y - north) < 6; }
+bool isWater(double x) { return x > east + 14; }
 double heightAt(double x, double y) { return 300 + 0.15 * (x - east) + (isHouse(x, y) ? 8 : 0); }
 
 // A camera that looks down, a little askew, as the option file describes it.
@@ -43,6 +47,7 @@ struct Camera {
         const Vector3 right{cp * ck, co * sk + so * sp * ck, so * sk - co * sp * ck},
             up{-cp * sk, co * ck - so * sp * sk, so * ck + co * sp * sk}, back{sp, -so * cp, co * cp};
         Photo photo{PhotoRays(model(), columns, rows), cv::Mat(rows, columns, CV_8UC3), {}};
+        std::minstd_rand noise(static_cast<unsigned>(centre[0] * 10 + centre[1]));
         for (int row = 0; row < rows; ++row)
             for (int column = 0; column < columns; ++column) {
                 const Vector3 ray =
@@ -56,39 +61,74 @@ struct Camera {
                 double way = 0;
                 for (double step = 0.002; step > 1e-7; step /= 2)
                     while (isAbove(way + step)) way += step;
+                const Vector3 ground = at(way);
                 for (int band = 0; band < 3; ++band)
-                    photo.pixels.ptr(row, column)[band] =
-                        static_cast<uint8_t>(TestBlock::colourAt(at(way), band) * 255);
+                    photo.pixels.ptr(row, column)[band] = static_cast<uint8_t>(
+                        isWater(ground[0]) ? 80 + noise() % 6 : TestBlock::colourAt(ground, band) * 255);
             }
         return photo;
     }
 };
 
-struct Errors {
-    double median, onRoof;
-    size_t count;
-};
-Errors errorsOf(const Photo& left, const Photo& right, const MatchTerms& terms) {
-    std::vector<double> errors, roof;
+// The matched ground by cells.
+std::map<std::pair<int, int>, Vector3> match(const Photo& left, const Photo& right, size_t pixelsAtOnce = 1 << 22) {
+    const MatchTerms terms{
+        .cell = 0.7, .area = {east - 25, north - 16, east + 25, north + 16}, .pixelsAtOnce = pixelsAtOnce};
     GroundCells cells(terms.cell);
     matchPair(left, right, terms, [&](const MatchedPoint& point) { cells.add(point); });
+    std::map<std::pair<int, int>, Vector3> found;
     cells.forEach([&](const MatchedPoint& point) {
-        const auto& [x, y, z] = point.place;
-        errors.push_back(std::fabs(z - heightAt(x, y)));
-        if (std::fabs(x - east) < 7 && std::fabs(y - north) < 4) roof.push_back(errors.back());
+        const auto cellOf = [&](double way) { return static_cast<int>(std::floor(way / terms.cell)); };
+        found[{cellOf(point.place[0]), cellOf(point.place[1])}] = point.place;
     });
-    const size_t count = errors.size();
-    return {upperMedian(errors), upperMedian(roof), count};
+    EXPECT_EQ(found.size(), cells.count());
+    return found;
 }
 
 TEST(GenerateDSM, FindsTheGroundAndAHouse) {
-    const Photo left = Camera{{east - 12, north + 1, 400}, 1, -2, 5}.photo(),
-                right = Camera{{east + 14, north - 3, 398}, -2, 1, 95}.photo();
-    const Errors errors = errorsOf(left, right, {.cell = 0.7, .area = {east - 30, north - 20, east + 30, north + 20}});
-    // A pixel of disparity is 1.4 m of height here.
-    EXPECT_LT(errors.median, 0.3);
-    EXPECT_LT(errors.onRoof, 0.5);
-    EXPECT_GT(errors.count, 4000);
+    const Camera west{{east - 12, north + 1, 400}, 1, -2, 5};
+    const struct {
+        const char* what;
+        Camera left, right;
+    } cases[]{
+        {"one beside the other", west, {{east + 14, north - 3, 398}, -2, 1, -4}},
+        {"turned", west, {{east + 14, north - 3, 398}, -2, 1, 95}},
+        {"one ahead of the other", {{east + 2, north - 13, 400}, 0, 0, 0}, {{east - 1, north + 11, 403}, 2, 0, 0}},
+        {"oblique to the side", {{east - 12, north - 55, 400}, 30, 0, 0}, {{east + 12, north - 57, 400}, 30, 2, 0}},
+        {"oblique and ahead", {{east, north - 70, 400}, 32, 0, 0}, {{east + 2, north - 45, 400}, 28, 0, 0}},
+        {"another camera", west, {{east + 14, north - 3, 410}, -2, 1, 0, 420, 300, 400}}};
+    for (const auto& [what, left, right] : cases) {
+        SCOPED_TRACE(what);
+        std::vector<double> errors, roof;
+        size_t onWater = 0;
+        for (const auto& [cell, place] : match(left.photo(), right.photo())) {
+            const auto& [x, y, z] = place;
+            onWater += isWater(x - 4);
+            errors.push_back(std::fabs(z - heightAt(x, y)));
+            if (std::fabs(x - east) < 7 && std::fabs(y - north) < 4) roof.push_back(errors.back());
+        }
+        EXPECT_GT(errors.size(), 2300u) << "of some 2550 cells on land";
+        EXPECT_LT(onWater, 20u) << "of 330, apart from the shore";
+        ASSERT_GT(roof.size(), 200u) << "of 228";
+        // A pixel of disparity is 1.4 m of height.
+        EXPECT_LT(upperMedian(errors), 0.3);
+        EXPECT_LT(upperMedian(roof), 0.5);
+    }
+}
+
+TEST(GenerateDSM, MatchesInStripsAndOnlyWhereThereIsData) {
+    const Photo left = Camera{{east - 12, north, 400}, 0, 0, 0}.photo();
+    Photo right = Camera{{east + 12, north, 400}, 0, 0, 0}.photo();
+    const auto whole = match(left, right), strips = match(left, right, 1);
+    EXPECT_NEAR(static_cast<double>(strips.size()), static_cast<double>(whole.size()), 20);
+    size_t differing = 0;
+    for (const auto& [cell, place] : strips)
+        differing += !whole.contains(cell) || std::fabs(whole.at(cell)[2] - place[2]) > 0.2;
+    EXPECT_LT(differing, 40u);
+
+    right.mask = cv::Mat1b(right.pixels.size(), uint8_t{255});
+    right.mask.rowRange(0, 100) = 0;  // the north
+    for (const auto& [cell, place] : match(left, right)) EXPECT_LT(place[1], north + 1);
 }
 
 }  // namespace
