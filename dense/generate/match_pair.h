@@ -19,8 +19,7 @@ struct MatchTerms {
     size_t pixelsAtOnce = size_t{1} << 22;
 };
 
-// Matches in strips, so that memory doesn't grow with the photos. Gives each pixel that was found in both photos, in no
-// particular order, and some of them twice. Raises E_INVALIDARG for two photos that can't be a pair.
+// Matches in strips, so that memory doesn't grow with the photos. Gives each pixel that was found in both photos.
 void matchPair(const Photo& left, const Photo& right, const MatchTerms& terms,
                const std::function<void(const MatchedPoint& point)>& take);
 

@@ -21,17 +21,15 @@ SpatialReference mapOf(const Json& image) {
 }
 
 void matchPair(const Task& task, const Json& left, const Json& right, const std::string& output) {
+    const Photo leftPhoto = readPhoto(left, true), rightPhoto = readPhoto(right, false);
     const SpatialReference map = mapOf(left);
     if (!(map == mapOf(right))) fail(E_INVALIDARG, "The cameras of both photos are in different maps.");
     // Rays are straight in the map of the cameras alone.
     const Projection toOutput(map, task.reference);
     const Box2 area = projected(task.extent, Projection(task.reference, map));
     GroundCells cells(task.cell);
-    {
-        const Photo leftPhoto = readPhoto(left, true), rightPhoto = readPhoto(right, false);
-        matchPair(leftPhoto, rightPhoto, {.cell = task.cell, .area = area},
-                  [&](const MatchedPoint& point) { cells.add(point); });
-    }
+    matchPair(leftPhoto, rightPhoto, {.cell = task.cell, .area = area},
+              [&](const MatchedPoint& point) { cells.add(point); });
     LasWriter cloud(output, task.reference, task.extent, task.cell);
     cells.forEach([&](const MatchedPoint& point) {
         constexpr int32_t unclassified = 1;

@@ -11,14 +11,14 @@ namespace {
 double numberIn(const Json& model, const char* member) {
     const auto found = model.find(member);
     if (found == model.end() || !found->is_number())
-        fail(E_INVALIDARG, std::string("its camera has no \"") + member + "\"");
+        fail(E_INVALIDARG, std::string("its camera has no \"") + member + "\".");
     return found->get<double>();
 }
 template<size_t count> std::array<double, count> numbersIn(const Json& model, const char* member) {
     const auto found = model.find(member);
     std::array<double, count> numbers{};
     if (found == model.end() || !found->is_array() || found->size() < count)
-        fail(E_INVALIDARG, std::string("its camera has no \"") + member + "\"");
+        fail(E_INVALIDARG, std::string("its camera has no \"") + member + "\".");
     for (size_t i = 0; i < count; ++i) numbers[i] = found->at(i).is_number() ? found->at(i).get<double>() : NAN;
     return numbers;
 }
@@ -45,7 +45,7 @@ PhotoRays::PhotoRays(const Json& model, int32_t columns, int32_t rows) : columns
     for (const double number : camera_.position) sum += number;
     for (const double number : camera_.rotation) sum += number;
     for (const double number : film_) sum += number;
-    if (!std::isfinite(sum) || !(camera_.focalLength > 0)) fail(E_INVALIDARG, "its camera isn't described in full");
+    if (!std::isfinite(sum) || !(camera_.focalLength > 0)) fail(E_INVALIDARG, "its camera isn't described in full.");
 
     if (model.contains(names::konradyParameters)) {
         Box2 frame;

@@ -64,7 +64,7 @@ Photo readPhoto(const Json& image, bool withColors) {
         name = knownName(path, source);
         const Json& model = objectIn(image, names::model);
         if (textIn(model, names::type) != names::frame)
-            fail(E_INVALIDARG, "only photos of frame cameras can be matched");
+            fail(E_INVALIDARG, "only photos of frame cameras can be matched.");
         const GridGeometry grid = source->shape()->grid;
         Photo photo{PhotoRays(model, grid.columns, grid.rows), {}, {}};
         readPixels(*source, withColors, photo.pixels, photo.mask);

@@ -1,6 +1,5 @@
 #include "dense/generate/rectified_pair.h"
 
-#include "platform/com/error.h"
 #include "platform/geometry/vector3.h"
 
 #include <algorithm>
@@ -20,10 +19,11 @@ Vector3 middleRay(const PhotoRays& photo) {
 RectifiedPair::RectifiedPair(const PhotoRays& left, const PhotoRays& right) : left_(left), right_(right) {
     const Vector3 base = minus(right.centre(), left.centre()), view = plus(middleRay(left), middleRay(right));
     base_ = lengthOf(base);
-    if (!(base_ > 0)) fail(E_INVALIDARG, "both were taken in the same place");
+    if (!(base_ > 0)) return;
     alongBase_ = unit(base);
     const Vector3 aside = minus(view, scaled(alongBase_, dot(view, alongBase_)));
-    if (!(lengthOf(aside) > 0.2 * lengthOf(view))) fail(E_INVALIDARG, "one was taken behind the other");
+    constexpr double leastAside = 0.4;  // of 2, for photos that look straight to the side
+    if (!(lengthOf(aside) > leastAside)) return;
     ahead_ = unit(aside);
     down_ = cross(ahead_, alongBase_);
     leftView_ = viewOf(left);
@@ -32,7 +32,7 @@ RectifiedPair::RectifiedPair(const PhotoRays& left, const PhotoRays& right) : le
     focalLength_ = INFINITY;
     for (const PhotoRays* photo : {&left, &right}) {
         // Away from its middle, a rectified photo has more pixels for the same angle.
-        const double along = dot(middleRay(*photo), ahead_);
+        const double along = std::max(dot(middleRay(*photo), ahead_), 0.1);
         focalLength_ = std::min(focalLength_, photo->focalLength() * std::pow(along, 1.5));
     }
 }

@@ -12,7 +12,8 @@ namespace vexa {
 
 class RectifiedPair {
 public:
-    // Raises E_INVALIDARG when both photos were taken in the same place, or one behind the other.
+    // Both views are empty when the photos tell no heights: when they were taken in the same place, one behind the other,
+    // or in opposite directions.
     RectifiedPair(const PhotoRays& left, const PhotoRays& right);
 
     Coord leftPixelAt(Coord place) const { return left_.pixelOf(rayAt(place)); }
