@@ -17,7 +17,9 @@ cv::Mat1s match(const cv::Mat1b& picture, const cv::Mat1b& other, const OffsetRa
     const int before = std::max(range.end(), 0), behind = std::max(-range.from, 0);
     const cv::Range part(first - before, first + columns + behind);
     cv::Mat1s offsets;
-    cv::StereoSGBM::create(range.from, range.count, block, smallStep, largeStep, sameBack, mostContrast, uniqueness)
+    cv::StereoSGBM::create(range.from, range.count, block, smallStep, largeStep, sameBack, mostContrast, uniqueness, 0,
+                           0,
+                           cv::StereoSGBM::MODE_SGBM_3WAY)  // as good as with five ways here, and faster
         ->compute(picture.colRange(part), other.colRange(part), offsets);
     return offsets.colRange(before, before + columns);
 }
