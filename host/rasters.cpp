@@ -6,6 +6,7 @@
 #include "host/values.h"
 
 #include <vexa/camera.h>
+#include <vexa/function_raster.h>
 #include <vexa/mosaic.h>
 #include <vexa/table.h>
 #include <vexa/persist.h>
@@ -314,7 +315,10 @@ std::string sensorIn(const Ref<IGeodataXform>& transform) {
 }
 
 std::optional<PhotoPlace> photoPlaceOf(const std::string& path) {
-    const auto properties = openRaster(path).query<IRasterKeyProperties>();
+    const Ref<IRasterDataset> dataset = openRaster(path);
+    // Rasters that are computed from a photo have its properties, but no file that tells where it was taken.
+    if (dataset.query<IFunctionRasterDataset>()) return std::nullopt;
+    const auto properties = dataset.query<IRasterKeyProperties>();
     const auto tells = [&](const char* name) {
         Value value;
         return properties && properties->GetProperty(Bstr(name), value.out()) == S_OK;

@@ -30,6 +30,8 @@ cat > sum.qfr <<'END'
   {"name": "Raster2", "value": [{"kind": 5, "number": 0.5}]}]}}
 END
 expect "info of a function raster" 0 '"columns": 40' "$vexa" info sum.qfr --json
+printf 'P5 2 2 255\nabcd' > dots.pgm; gdal_translate -q -mo EXIF_DateTimeOriginal=2026 dots.pgm photo.tif; sed s/ramp/photo/ sum.qfr > photo.qfr
+expect "what is computed from a photo" 0 '"photo": null' "$vexa" info photo.qfr --json
 echo '{"type": 5}' > five.qfr
 expect "a function raster of the wrong kind" 1 'five.qfr describes no function raster: The member type is of another' "$vexa" info five.qfr
 expect "a copy of what a function computes" 0 '' "$vexa" copy sum.qfr sum.tif
