@@ -279,7 +279,7 @@ Each run adds all shapes of DRAWN, also those that FEATURES has already.
      "make an elevation model from laser points, or from the tie points of photos",
      &host::makeSurface,
      {{"", "POINTS", "a LAS file, a folder of LAS files, or an adjusted mosaic dataset"},
-      {"cellsize=", "SIZE", "in the units of the points' map", true},
+      {"cellsize=", "SIZE", "in the units of the points' map; by default, the distance between the points"},
       {"method=", "METHOD",
        "how heights between points are interpolated: triangles (default), natural (neighbours) or, for tie points, "
        "distances (inverse distance weighting)"},

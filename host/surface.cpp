@@ -81,7 +81,7 @@ void makeSurface(const Arguments& arguments) {
     const std::string otherHeights = arguments.text("fill"),
                       ground = lowerCase(arguments.text("ground", isOfImages ? "yes" : "no"));
     if (ground != "yes" && ground != "no") throw Usage("ground=" + ground + " is neither yes nor no");
-    const double cell = cellSizeIn(arguments);
+    const double cell = arguments.has("cellsize") ? cellSizeIn(arguments) : 0;
 
     Ref<IUnknown> points;
     if (isOfImages) {

@@ -281,7 +281,8 @@ struct IImageOperation : IUnknown {
     // Surfaces from images, tile by tile. All use external programs except InterpolateDSM, whose `filterType` is a
     // ConvolutionKernel (pixel_filters.h), or 255 for none. Surfaces end at their outermost points, unless the parameter
     // "ExtendToImages" is true. Then those of adjusted points in a mosaic dataset go on as far as its images show ground,
-    // by half their width at most, with heights like those of the nearest points. An extent or a mask prevents this.
+    // by half their width at most, with heights like those of the nearest points. An extent or a mask prevents this. With
+    // cells of 0 x 0, InterpolateDSM makes them as large as the points lie apart.
     virtual HRESULT GenerateDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name,
                                 ISpatialReference* reference, double cellSize, BSTR method, double coverage,
                                 double minimumArea, double minimumQuality, double maximumDiffGSD, double maximumDiffOP,

@@ -20,9 +20,9 @@ expect "packed points" 1 'points.laz is packed' "$vexa" surface packed x.tif cel
 expect "packed points beside others" 0 'left out .1., such as .*/tiles/points.laz' "$vexa" surface tiles rest.tif cellsize=2
 gdal_translate -q -a_srs EPSG:2263 surface.tif feet.tif
 expect "a fill that tells no unit" 0 'the unit of its heights' "$vexa" surface points.las infeet.tif cellsize=2 fill=feet.tif
+expect "cells as large as the points lie apart" 0 '"cellSize": \[(4.8|5), ' sh -c '"$0" surface points.las chosen.tif && "$0" info chosen.tif --json' "$vexa"
 gdal_translate -q -a_srs EPSG:32633 -a_ullr 500100 5000100 500200 5000000 surface.tif beside.tif
 expect "a fill that only begins where the points end" 0 'may have a cliff' "$vexa" surface points.las filled.tif cellsize=2 fill=beside.tif
-expect "a surface without cells" 2 'cellsize=SIZE is missing' "$vexa" surface points.las x.tif
 "$vexa" mosaic City.qmd ramp.tif >/dev/null
 expect "a surface without points" 1 'no adjusted points' "$vexa" surface City.qmd x.tif cellsize=2
 adjusted_flight

@@ -212,6 +212,28 @@ int64_t freeSwap() {
 // Positions of the progress bar, out of 1000, when the laser points are read, and when their triangles are drawn.
 constexpr int64_t barWhenRead = 300, barWhenDrawn = 600;
 
+// How far points lie apart where they are typically dense, in two digits.
+double distanceBetween(const Box2& extent, double mostCount, auto&& forEachPoint) {
+    if (!(extent.width() > 0 && extent.height() > 0)) return 1;  // there will be no surface
+    const double block = 10 * std::sqrt(extent.width() * extent.height() / mostCount);
+    const auto columns = static_cast<size_t>(extent.width() / block) + 1,
+               rows = static_cast<size_t>(extent.height() / block) + 1;
+    std::vector<uint32_t> counts(columns * rows);
+    uint64_t all = 0, denser = 0;
+    forEachPoint([&](const Coord& point) {
+        if (!extent.contains(point)) return;
+        ++all;
+        ++counts[static_cast<size_t>((point.y - extent.yMin) / block) * columns +
+                 static_cast<size_t>((point.x - extent.xMin) / block)];
+    });
+    if (all == 0) return 1;
+    // Half of the points lie in denser blocks. Blocks at an edge have few.
+    std::ranges::sort(counts, std::greater());
+    const auto typical = std::ranges::find_if(counts, [&](uint32_t count) { return 2 * (denser += count) >= all; });
+    const double distance = block / std::sqrt(*typical), scale = std::pow(10, 1 - std::floor(std::log10(distance)));
+    return std::round(distance * scale) / scale;
+}
+
 // The files of laser points that a caller gives. Files of several zones come into the map of the first.
 class LaserFiles {
 public:
@@ -251,6 +273,20 @@ public:
         Box2 all;
         for (const Box2& area : areas_) all.add(area);
         return all;
+    }
+    double distance(RasterStatusHelper& status) const {
+        return distanceBetween(extent(), static_cast<double>(count()), [&](auto&& take) {
+            for (const LasFile& file : files_) {
+                const Projection onMap = toMap(file);
+                int64_t readCount = 0;
+                file.readPoints([&](LasPoint point) {
+                    if (++readCount % 65536 == 0) status.FireSteps(0);
+                    if (point.echo > 1) return;
+                    if (!onMap.isIdentity()) onMap.apply(&point.place.x, &point.place.y, &point.place.z, 1);
+                    take({point.place.x, point.place.y});
+                });
+            }
+        });
     }
     // The outline of the area that the files cover together. Gaps between them belong to it if they are enclosed, or at most
     // `gapWidth` wide. It lies a `margin` beyond the outermost points, so that cells on the edge are inside.
@@ -335,7 +371,7 @@ private:
 struct LaserCloud {
     SpatialReference map;
     Box2 extent;
-    Shape outline;  // beyond it, triangles would join points that are far from each other
+    Shape outline;                             // beyond it, triangles would join points that are far from each other
     std::unique_ptr<const MemoryShare> memory;
     std::unique_ptr<CellMeans> means;  // one point for each cell
 };
@@ -575,7 +611,7 @@ Pixels laserSurface(const SurfaceToMake& surfaceToMake, vexaSurfaceMethod method
     return mask.isEmpty() ? outlinedSurface : clippedSource(outlinedSurface, grid, mask);
 }
 
-Ref<IDataset> makeSurface(const Job& job, const SurfaceToMake& surfaceToMake) {
+Ref<IDataset> makeSurface(const Job& job, SurfaceToMake surfaceToMake) {
     const Trace trace(5, "InterpolateDSM", [&] {
         return std::string("Interpolate ") + (surfaceToMake.isTerrain ? "DTM" : "DSM") + " from point cloud.";
     });
@@ -586,8 +622,9 @@ Ref<IDataset> makeSurface(const Job& job, const SurfaceToMake& surfaceToMake) {
     if (!format) fail(E_INVALIDARG, "There is no format of rasters for " + surfaceToMake.name + ".");
     const std::string path = pathIn(*format, wanted);
     if (fileExists(path)) fail(E_FAIL, path + " exists.");  // before any work is done
-    if (!(surfaceToMake.cellWidth > 0 && surfaceToMake.cellHeight > 0))
-        fail(E_INVALIDARG, "The surface's cells have no size.");
+    double &width = surfaceToMake.cellWidth, &height = surfaceToMake.cellHeight;
+    const bool choosesCells = width == 0 && height == 0;
+    if (!choosesCells && !(width > 0 && height > 0)) fail(E_INVALIDARG, "The surface's cells have no size.");
 
     RasterStatusHelper status(job.cancel);
     status.FireStart(1000);
@@ -597,6 +634,11 @@ Ref<IDataset> makeSurface(const Job& job, const SurfaceToMake& surfaceToMake) {
                                                                                        : SurfaceTriangles;
     const bool isLaser = !queryAs<IFeatureClass>(surfaceToMake.points);
     const Cloud adjusted = isLaser ? Cloud() : adjustedPoints(surfaceToMake);
+    if (choosesCells)
+        width = height =
+            isLaser ? LaserFiles(surfaceToMake.points).distance(status)
+                    : distanceBetween(adjusted.extent, double(adjusted.points.points.size()),
+                                      [&](auto&& take) { std::ranges::for_each(adjusted.points.points, take); });
     const bool isContinued =
         !isLaser && !surfaceToMake.extent && !surfaceToMake.mask && job.args().flag("ExtendToImages");
     const auto mosaic = isContinued ? mosaicBeside(surfaceToMake.points) : nullptr;
