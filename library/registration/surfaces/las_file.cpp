@@ -94,6 +94,7 @@ LasFile::LasFile(const std::string& path) : path_(path) {
     const auto kind = numberAt<uint8_t>(head, 104);
     if (kind & 0xC0) fail(E_NOTIMPL, path + " is packed. " + unpackFirst);
     format_ = kind;
+    isOfPhotos_ = std::string_view(head).substr(58, 32).starts_with("vexa");
     start_ = numberAt<uint32_t>(head, 96);
     length_ = numberAt<uint16_t>(head, 105);
     count_ = numberAt<uint32_t>(head, 107);

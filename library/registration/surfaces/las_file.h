@@ -34,6 +34,7 @@ public:
     const Box2& extent() const { return extent_; }
     uint64_t count() const { return count_; }
     const SpatialReference& reference() const { return reference_; }  // unknown when the file doesn't tell
+    bool isOfPhotos() const { return isOfPhotos_; }                   // made by our own programs, and by no laser
     void readPoints(const std::function<void(const LasPoint& point)>& take) const;  // all points that weren't withdrawn
     // How many points are the first and the second echo of a pulse with several echoes.
     struct EchoCounts {
@@ -48,6 +49,7 @@ private:
     uint64_t start_ = 0, count_ = 0;
     size_t length_ = 0;  // of a point
     int32_t format_ = 0;
+    bool isOfPhotos_ = false;
     std::array<double, 3> scale_{}, offset_{};
     double rise_ = 1;  // the unit of the file's heights, in that of the reference
     Box2 extent_;

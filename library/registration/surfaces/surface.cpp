@@ -31,6 +31,7 @@
 #include "registration/surfaces/bare_ground.h"
 #include "registration/surfaces/beyond_points.h"
 #include "registration/surfaces/cell_means.h"
+#include "registration/surfaces/covered_area.h"
 #include "registration/surfaces/drawn_surface.h"
 #include "registration/surfaces/las_file.h"
 #include "registration/surfaces/operations.h"
@@ -269,6 +270,7 @@ public:
         for (const LasFile& file : files_) all += static_cast<int64_t>(file.count());
         return all;
     }
+    bool areOfPhotos() const { return std::ranges::all_of(files_, &LasFile::isOfPhotos); }
     Box2 extent() const {
         Box2 all;
         for (const Box2& area : areas_) all.add(area);
@@ -372,6 +374,7 @@ struct LaserCloud {
     SpatialReference map;
     Box2 extent;
     Shape outline;                             // beyond it, triangles would join points that are far from each other
+    std::unique_ptr<CoveredArea> coveredArea;  // of photos, whose wide gaps are mostly water
     std::unique_ptr<const MemoryShare> memory;
     std::unique_ptr<CellMeans> means;  // one point for each cell
 };
@@ -407,6 +410,11 @@ LaserCloud laserPoints(LaserFiles& files, const SurfaceToMake& surfaceToMake, bo
                                     isDrawn ? std::max(cloud.memory->bytes() / CellMeans::bytesACell, fewCells)
                                             : (freeMemory() + freeSwap()) / bytesACell,
                                     isDrawn ? CellMeans::goesToFiles : CellMeans::isRefused);
+    if (files.areOfPhotos()) {
+        // Behind a house, photos leave gaps of some metres, however high they were taken.
+        const double cell = surfaceToMake.cellWidth, metre = 1 / (cloud.map.isProjected() ? cloud.map.unitFactor() : 1);
+        cloud.coveredArea = std::make_unique<CoveredArea>(neededArea, 2 * cell, std::max(10 * metre, 10 * cell));
+    }
     const Accepted accepted(surfaceToMake);
     int64_t count = 0, wantedCount = 0;
     std::vector<std::string> filesWithoutWanted;
@@ -414,6 +422,7 @@ LaserCloud laserPoints(LaserFiles& files, const SurfaceToMake& surfaceToMake, bo
         neededArea, status,
         [&](const LasPoint& point, bool isLaterEcho) {
             ++count;
+            if (cloud.coveredArea) cloud.coveredArea->add({point.place.x, point.place.y});
             if (!isWanted(point, isLaterEcho, surfaceToMake.isTerrain)) return;
             ++wantedCount;
             if (accepted(point.place)) cloud.means->add(point.place);
@@ -430,6 +439,10 @@ LaserCloud laserPoints(LaserFiles& files, const SurfaceToMake& surfaceToMake, bo
         }
         cloud.extent = covered;
     }
+    if (cloud.coveredArea) {
+        cloud.coveredArea->settle();
+        if (!surfaceToMake.extent) cloud.extent = cloud.extent.intersection(cloud.coveredArea->extent());
+    }
     cloud.outline = files.outline(200 * surfaceToMake.cellWidth, surfaceToMake.cellWidth);
     if (wantedCount == 0 && surfaceToMake.isTerrain && !covered.isEmpty())
         fail(E_INVALIDARG, "None of the laser points is classified as ground.");
@@ -440,6 +453,29 @@ LaserCloud laserPoints(LaserFiles& files, const SurfaceToMake& surfaceToMake, bo
                            ": heights there are interpolated from those around.");
     return cloud;
 }
+
+// A surface without what was interpolated across wide gaps between points.
+class GappedSurface final : public CellSource {
+public:
+    GappedSurface(Pixels surface, std::unique_ptr<CoveredArea> area)
+        : surface_(std::move(surface)), area_(std::move(area)) {}
+    std::shared_ptr<const SourceShape> shape() const override { return surface_->shape(); }
+    Origin originOf(int32_t) const override { return {}; }
+    bool isCostly() const override { return surface_->isCostly(); }
+
+private:
+    void readCells(int32_t, const CellWindow& window, std::span<const Plane> planes) const override {
+        surface_->read(1, asArea(window), planes[0]);
+        const auto heights = planes[0].as<float>();
+        for (int32_t y = 0; y < heights.height; ++y)
+            for (int32_t x = 0; x < heights.width; ++x)
+                if (!area_->contains(surface_->shape()->grid.centreOf(window.column + x, window.row + y)))
+                    heights.mask.put(heights.index(x, y), false);
+    }
+
+    const Pixels surface_;
+    const std::unique_ptr<CoveredArea> area_;
+};
 
 Shape maskOf(IUnknown* features, const SpatialReference& map) {
     if (!features) return {};
@@ -588,12 +624,15 @@ Pixels laserSurface(const SurfaceToMake& surfaceToMake, vexaSurfaceMethod method
     if (const size_t count = files.packedFiles().size(); count > 0)
         status.FireMessage("Packed files are left out (" + std::to_string(count) + "), such as " +
                            files.packedFiles()[0] + ". " + LasFile::unpackFirst);
-    const LaserCloud laser = laserPoints(files, surfaceToMake, isDrawn, status);
+    LaserCloud laser = laserPoints(files, surfaceToMake, isDrawn, status);
     const GridGeometry grid = gridOf(surfaceToMake, laser.extent);
+    const auto withGaps = [&](Pixels surface) {
+        return laser.coveredArea ? std::make_shared<GappedSurface>(surface, std::move(laser.coveredArea)) : surface;
+    };
     if (!isDrawn) {
         Cloud cloud{.map = laser.map, .extent = laser.extent};
         laser.means->take([&](const WKSPointZ& point) { cloud.add(point); });
-        return clippedSource(surfaceOf(surfaceToMake, cloud, method), grid, laser.outline);
+        return withGaps(clippedSource(surfaceOf(surfaceToMake, cloud, method), grid, laser.outline));
     }
     const Shape mask = maskOf(surfaceToMake.mask, laser.map);
     const auto surface = std::make_shared<DrawnSurface>(grid, laser.map);
@@ -607,7 +646,7 @@ Pixels laserSurface(const SurfaceToMake& surfaceToMake, vexaSurfaceMethod method
     });
     if (drawnCount == 0) fail(E_INVALIDARG, "The surface has no points with heights.");
     triangles.finish();
-    const Pixels outlinedSurface = clippedSource(surface, grid, laser.outline);
+    const Pixels outlinedSurface = withGaps(clippedSource(surface, grid, laser.outline));
     return mask.isEmpty() ? outlinedSurface : clippedSource(outlinedSurface, grid, mask);
 }
 

@@ -98,6 +98,7 @@ protected:
         std::string bytes(header + keys + points.size() * length, '\0');
         const auto put = [&](size_t at, auto value) { std::memcpy(bytes.data() + at, &value, sizeof value); };
         std::memcpy(bytes.data(), "LASF", 4);
+        if (isOfPhotos_) std::memcpy(bytes.data() + 58, "vexa", 4);
         put(24, uint8_t{1});
         put(25, uint8_t{2});
         put(94, uint16_t{header});
@@ -128,9 +129,37 @@ protected:
         }
         replaceFile(path(name), bytes);
     }
-    bool hasOwnClasses_ = false;
+    bool hasOwnClasses_ = false, isOfPhotos_ = false;
     const Job job{{}, newPropertySet(), nullptr};
 };
+
+TEST_F(SurfaceTest, PhotosLeaveWideGapsEmpty) {
+    const auto isIn = [](const Box2& box, double x, double y) { return box.contains(Coord{x, y}); };
+    const Box2 lake{30, 30, 70, 60}, rock{49, 44, 52, 46}, shadow{10, 70, 16, 90}, bay{80, 20, 100, 40};
+    std::vector<WKSPointZ> points;
+    for (double x = 0.25; x < 100; x += 0.5)
+        for (double y = 0.25; y < 100; y += 0.5)
+            if ((!isIn(lake, x, y) || isIn(rock, x, y)) && !isIn(shadow, x, y) && !isIn(bay, x, y))
+                points.push_back({500000 + x, 5000000 + y, planeAt(500000 + x, 5000000 + y)});
+    for (const bool isOfPhotos : {true, false}) {
+        isOfPhotos_ = isOfPhotos;
+        writeLas("points.las", points);
+        const auto place = newPropertySet();
+        setProperty(place.get(), "path", path("points.las"));
+        SurfaceToMake surface = wanted(isOfPhotos ? "photos.tif" : "laser.tif", place.get());
+        surface.cellWidth = surface.cellHeight = 0;
+        surface.interpolation = "";
+        const Read made = read(interpolateSurface(job, surface));
+        EXPECT_EQ(made.grid.cellWidth, 0.5) << "as the points lie";
+        const auto heightAt = [&](double x, double y) {
+            return made.at(static_cast<int32_t>(x * 2), static_cast<int32_t>((100 - y) * 2));
+        };
+        for (const Coord land : {Coord{20, 20}, {13, 80}, {28, 45}})
+            EXPECT_NEAR(heightAt(land.x, land.y), planeAt(500000 + land.x, 5000000 + land.y), 0.3);
+        for (const Coord water : {Coord{40, 50}, {50.5, 45}, {95, 30}})
+            EXPECT_EQ(std::isnan(heightAt(water.x, water.y)), isOfPhotos) << water.x;
+    }
+}
 
 TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
     std::vector<WKSPointZ> points = pointsOn(planeAt, 500);
