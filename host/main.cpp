@@ -241,21 +241,28 @@ that year's folder first. Programs can change the order by IMosaicDefinition::pu
      "",
      &host::helpOnOperations},
     {"scene",
-     "CATALOG.qmd FOLDER STEP",
-     "make point clouds and 3D scenes of stereo pairs, by external programs",
+     "CATALOG.qmd FOLDER [STEP]",
+     "make a point cloud of photos, with roofs, trees and heaps",
      &host::runSurfaceTools,
-     {{"cellsize=", "SIZE", "the distance between points, in the units of the mosaic dataset", true},
-      {"method=", "METHOD", "how images are matched: ETM (default), SGM or MVM"},
-      {"options=", "\"NAME=VALUE;...\"", "further arguments of the program"}},
-     R"(Run `vexa stereopairs` first. Then these steps follow each other, and each calls the program in parentheses:
+     {{"", "STEP", "do only this step; see below"},
+      {"cellsize=", "SIZE",
+       "the distance between points, in the units of the mosaic dataset; by default two or three pixels of the photos. "
+       "A STEP needs it"},
+      {"method=", "METHOD", "how images are matched: SGM (default); ETM and MVM are for other programs"},
+      {"options=", "\"NAME=VALUE;...\"", "further arguments of the programs"}},
+     R"(Run `vexa adjust` first. Afterwards, `vexa surface FOLDER roofs.tif` makes a raster of the points.
+After photos were added and adjusted, or after it was interrupted, run the same command again: it only does what is
+missing. For that, FOLDER/pairs keeps the points of each pair of photos. It may be deleted.
+
+These steps are done one after the other. To do them singly, run `vexa stereopairs` first. Each calls the program in
+parentheses, which is found beside the library, or on PATH:
   match                         compute points from images (GenerateDSM)
   fuse                          merge the points of all pairs into tiles (FuseDSM)
   ground                        separate the ground from everything on it (FilterDSM)
+Scenes in 3D need programs that don't come with this one:
   texture                       make a scene of points and images (TextureDSM)
-`ground` and `texture` both delete the tiles of `fuse` when they are done: run `fuse` again between them.
-Instead of all these steps:
   mesh                          make a scene directly from the images (GenerateMesh)
-The programs are found beside the library, or on PATH.
+`ground` and `texture` both delete the tiles of `fuse` when they are done: run `fuse` again between them.
 )"},
     {"shapes",
      "DRAWN CATALOG.qmd FEATURES",

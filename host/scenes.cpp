@@ -1,107 +1,249 @@
-// Commands on adjusted photos: depth maps, the places on the ground of features drawn in photos, and stereo pairs for
-// external programs.
+// The commands that make point clouds and scenes of adjusted photos. `vexa scene` without a step does all that a cloud
+// needs. What each pair of photos shows stays in the folder "pairs" beside the cloud, so that a later run only matches
+// pairs that are new, or whose cameras have moved.
 #include "host/bands.h"
 #include "host/bar.h"
-#include "host/features.h"
+#include "host/image_gaps.h"
 #include "host/interrupt.h"
 #include "host/registration_tables.h"
+#include "host/rows.h"
 #include "host/values.h"
 
-#include <vexa/raster_dataset.h>
-
+#include <algorithm>
+#include <cerrno>
+#include <cmath>
 #include <cstdio>
 #include <filesystem>
+#include <fstream>
+#include <map>
+#include <regex>
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
 
 namespace host {
+namespace {
 
-void measureDepths(const Arguments& arguments) {
-    checkCount(arguments, 1, 1, "a mosaic dataset is needed");
-    const std::string& catalog = arguments.words[0];
-    const bool undo = arguments.has("--undo");
-    const RegistrationTables tables(catalog);
-    Ref<ITable> points, adjustedPoints;
-    if (!undo) {
-        points = tables.find(RegistrationTables::tiePoints);
-        adjustedPoints = tables.findInForce(RegistrationTables::solutionPoints);
-        if (!points || !adjustedPoints)
-            throw std::runtime_error("there is no adjustment yet: `vexa adjust` computes it");
-        if (adjustmentOf(catalog) != "Frame")
-            throw std::runtime_error(catalog + " has no photos, whose cameras tell how far the ground was");
-    }
+namespace fs = std::filesystem;
+
+int64_t findPairsAmong(const RegistrationTables& tables, IQueryFilter* images) {
+    Ref<ITable> pairs;
+    check(tables.mosaic()->get_StereoTable(pairs.out()), "opening the stereo pairs");
+    EarlierRows earlierRows(pairs);
     {
+        constexpr double leastAngle = 5, mostAngle = 80, leastOverlap = 0.3;
         Interrupt interrupt;
         const Bar bar;
         check(create<IImageOperation>(classes::ImageRegistration)
-                  ->ComputeDepthMaps(tables.catalog().get(), nullptr, points.get(), adjustedPoints.get(), nullptr,
-                                     &interrupt),
-              "measuring depths");
+                  ->ComputeStereoPairs(tables.mosaic().get(), images, leastAngle, mostAngle, leastOverlap, 0, 0, 0,
+                                       nullptr, VARIANT_FALSE, &interrupt),
+              "finding stereo pairs");
     }
-    std::printf(arguments.json ? "{\"undone\": %s}\n"
-                : undo         ? "no photo has depths any more\n"
-                               : "depths lie beside the adjusted photos, as PHOTO.dm\n",
-                undo ? "true" : "false");
+    earlierRows.remove();
+    return countOf(pairs.get(), "");
 }
 
-void projectShapes(const Arguments& arguments) {
-    checkCount(arguments, 3, 3, "shapes, a mosaic dataset and features are needed");
-    const Ref<IFeatureClass> shapes = openFeatures(arguments.words[0]), features = openFeatures(arguments.words[2]);
-    const RegistrationTables tables(arguments.words[1]);
-    const std::string dem = arguments.text("elevation");
-    const Ref<IRasterDataset> elevation = dem.empty() ? nullptr : openRaster(dem);
-    const int64_t oldCount = countOf(features.get(), "");
-    {
-        Interrupt interrupt;
-        const TellingBar bar;
-        Value images(tables.mosaic());
-        check(create<IImageOperation>(classes::ImageRegistration)
-                  ->ProjectImageShapes(shapes.get(), nullptr, &images.v, elevation.get(), features.get()),
-              "finding the places of the shapes");
+// The steps in which programs make clouds and scenes. Their files lie in a folder and begin with the same name.
+class Steps {
+public:
+    Steps(const RegistrationTables& tables, const std::string& folder, std::string name, double cell,
+          const Arguments& arguments)
+        : tables_(tables),
+          folder_(folder),
+          name_(name),
+          cell_(cell),
+          method_(arguments.text("method", "SGM")),
+          options_(arguments.text("options")) {
+        check(tables.catalog().query<IGeoDataset>()->get_SpatialReference(reference_.out()), "reading the reference");
+        check(registration_->put_ThreadCount(processorCount()), "choosing threads");
     }
-    std::printf(arguments.json ? "{\"features\": %lld}\n" : "%lld more shapes have a place on the map\n",
-                static_cast<long long>(countOf(features.get(), "") - oldCount));
+    void set(const char* parameter) { check(registration_->SetParameter(Bstr(parameter), Value(true)), "setting up"); }
+    // Returns what was left out, and why.
+    std::string run(const std::string& step) {
+        // Among the pairs that overlap by so much, those with the widest angles are used, as they tell heights best.
+        // At wider angles, photos look too different to be matched. Other pairs are only used where these are missing.
+        constexpr double overlap = 0.8, pairsAnImage = 3, largestObject = 50;
+        IUnknown* const city = tables_.mosaic().get();
+        ISpatialReference* const map = reference_.get();
+        const double tile = cell_ * 1000;
+        Interrupt interrupt;
+        const Bar bar;
+        if (step == "match")
+            check(registration_->GenerateDSM(city, nullptr, folder_, name_, map, cell_, method_, pairsAnImage, overlap,
+                                             0, 0, 0, options_, &interrupt),
+                  "matching images");
+        else if (step == "fuse")
+            check(registration_->FuseDSM(city, nullptr, folder_, name_, map, cell_, tile, tile, options_, &interrupt),
+                  "joining points");
+        else if (step == "ground")
+            check(registration_->FilterDSM(city, nullptr, folder_, name_, map, cell_, largestObject, tile, tile,
+                                           options_, &interrupt),
+                  "finding the ground");
+        else if (step == "texture")
+            check(
+                registration_->TextureDSM(city, nullptr, folder_, name_, map, cell_, tile, tile, options_, &interrupt),
+                "making scenes");
+        else if (step == "mesh")
+            check(registration_->GenerateMesh(city, nullptr, folder_, name_, map, cell_, tile, tile, pairsAnImage,
+                                              overlap, 0, 0, 0, options_, &interrupt),
+                  "making scenes");
+        else throw Usage("there is no step \"" + step + "\"; known are match, fuse, ground, texture and mesh");
+        return takeStory();
+    }
+
+private:
+    const RegistrationTables& tables_;
+    const Bstr folder_, name_;
+    const double cell_;
+    const Bstr method_, options_;
+    const Ref<IImageOperation> registration_ = create<IImageOperation>(classes::ImageRegistration);
+    Ref<ISpatialReference> reference_;
+};
+
+// The adjusted photos of a mosaic dataset.
+struct AdjustedPhotos {
+    explicit AdjustedPhotos(const RegistrationTables& tables) {
+        const Ref<ITable> solution = tables.findInForce(RegistrationTables::solution);
+        if (!solution)
+            throw std::runtime_error("the photos aren't adjusted: run `vexa tiepoints` and `vexa adjust` first");
+        std::map<int64_t, std::string> cameraOf;
+        eachRow(solution.get(), "RMS < " + std::to_string(noPlaceRMS),
+                std::array{"ImageID", "PerspectiveX", "PerspectiveY", "PerspectiveZ", "Omega", "Phi", "Kappa"},
+                [&](int64_t, const auto& row) {
+                    if (std::isnan(row[1])) return;  // it has no camera
+                    std::string& camera = cameraOf[std::lround(row[0])];
+                    for (size_t i = 1; i < row.size(); ++i) camera += " " + numberText(row[i], i < 4 ? 1e-4 : 1e-6);
+                });
+        std::string ids = "0";
+        std::vector<std::string> others;
+        std::vector<double> sizes;
+        eachRow(tables.catalog().get(), imagesInUse, std::array{"LowPS"}, [&](int64_t image, const auto& row) {
+            const auto camera = cameraOf.find(image);
+            if (camera == cameraOf.end()) return others.push_back(imageName(tables, image));
+            ids += ", " + std::to_string(image);
+            cameras += std::to_string(image) + camera->second + "\n";
+            sizes.push_back(row[0]);
+        });
+        if (sizes.empty()) throw std::runtime_error("only photos can be matched, and no adjusted image is one");
+        if (!others.empty())
+            std::fprintf(stderr, "only adjusted photos can be matched, so these are left out: %s\n",
+                         firstFewOf(others).c_str());
+        selection = "OBJECTID IN (" + ids + ")";
+        const auto middle = sizes.begin() + static_cast<ptrdiff_t>(sizes.size() / 2);
+        std::ranges::nth_element(sizes, middle);
+        pixelSize = *middle;
+    }
+
+    std::string selection;  // the SQL clause for their rows in the catalog
+    std::string cameras;    // a line for each, which changes when it moves
+    double pixelSize = 0;   // on the ground
+};
+
+// The distance between points that suits photos, in two digits. Heights of single pixels are hardly more than noise.
+double suitedDistance(double pixelSize) {
+    const double distance = 3 * pixelSize, scale = std::pow(10, 1 - std::floor(std::log10(distance)));
+    return std::round(distance * scale) / scale;
+}
+
+constexpr auto tiles = R"(_\d+_\d+\.las)", unfinishedFiles = R"(_\d+_\d+(_f)?\.las)",
+               allFiles = R"((_pair)?_\d+_\d+(_f)?\.las)";
+
+// The files whose names begin with `stem` and go on like this.
+std::vector<fs::path> filesIn(const fs::path& folder, const std::string& stem, const char* rest) {
+    std::vector<fs::path> files;
+    for (const auto& entry : fs::directory_iterator(folder))
+        if (const std::string name = entry.path().filename();
+            name.starts_with(stem) && std::regex_match(name.substr(stem.size()), std::regex(rest)))
+            files.push_back(entry.path());
+    return files;
+}
+
+void write(const fs::path& path, const std::string& text) {
+    std::ofstream file(path);
+    file << text;
+    file.close();
+    if (!file) throw std::runtime_error(path.string() + " can't be written");
+}
+
+// Lets one run work on a cloud at a time: another would remove what it takes for the rest of an interrupted one.
+class Turn {
+public:
+    explicit Turn(const fs::path& file) : file_(::open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666)) {
+        if (file_ >= 0 && ::flock(file_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
+            ::close(file_);
+            throw std::runtime_error("another run is working on " + file.parent_path().string());
+        }
+    }
+    ~Turn() { ::close(file_); }
+    Turn(const Turn&) = delete;
+
+private:
+    const int file_;
+};
+
+// Makes the tiles of a cloud, unless they are there.
+void makeTiles(const Arguments& arguments, const RegistrationTables& tables, const AdjustedPhotos& photos,
+               const std::string& stem, double cell) {
+    const fs::path folder = arguments.words[1], pairs = folder / "pairs", notes = pairs / (stem + ".txt");
+    const std::string madeOf = "cellsize=" + numberText(cell) + " method=" + arguments.text("method") +
+                               " options=" + arguments.text("options") + "\n" + photos.cameras,
+                      complete = "complete\n";
+    fs::create_directories(pairs);
+    const Turn turn(notes);
+    std::ifstream file(notes);
+    const std::string earlier{std::istreambuf_iterator(file), {}};
+    if (earlier == madeOf + complete && !filesIn(folder, stem, tiles).empty()) return;
+    for (const fs::path& old : filesIn(pairs, stem, earlier.starts_with(madeOf) ? unfinishedFiles : allFiles))
+        fs::remove(old);
+    write(notes, madeOf);
+
+    if (findPairsAmong(tables, where(photos.selection).get()) == 0)
+        throw std::runtime_error("no photos overlap enough to be matched");
+    Steps steps(tables, pairs, stem, cell, arguments);
+    steps.set("OnlyMissingPairs");
+    const std::string failures = steps.run("match");
+    std::fprintf(stderr, "%s", failures.c_str());
+    for (const char* step : {"fuse", "ground"})
+        if (const std::string problem = steps.run(step); !problem.empty()) throw std::runtime_error(problem);
+
+    std::vector<fs::path> oldTiles = filesIn(folder, stem, tiles);
+    for (const fs::path& tile : filesIn(pairs, stem, tiles)) {
+        const fs::path target = folder / tile.filename();
+        fs::rename(tile, target);
+        std::erase(oldTiles, target);
+    }
+    for (const fs::path& old : oldTiles) fs::remove(old);
+    if (failures.empty()) write(notes, madeOf + complete);
+}
+
+}  // namespace
+
+void findStereoPairs(const Arguments& arguments) {
+    checkCount(arguments, 1, 1, "a mosaic dataset is needed");
+    const int64_t count = findPairsAmong(RegistrationTables(arguments.words[0]), nullptr);
+    std::printf(arguments.json ? "{\"pairs\": %lld}\n" : "%lld pairs of images show the ground from two sides\n",
+                static_cast<long long>(count));
 }
 
 void runSurfaceTools(const Arguments& arguments) {
-    checkCount(arguments, 3, 3, "a mosaic dataset, a folder and a step are needed");
-    const std::string &path = arguments.words[0], &folder = arguments.words[1], &step = arguments.words[2];
-    const double cell = cellSizeIn(arguments), tile = cell * 1000, coverage = 2;
+    checkCount(arguments, 2, 3, "a mosaic dataset and a folder are needed");
+    const std::string &path = arguments.words[0], &folder = arguments.words[1], stem = fs::path(path).stem();
     const RegistrationTables tables(path);
-    Ref<ISpatialReference> reference;
-    check(tables.catalog().query<IGeoDataset>()->get_SpatialReference(reference.out()), "reading the reference");
-    const std::string stem = std::filesystem::path(path).stem();
-    const Bstr home(folder), name(stem), method(arguments.text("method", "ETM")),
-        moreOptions(arguments.text("options"));
-    IUnknown* const city = tables.mosaic().get();
-    std::string problem;
-    {
-        Interrupt interrupt;
-        const Bar bar;
-        const auto tools = create<IImageOperation>(classes::ImageRegistration);
-        const auto onTiles = [&](auto operation) {
-            return (tools.get()->*operation)(city, nullptr, home, name, reference.get(), cell, tile, tile, moreOptions,
-                                             &interrupt);
-        };
-        if (step == "match")
-            check(tools->GenerateDSM(city, nullptr, home, name, reference.get(), cell, method, coverage, 0, 0, 0, 0,
-                                     moreOptions, &interrupt),
-                  "matching images");
-        else if (step == "fuse") check(onTiles(&IImageOperation::FuseDSM), "joining points");
-        else if (step == "ground")
-            check(tools->FilterDSM(city, nullptr, home, name, reference.get(), cell, 50, tile, tile, moreOptions,
-                                   &interrupt),
-                  "finding the ground");
-        else if (step == "texture") check(onTiles(&IImageOperation::TextureDSM), "making scenes");
-        else if (step == "mesh")
-            check(tools->GenerateMesh(city, nullptr, home, name, reference.get(), cell, tile, tile, coverage, 0, 0, 0,
-                                      0, moreOptions, &interrupt),
-                  "making scenes");
-        else throw Usage("there is no step \"" + step + "\"; known are match, fuse, ground, texture and mesh");
-        problem = takeStory();
+    if (arguments.words.size() == 2) {
+        const AdjustedPhotos photos(tables);
+        const double cell = arguments.has("cellsize") ? cellSizeIn(arguments) : suitedDistance(photos.pixelSize);
+        makeTiles(arguments, tables, photos, stem, cell);
+        if (arguments.json) std::printf("{\"cellSize\": %s}\n", json(cell).c_str());
+        else std::printf("%s has a point for each cell of %s now\n", folder.c_str(), numberText(cell).c_str());
+        return;
     }
-    if (!problem.empty()) throw std::runtime_error(problem);
+    if (!arguments.has("cellsize")) throw Usage("cellsize=SIZE is missing, which a single step needs");
+    Steps steps(tables, folder, stem, cellSizeIn(arguments), arguments);
+    if (const std::string problem = steps.run(arguments.words[2]); !problem.empty()) throw std::runtime_error(problem);
     int files = 0;
     std::error_code elsewhere;  // folders in stores can't be listed here
-    for (const auto& entry : std::filesystem::directory_iterator(folder, elsewhere))
+    for (const auto& entry : fs::directory_iterator(folder, elsewhere))
         files += entry.path().filename().string().starts_with(stem + "_");
     if (elsewhere) std::printf(arguments.json ? "{}\n" : "done\n");
     else std::printf(arguments.json ? "{\"files\": %d}\n" : "%d files are there now\n", files);

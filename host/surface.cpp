@@ -1,4 +1,4 @@
-// The commands that find stereo pairs in a mosaic dataset and interpolate a surface between its points.
+// The command `vexa surface`: interpolates a raster of heights between points.
 #include "host/bands.h"
 #include "host/bar.h"
 #include "host/interrupt.h"
@@ -15,26 +15,6 @@
 
 namespace host {
 using namespace vexa;
-
-void findStereoPairs(const Arguments& arguments) {
-    checkCount(arguments, 1, 1, "a mosaic dataset is needed");
-    const RegistrationTables tables(arguments.words[0]);
-    Ref<ITable> pairs;
-    check(tables.mosaic()->get_StereoTable(pairs.out()), "opening the stereo pairs");
-    EarlierRows earlierRows(pairs);
-    {
-        constexpr double leastAngle = 5, mostAngle = 80, leastOverlap = 0.3;
-        Interrupt interrupt;
-        const Bar bar;
-        check(create<IImageOperation>(classes::ImageRegistration)
-                  ->ComputeStereoPairs(tables.mosaic().get(), nullptr, leastAngle, mostAngle, leastOverlap, 0, 0, 0,
-                                       nullptr, VARIANT_FALSE, &interrupt),
-              "finding stereo pairs");
-    }
-    earlierRows.remove();
-    std::printf(arguments.json ? "{\"pairs\": %lld}\n" : "%lld pairs of images show the ground from two sides\n",
-                static_cast<long long>(countOf(pairs.get(), "")));
-}
 
 // Heights without a vertical reference have the unit of their map. On maps in feet, elevation models are often in metres
 // all the same, and nothing in the file tells so.

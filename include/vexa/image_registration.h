@@ -283,6 +283,8 @@ struct IImageOperation : IUnknown {
     // "ExtendToImages" is true. Then those of adjusted points in a mosaic dataset go on as far as its images show ground,
     // by half their width at most, with heights like those of the nearest points. An extent or a mask prevents this. With
     // cells of 0 x 0, InterpolateDSM makes them as large as the points lie apart.
+    // If the parameter "OnlyMissingPairs" is true, GenerateDSM keeps the clouds of pairs that exist, and goes on when a
+    // pair fails. The error info then tells of such pairs, though the operation succeeds.
     virtual HRESULT GenerateDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name,
                                 ISpatialReference* reference, double cellSize, BSTR method, double coverage,
                                 double minimumArea, double minimumQuality, double maximumDiffGSD, double maximumDiffOP,

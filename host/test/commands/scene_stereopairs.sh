@@ -4,5 +4,17 @@ gdal_translate -q -srcwin 20 0 20 30 ramp.tif east.tif
 expect "images side by side" 0 '0 pairs' "$vexa" stereopairs City.qmd
 adjusted_flight
 expect "pairs of adjusted images" 0 '^[1-9][0-9]* pairs' "$vexa" stereopairs flight/City.qmd
-expect "a missing program" 1 'Failed to execute GenerateDSM' "$vexa" scene flight/City.qmd clouds match cellsize=1
+expect "a missing program" 1 'Failed to execute GenerateMesh' "$vexa" scene flight/City.qmd clouds mesh cellsize=1
 expect "a step too early" 1 'There are no points to work on' "$vexa" scene flight/City.qmd clouds fuse cellsize=1
+
+# All steps at once, with a photo that was cut. When it is there again, only its own pairs are matched.
+cp flight/frame5.tif whole.tif; truncate -s 500000 flight/frame5.tif
+expect "points of all other photos" 0 'frame5.*' "$vexa" scene flight/City.qmd clouds cellsize=2
+mv whole.tif flight/frame5.tif; touch mended
+expect "and of the mended one" 0 '^clouds has a point' "$vexa" scene flight/City.qmd clouds cellsize=2
+newer=$(find clouds/pairs -name '*_pair_*' -newer mended | grep -vE '_5[_.]'); [ -z "$newer" ] || { echo "  FAILED: matched again: $newer"; wrong=1; }
+find clouds/pairs -name '*_pair_*' -newer mended | grep -q . || { echo "  FAILED: nothing new was matched"; wrong=1; }
+expect "a surface of them" 0 'is written' "$vexa" surface clouds roofs.tif
+expect "its height" 0 '^ *30[23]\.' gdallocationinfo -valonly -geoloc roofs.tif 412000 5200000
+"$vexa" adjust flight/City.qmd --undo >/dev/null
+expect "photos without an adjustment" 1 "aren't adjusted" "$vexa" scene flight/City.qmd x.clouds

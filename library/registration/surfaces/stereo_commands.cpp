@@ -223,6 +223,11 @@ private:
             const RatedPair& pair = chosenPairs_[nextIndex_++];
             status_.FirePosition(static_cast<int64_t>(nextIndex_));
             if (!use(pair)) continue;
+            const std::string cloud = nameFor(path_ + "_pair", pair.firstImage, pair.secondImage, ".las");
+            if (onlyMissing_ && files::exists(cloud)) {
+                numbers_.emplace(pair.id, static_cast<int32_t>(numbers_.size()) + 1);
+                continue;
+            }
             item = {in32Bits(pair.id), argument()};
             const auto put = [&](const char* key, const Variant& value) {
                 setProperty(item.argument.get(), key, value);
@@ -232,7 +237,7 @@ private:
             } else {
                 const Ref<IName> first = nameOf(pair.firstImage), second = nameOf(pair.secondImage);
                 if (!first || !second) continue;
-                put("Path", nameFor(path_ + "_pair", pair.firstImage, pair.secondImage, ".las"));
+                put("Path", cloud);
                 put("Image", PackObject(first.get()));
                 put("Image2", PackObject(second.get()));
                 put("ImageID", pair.firstImage);
@@ -300,6 +305,7 @@ private:
 
     const double coverage_;
     const StereoPairSort sort_;
+    const bool onlyMissing_ = property(innerParameters_.get(), "OnlyMissingPairs", false);
     bool isTilewise_ = false, isPairwise_ = false;
     std::vector<RatedPair> chosenPairs_;  // for a run pair by pair
     size_t nextIndex_ = 0;

@@ -7,7 +7,9 @@
 #include "platform/core/messages.h"
 #include "platform/core/path.h"
 #include "platform/core/trace.h"
+#include "platform/core/usable_memory.h"
 #include "platform/raster_store/files.h"
+#include "registration/base/catalog_images.h"
 #include "registration/surfaces/operations.h"
 
 #include <algorithm>
@@ -66,6 +68,43 @@ Ref<IRasterCommands> commandsOf(const Stage& stage, const Job& job, const Surfac
     return made;
 }
 
+// What went wrong with single pairs. One photo may be damaged among many, but when pair after pair fails, the cause is
+// another one, such as a full disk.
+class Failures {
+public:
+    bool pass(const CommandResult& result) {  // false for a failed one
+        if (!failed(result.status)) {
+            countInARow_ = 0;
+            return true;
+        }
+        if (result.status == E_ABORT || result.status == E_CANCELLED || ++countInARow_ == tooMany) result.checkStatus();
+        try {
+            LoadErrorInfoFromBlob(result.value);
+            check(result.status);
+        } catch (const Failure& failure) {
+            if (text_.find(failure.text()) == std::string::npos) text_ += failure.text() + "\n";
+        }
+        return false;
+    }
+    const std::string& text() const { return text_; }
+
+private:
+    static constexpr int32_t tooMany = 8;
+    int32_t countInARow_ = 0;
+    std::string text_;
+};
+
+// How many programs fit into the memory that is free. Those that match images need more for large ones.
+int32_t programsAtOnce(const Stage& stage, const Ref<IFeatureClass>& catalog, IQueryFilter* filter) {
+    constexpr int64_t megabyte = 1 << 20, bytesAPixel = 20;
+    int64_t needed = 600 * megabyte;
+    if (const CatalogImages images(catalog.get(), filter); stage.fromImages && images.size() > 0) {
+        const SensorView view = images[0].view();
+        needed = 300 * megabyte + bytesAPixel * view.columns() * view.rows();
+    }
+    return static_cast<int32_t>(std::max<int64_t>(sharedFreeMemory() / needed, 1));
+}
+
 }  // namespace
 
 HRESULT runSurfaceStage(const Job& job, const char* name, const SurfaceOptions& terms) {
@@ -101,15 +140,22 @@ HRESULT runSurfaceStage(const Job& job, const char* name, const SurfaceOptions& 
             fail(E_FAIL, "Another run is working on the tiles of " + path + ".");
 
     const Ref<IRasterCommands> commands = commandsOf(stage, job, terms, catalog, pairs);
-    bool hasWorked = false;
+    CommandOptions options = job.commandOptions();
+    options.workers = std::min(options.workers, programsAtOnce(stage, catalog, terms.filter));
+    const bool isCompleted = stage.fromImages && job.args().flag("OnlyMissingPairs");
+    options.failuresToo = isCompleted;
+    Failures failures;
+    bool hasWorked = isCompleted;
     std::string missingTiles;  // tiles that a program has left out; the others exist all the same
     cancellable([&] {
-        runCommands(commands.get(), job.commandOptions(), [&](CommandResult& result) {
+        runCommands(commands.get(), options, [&](CommandResult& result) {
+            if (!failures.pass(result)) return;
             hasWorked = true;
             const std::string las = result.args().text("Las");
             if (!las.empty() && !files::exists(las)) missingTiles += messageText(message::missingLasTile, {las}) + "\n";
         });
     });
+    missingTiles += failures.text();
     if (!hasWorked)
         missingTiles =
             stage.fromImages
