@@ -168,14 +168,14 @@ def draw(random, shape):
     return photos
 
 
-def error_of_surface(build, folder, photos, ground):
+def error_of_surface(build, folder, photos, ground, steps):
     """How far heights lie from the truth, after those of all photos together."""
     for number, (pixels, metadata) in enumerate(photos):
         file = gdal.GetDriverByName("GTiff").Create(os.path.join(folder, f"{number}.tif"), *pixels.shape[::-1], 1)
         file.GetRasterBand(1).WriteArray(pixels)
         file.SetMetadata(metadata)
         file = None
-    for command in "mosaic a.qmd .", "tiepoints a.qmd", "adjust a.qmd", "surface a.qmd made.tif cellsize=1":
+    for command in "mosaic a.qmd .", "tiepoints a.qmd", "adjust a.qmd", *steps:
         if subprocess.run([os.path.join(build, "vexa"), *command.split()], cwd=folder, capture_output=True).returncode:
             return LOST
     surface = gdal.Open(os.path.join(folder, "made.tif"))
@@ -239,10 +239,13 @@ FLIGHTS = {  # what `describe` is told
     "4 rough control points": dict(controls=4, rough=5),
     "control points of another zone": dict(controls=5, survey=lambda i: (400000, 0, 0)),
 }
-SURFACES = {  # the ground, and what photos show
-    "surface below a village": (hills, village),
-    "surface of terraces": (terraces, terraces),
-    "surface of a plain": (plain, plain),
+TIES = ["surface a.qmd made.tif cellsize=1"]
+DENSE = ["scene a.qmd clouds", "surface clouds made.tif cellsize=1"]
+SURFACES = {  # the ground, what photos show, and how the surface is made
+    "surface below a village": (hills, village, TIES),
+    "surface of terraces": (terraces, terraces, TIES),
+    "surface of a plain": (plain, plain, TIES),
+    "dense surface of a village": (village, village, DENSE),
 }
 
 
@@ -253,8 +256,8 @@ def errors(name, seed, builds):
         description, truth = describe(random, **FLIGHTS[name])
         error = partial(error_of_flight, description=description, truth=truth)
     else:
-        ground, shape = SURFACES[name]
-        error = partial(error_of_surface, photos=draw(random, shape), ground=ground)
+        ground, shape, steps = SURFACES[name]
+        error = partial(error_of_surface, photos=draw(random, shape), ground=ground, steps=steps)
     found = []
     for build in builds:
         with tempfile.TemporaryDirectory() as folder:
