@@ -1,0 +1,42 @@
+// Workers on other machines, which help those of this process with long jobs. The host brings the machines and the way
+// to them; an executor (commands.h) keeps them busy. The host gives its object to whatever starts workers: to an
+// executor as its options, to an ImageRegistration as its server object.
+//
+//     struct Machines : Callback<IDistantWorkers> {
+//         HRESULT get_Count(int32_t* count) override { return *count = 4, S_OK; }
+//         HRESULT Run(IBlobStream* command, ITrackCancel* cancel, IBlobStream** answer) override {
+//             return there->Run(command, cancel, answer);  // sends the bytes of the command, and returns those that come back
+//         }
+//         Ref<IDistantWorkers> there = create<IDistantWorkers>(classes::CommandExecutor);  // on the other machine
+//     };
+//
+//     Machines machines;
+//     check(create<ICommandExecutor>(classes::CommandExecutor)->putref_Options(&machines));
+//
+// These commands stay in the process of the host:
+//   - those that can't be stored, or whose results can't be,
+//   - those that take almost no time, compared with the way,
+//   - "NoOp" and "Finish", which are for the workers of this process,
+//   - those that a worker's own command starts.
+//
+// The machines need the same version of the library, and have to find each file under the same path. Relative paths
+// count from the folder of the process that runs the command.
+#pragma once
+
+#include <vexa/commands.h>
+#include <vexa/persist.h>
+
+namespace vexa {
+
+// Also answered by the class CommandExecutor, which runs the commands on its own workers: the half for the other machine.
+struct IDistantWorkers : IUnknown {
+    static constexpr Guid iid{"C2BE99F0-D150-4300-8BCF-05595581CBA5"};
+    // How many commands Run takes at once. The number may change at any time, as machines come and go. A failure ends the
+    // job that asks first.
+    virtual HRESULT get_Count(int32_t* count) = 0;
+    // Runs a stored command and returns its stored answer, which also tells of a command that failed. Several threads call
+    // this at once. If the call itself fails, nobody works on the command any more, and a worker of this process takes it.
+    virtual HRESULT Run(IBlobStream* command, ITrackCancel* cancel, IBlobStream** answer) = 0;
+};
+
+}  // namespace vexa
