@@ -39,4 +39,23 @@ struct IDistantWorkers : IUnknown {
     virtual HRESULT Run(IBlobStream* command, ITrackCancel* cancel, IBlobStream** answer) = 0;
 };
 
+// The executor that programs create for workers of a site. Class DistributedCommandExecutor. It runs commands as the class
+// CommandExecutor does: on the workers of this process, and on the distant ones of its options.
+struct IDistributedCommandExecutor : ICommandExecution {
+    using Base = ICommandExecution;
+    static constexpr Guid iid{"274F01B9-5DF8-4175-B879-F68981FC314C"};
+    virtual HRESULT Recycle(HRESULT reason) = 0;
+    virtual HRESULT put_InstanceCount(int32_t count) = 0;
+    virtual HRESULT put_Option(int32_t option) = 0;  // pass 1; it has no effect
+    virtual HRESULT put_MessageHandler(
+        const Guid& classId) = 0;               // has no effect: workers know what to do with a command
+    virtual HRESULT putref_Log(ILog* log) = 0;  // has no effect
+    virtual HRESULT putref_Options(IUnknown* options) = 0;
+};
+
+namespace classes {
+// Answers IDistributedCommandExecutor.
+inline constexpr Guid DistributedCommandExecutor{"21D77533-6F27-4D3A-BF14-E137D06F1715"};
+}  // namespace classes
+
 }  // namespace vexa

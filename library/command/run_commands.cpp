@@ -19,7 +19,8 @@ namespace {
 // Remembers the order of the commands. It hands out no more while too many results wait for an earlier one.
 class OrderedCommands final : public Object<OrderedCommands, IRasterCommands> {
 public:
-    explicit OrderedCommands(IRasterCommands* commands) : commands_(commands) {}
+    OrderedCommands(IRasterCommands* commands, std::function<size_t()> countWorkers)
+        : commands_(commands), countWorkers_(std::move(countWorkers)) {}
 
     HRESULT Next(IRasterCommand** command) override {
         if (!command) return E_POINTER;
@@ -29,7 +30,7 @@ public:
             again_.pop_front();
             return give(command, next);
         }
-        if (early_ > maxWaiting) return E_COMMANDS_IN_FLIGHT;
+        if (early_ > maxWaiting_ && early_ > (maxWaiting_ = 2 * countWorkers_())) return E_COMMANDS_IN_FLIGHT;
         if (failure_) return S_FALSE;
         return guarded([&] {
             Ref<IRasterCommand> nextCommand;
@@ -75,14 +76,14 @@ public:
         if (failure_) std::rethrow_exception(failure_);
     }
 
-    size_t maxWaiting = 0;
-
 private:
     struct Place {
         Ref<IRasterCommand> command;
         Ref<IRasterCommandResult> result;
     };
     const Ref<IRasterCommands> commands_;
+    const std::function<size_t()> countWorkers_;  // machines may join later
+    size_t maxWaiting_ = 0;
     std::deque<Place> order_;
     std::deque<Ref<IRasterCommand>> again_;
     std::exception_ptr failure_;  // the generator's failure; results of earlier commands are still handed on
@@ -116,8 +117,7 @@ public:
     void run(IRasterCommands* commands, const std::function<void(CommandResult&)>& take) {
         RasterStatusHelper status(options_.cancel);
         if (options_.expectedCount > 0) status.FireStart(options_.expectedCount, options_.message);
-        const auto orderedCommands = make<OrderedCommands>(commands);
-        orderedCommands->maxWaiting = 2 * static_cast<size_t>(workers());
+        const auto orderedCommands = make<OrderedCommands>(commands, [this] { return static_cast<size_t>(workers()); });
         const int64_t lifetime = int64_t{std::max(0, options_.renewAfter)} * std::max(options_.workers, 1);
         int64_t finishedCount = 0;
         try {

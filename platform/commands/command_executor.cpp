@@ -110,6 +110,7 @@ private:
             check(command->get_Name(name.out()));
             job->everywhere = name.str() == "NoOp" || name.str() == "Finish";
             job->storedCommand = storedForm(command.get());
+            job->staysHere = job->everywhere || !job->storedCommand || quick_;
             job->command = std::move(command);
             newJobs_.push_back(std::move(job));
             ++openCount_;
@@ -151,16 +152,17 @@ private:
 
     Ref<IRasterCommandResult> takeResult() {
         const std::unique_ptr<CommandJob> taken = std::move(finishedJobs_.front());
-        const CommandJob& job = *taken;
+        const CommandAnswer& answer = taken->answer;
         finishedJobs_.pop_front();
         --openCount_;
-        quick_ = job.took < 1ms;
+        quick_ = answer.took < 1ms;
         const auto result = create<IRasterCommandResult>(classes::RasterCommandResult);
         // The error text of a failed command travels with the result, and is also set on the thread that checks the
         // status.
-        const bool told = failed(job.status) && job.value.empty();
-        check(result->Init(job.command.get(), told ? packError(job.status, job.error) : job.value, job.status));
-        setErrorText(job.status, job.error);
+        const bool told = failed(answer.status) && answer.value.empty();
+        check(result->Init(taken->command.get(), told ? packError(answer.status, answer.error) : answer.value,
+                           answer.status));
+        setErrorText(answer.status, answer.error);
         return result;
     }
 
@@ -175,7 +177,7 @@ private:
     bool quick_ = false, isCollecting_ = false;
 };
 
-class CommandExecutor final : public Object<CommandExecutor, ICommandExecutor> {
+class CommandExecutor final : public Object<CommandExecutor, ICommandExecutor, IDistantWorkers> {
 public:
     static constexpr Guid clsid = classes::CommandExecutor;
     static constexpr auto className = "CommandExecutor";
@@ -185,10 +187,7 @@ public:
         *results = nullptr;
         if (!commands) return E_INVALIDARG;
         return guarded([&] {
-            const size_t wanted = WorkerPool::workersFor(count_);
-            forgetPoolOfParent();
-            if (!pool_ || pool_->isStopped() || pool_->wantedSize() != wanted) pool_ = newPool(wanted);
-            const Ref<CommandResults> run = make<CommandResults>(pool_, commands, cancel);
+            const Ref<CommandResults> run = make<CommandResults>(currentPool(), commands, cancel);
             run_ = run->self;
             run->pull();
             return give(results, run);
@@ -236,14 +235,54 @@ public:
     HRESULT get_InstanceCount(int32_t* count) override { return give(count, count_); }
     HRESULT get_Running(VARIANT_BOOL* running) override { return give(running, pool_ && !pool_->isStopped()); }
     HRESULT get_WorkerCount(int32_t* count) override {
-        return give(count, static_cast<int32_t>(WorkerPool::workersFor(count_)));
+        int32_t distantCount = 0;
+        if (const auto distant = distantWorkers())
+            if (const HRESULT code = distant->get_Count(&distantCount); failed(code)) return code;
+        return give(count, static_cast<int32_t>(WorkerPool::workersFor(count_)) + distantCount);
+    }
+
+    // For commands of other machines.
+    HRESULT get_Count(int32_t* count) override { return get_WorkerCount(count); }
+    HRESULT Run(IBlobStream* command, ITrackCancel* cancel, IBlobStream** answer) override {
+        if (!command) return E_INVALIDARG;
+        return guarded(answer, [&] {
+            const std::shared_ptr<WorkerPool> pool = currentPool();
+            CommandRun run;
+            CommandJobs jobs;
+            jobs.push_back(std::make_unique<CommandJob>());
+            jobs.front()->storedCommand = Ref(command);
+            jobs.front()->staysHere = true;
+            pool->give(run, std::exchange(jobs, {}));
+            while (jobs.empty()) {
+                VARIANT_BOOL goOn = VARIANT_TRUE;
+                if (cancel) cancel->Continue(&goOn);
+                if (!goOn || pool->isStopped()) {
+                    pool->end(run);
+                    fail(E_ABORT, "The command was cancelled.");
+                }
+                jobs = pool->take(run, pause);
+            }
+            return give(answer, storedAnswer(jobs.front()->answer));
+        });
     }
 
 private:
+    // Commands of a worker use no distant ones: those are busy with its neighbours.
+    Ref<IDistantWorkers> distantWorkers() const {
+        return WorkerPool::isWorker() ? nullptr : options_.query<IDistantWorkers>();
+    }
+    std::shared_ptr<WorkerPool> currentPool() {
+        const size_t wanted = WorkerPool::workersFor(count_);
+        const Ref<IDistantWorkers> distant = distantWorkers();
+        const std::lock_guard lock(mutex_);
+        forgetPoolOfParent();
+        if (!pool_ || pool_->isStopped() || !pool_->isFor(wanted, distant)) pool_ = newPool(wanted, distant);
+        return pool_;
+    }
     // A forked child process has none of the threads, so it must not wait for them.
-    std::shared_ptr<WorkerPool> newPool(size_t workers) {
+    std::shared_ptr<WorkerPool> newPool(size_t workers, const Ref<IDistantWorkers>& distant) {
         owner_ = ::getpid();
-        return {new WorkerPool(workers), [owner = owner_](WorkerPool* pool) {
+        return {new WorkerPool(workers, distant), [owner = owner_](WorkerPool* pool) {
                     if (owner == ::getpid()) delete pool;
                 }};
     }
@@ -251,6 +290,7 @@ private:
         if (owner_ != ::getpid()) pool_ = nullptr;
     }
 
+    std::mutex mutex_;  // for threads that run commands of other machines
     std::shared_ptr<WorkerPool> pool_;
     pid_t owner_ = 0;
     // The last run, if it still exists.

@@ -16,10 +16,11 @@
 namespace vexa {
 namespace {
 
-thread_local size_t neighbours = 1;  // number of workers in the pool to which this thread belongs
+// Number of workers in the pool to which this thread belongs; 0 for a thread of none.
+thread_local size_t neighbours = 0;
 
-// Tells commands on a worker's thread that their run was cancelled. They ask through the cancel object that they hold,
-// or through the thread's status object.
+// Tells commands on a worker's thread, and distant workers, that their run was cancelled. Commands ask through the cancel
+// object that they hold, or through the thread's status object.
 class WorkerCancel final : public Object<WorkerCancel, ITrackCancel, IRasterStatusEvent2> {
 public:
     HRESULT Cancel() override { return E_NOTIMPL; }  // only the caller can cancel a run
@@ -86,15 +87,21 @@ private:
 }  // namespace
 
 size_t WorkerPool::workersFor(int wanted) {
-    const size_t share = std::max<size_t>(1, usableCores() / neighbours);
+    const size_t share = std::max<size_t>(1, usableCores() / std::max<size_t>(1, neighbours));
     if (wanted < 1) return share;
     return neighbours > 1 ? std::min(share, static_cast<size_t>(wanted)) : static_cast<size_t>(wanted);
 }
 
-WorkerPool::WorkerPool(size_t workers) : workers_(std::max<size_t>(1, workers)) {
+bool WorkerPool::isWorker() { return neighbours > 0; }
+
+WorkerPool::WorkerPool(size_t workers, Ref<IDistantWorkers> distant)
+    : workers_(std::max<size_t>(1, workers)), distant_(std::move(distant)) {
     try {
-        const std::lock_guard lock(mutex_);  // workers begin when all of them are counted
-        for (; count_ < workers_.size(); ++count_) start(count_);
+        {
+            const std::lock_guard lock(mutex_);  // workers begin when all of them are counted
+            for (; count_ < workers_.size(); ++count_) start(count_);
+        }
+        countDistant();
     } catch (const std::system_error&) {  // the process may have reached its limit of threads
         if (count_ == 0) throw;
     } catch (...) {
@@ -109,6 +116,7 @@ void WorkerPool::start(size_t which) {
 }
 
 void WorkerPool::give(CommandRun& run, CommandJobs jobs) {
+    countDistant();
     const size_t count = jobs.size();
     bool everywhere = false;
     {
@@ -126,9 +134,11 @@ void WorkerPool::give(CommandRun& run, CommandJobs jobs) {
     if (everywhere || count >= count_) work_.notify_all();
     else
         for (size_t i = 0; i < count; ++i) work_.notify_one();
+    if (distant_) distantWork_.notify_all();
 }
 
 CommandJobs WorkerPool::take(CommandRun& run, std::chrono::milliseconds wait) {
+    countDistant();
     std::unique_lock lock(mutex_);
     replaceLeavers();
     ++waitingCount_;
@@ -177,8 +187,11 @@ void WorkerPool::stop() {
         stopping_ = true;
     }
     work_.notify_all();
+    distantWork_.notify_all();
     for (Worker& worker : workers_)
         if (worker.thread.joinable()) worker.thread.join();
+    for (std::thread& thread : distantThreads_)
+        if (thread.joinable()) thread.join();
 }
 
 bool WorkerPool::isStopped() {
@@ -220,35 +233,30 @@ void WorkerPool::work(size_t which, unsigned generation) {
     std::unique_ptr<CommandJob> ownedJob;
     while (CommandJob* job = begin(which, generation, ownedJob)) {
         CommandRun& run = *job->run;
-        Variant value;
-        HRESULT status = S_OK;
-        std::string error;
+        CommandAnswer answer;
         const auto start = std::chrono::steady_clock::now();
         try {
             if (!thread) thread = std::make_unique<CommandThread>();
-            value = thread->run(*job, run);
-            status = thread->status;
+            answer.value = thread->run(*job, run);
+            answer.status = thread->status;
         } catch (const Failure& failure) {
-            status = failure.code();
-            error = failure.text();
+            answer.status = failure.code();
+            answer.error = failure.text();
         } catch (const std::bad_alloc&) {
-            status = E_OUTOFMEMORY;
+            answer.status = E_OUTOFMEMORY;
         } catch (const std::exception& other) {
-            status = E_FAIL;
-            error = other.what();
+            answer.status = E_FAIL;
+            answer.error = other.what();
         } catch (...) {
-            status = E_FAIL;
+            answer.status = E_FAIL;
         }
+        answer.took = std::chrono::steady_clock::now() - start;
 
         const std::lock_guard lock(mutex_);
         --run.working;
         // For a job that ran on all workers, the first failure is reported; among successes, S_OK wins over S_FALSE.
-        if (job->endedCount == 0 || (!failed(job->status) && (failed(status) || status == S_OK))) {
-            job->value = std::move(value);
-            job->status = status;
-            job->error = std::move(error);
-        }
-        job->took = std::chrono::steady_clock::now() - start;
+        if (job->endedCount == 0 || (!failed(job->answer.status) && (failed(answer.status) || answer.status == S_OK)))
+            job->answer = std::move(answer);
         if (++job->endedCount == count_ && job->everywhere) {
             const auto place =
                 std::find_if(queue_.begin(), queue_.end(), [&](const auto& at) { return at.get() == job; });
@@ -256,6 +264,66 @@ void WorkerPool::work(size_t which, unsigned generation) {
             queue_.erase(place);
         }
         if (ownedJob) run.finishedJobs.push_back(std::move(ownedJob));
+        if (waitingCount_ > 0) jobDone_.notify_all();
+    }
+}
+
+// Called on the threads of callers, which do so again and again while they wait for results.
+void WorkerPool::countDistant() {
+    if (!distant_) return;
+    int32_t count = 0;
+    check(distant_->get_Count(&count));
+    const auto now = static_cast<size_t>(std::max(count, 0));
+    const std::lock_guard lock(mutex_);
+    if (now == distantCount_ || stopping_) return;
+    distantCount_ = now;
+    try {
+        while (distantThreads_.size() < now)
+            distantThreads_.emplace_back(&WorkerPool::workFarAway, this, distantThreads_.size());
+    } catch (const std::system_error&) {  // the process may have reached its limit of threads
+        distantCount_ = distantThreads_.size();
+    }
+    distantWork_.notify_all();
+}
+
+std::unique_ptr<CommandJob> WorkerPool::beginFarAway(size_t which) {
+    std::unique_lock lock(mutex_);
+    std::unique_ptr<CommandJob> begunJob;
+    distantWork_.wait(lock, [&] {
+        if (stopping_) return true;
+        if (which >= distantCount_) return false;
+        const auto job =
+            std::ranges::find_if(queue_, [](const auto& one) { return !one->staysHere && !one->run->isCancelled; });
+        if (job == queue_.end()) return false;
+        begunJob = std::move(*job);
+        queue_.erase(job);
+        return true;
+    });
+    if (begunJob) ++begunJob->run->working;
+    return begunJob;
+}
+
+void WorkerPool::workFarAway(size_t which) {
+    const LiveThread alive;
+    const Ref<WorkerCancel> cancel = make<WorkerCancel>();
+    while (std::unique_ptr<CommandJob> job = beginFarAway(which)) {
+        CommandRun& run = *job->run;
+        cancel->run = &run;
+        try {
+            Ref<IBlobStream> answer;
+            check(distant_->Run(job->storedCommand.get(), cancel.get(), answer.out()));
+            if (!answer) fail(E_UNEXPECTED, "There is no answer.");
+            job->answer = answerIn(*answer);
+        } catch (const std::exception&) {
+            job->staysHere = true;  // whatever went wrong: here the command succeeds, or fails with the right reason
+        }
+
+        const std::lock_guard lock(mutex_);
+        --run.working;
+        if (job->staysHere) {
+            queue_.push_front(std::move(job));
+            work_.notify_one();
+        } else run.finishedJobs.push_back(std::move(job));
         if (waitingCount_ > 0) jobDone_.notify_all();
     }
 }

@@ -3,12 +3,14 @@
 //
 // A pool serves several runs, one after the other or in parallel. A run belongs to the thread that gives its commands
 // and takes its results; call `end` before it is destroyed.
+//
+// With distant workers, further threads stand for them: each sends one command away at a time, and waits for its answer.
+// Their number follows that of the distant workers. A command that comes back without an answer is done here.
 #pragma once
 
-#include <vexa/commands.h>
-#include <vexa/persist.h>
+#include <vexa/distant_workers.h>
 
-#include "platform/com/variant.h"
+#include "platform/commands/command_answer.h"
 
 #include <atomic>
 #include <chrono>
@@ -27,12 +29,10 @@ struct CommandRun;
 struct CommandJob {
     Ref<IRasterCommand> command;     // the caller's object; workers only use it when it can't be stored
     Ref<IBlobStream> storedCommand;  // the stored form for the workers, which only read it
-    bool everywhere = false;         // runs on every worker
+    bool everywhere = false;         // runs on every worker of this process
+    bool staysHere = false;          // isn't for distant workers
 
-    Variant value;
-    HRESULT status = S_OK;
-    std::string error;
-    std::chrono::steady_clock::duration took{};
+    CommandAnswer answer;
 
     CommandRun* run = nullptr;
     std::vector<bool> begunBy;  // for a job on all workers: which of them have begun it
@@ -49,13 +49,16 @@ struct CommandRun {
 
 class WorkerPool {
 public:
-    explicit WorkerPool(size_t workers);
+    explicit WorkerPool(size_t workers, Ref<IDistantWorkers> distant = {});
     ~WorkerPool() { stop(); }
     WorkerPool(const WorkerPool&) = delete;
     WorkerPool& operator=(const WorkerPool&) = delete;
 
-    size_t size() const { return count_; }  // may be fewer than wanted when the process can't start more threads
-    size_t wantedSize() const { return workers_.size(); }
+    // With the distant workers. There may be fewer than wanted when the process can't start more threads.
+    size_t size() const { return count_ + distantCount_; }
+    bool isFor(size_t workers, const Ref<IDistantWorkers>& distant) const {
+        return workers == workers_.size() && distant == distant_;
+    }
     // Jobs are given and taken in batches, as waking a thread takes longer than a small command.
     void give(CommandRun& run, CommandJobs jobs);
     CommandJobs take(CommandRun& run,
@@ -68,6 +71,7 @@ public:
     // The number of workers for a pool that is started on the calling thread. For `wanted` below 1 it is the number of
     // processors. Pools started by a worker share the processors with the worker's neighbours.
     static size_t workersFor(int wanted);
+    static bool isWorker();  // whether the calling thread belongs to a pool
 
 private:
     struct Worker {
@@ -80,14 +84,22 @@ private:
     CommandJob* begin(size_t workerIndex, unsigned generation, std::unique_ptr<CommandJob>& ownedJob);
     void replaceLeavers();
 
+    void countDistant();
+    void workFarAway(size_t which);
+    std::unique_ptr<CommandJob> beginFarAway(size_t which);
+
     size_t count_ = 0;
     std::mutex mutex_;
-    std::condition_variable work_, jobDone_;
+    std::condition_variable work_, distantWork_, jobDone_;
     size_t waitingCount_ = 0;  // threads that wait for results
     std::list<std::unique_ptr<CommandJob>> queue_;
     std::vector<Worker> workers_;
     unsigned generation_ = 0;
     bool stopping_ = false;
+
+    const Ref<IDistantWorkers> distant_;
+    std::atomic<size_t> distantCount_ = 0;
+    std::vector<std::thread> distantThreads_;  // at least as many; those beyond the count wait
 };
 
 }  // namespace vexa

@@ -38,6 +38,7 @@ public:
         return guarded([&] {
             name_ = bstrToUtf8(name);
             pattern_ = copyOfValues(pattern);
+            setProperty(pattern_.get(), "ServerObjectName", Variant());  // commands that have it couldn't be stored
             plan_.reset();
             const CatalogImages images(catalog, filter);
             survey_ = CatalogSurvey::of(images);

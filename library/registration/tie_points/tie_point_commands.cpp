@@ -65,6 +65,7 @@ public:
             const Trace trace(100, "TiePointCommands.Init", [&] { return "Initialize " + name_ + " commands."; });
             if (queryAs<IRasterCatalog>(catalog)) planBlocks(catalog, filter, mask, maskFilter);
             else sets_.emplace(Ref<IUnknown>(catalog).get(), filter);
+            setProperty(pattern_.get(), "ServerObjectName", Variant());  // commands that have it couldn't be stored
             status_.FireStart(static_cast<int64_t>(plan_ ? plan_->size() : sets_->size()),
                               messageText(!plan_                     ? message::matchingFeatures
                                           : name_ != matchingCommand ? message::extractingFeatures

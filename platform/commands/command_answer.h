@@ -1,0 +1,23 @@
+// What a worker returns for a command, and its stored form, in which it comes from other machines.
+#pragma once
+
+#include <vexa/persist.h>
+
+#include "platform/com/variant.h"
+
+#include <chrono>
+#include <string>
+
+namespace vexa {
+
+struct CommandAnswer {
+    Variant value;
+    HRESULT status = S_OK;
+    std::string error;
+    std::chrono::steady_clock::duration took{};  // without the way from and to other machines
+};
+
+Ref<IBlobStream> storedAnswer(const CommandAnswer& answer);  // raises for a value that can't be stored
+CommandAnswer answerIn(IBlobStream& stored);
+
+}  // namespace vexa
