@@ -6,7 +6,8 @@ set(installed vexaplatform vexaraster vexaengine ${dense_programs} vexa)
 install(TARGETS ${installed} RUNTIME DESTINATION lib/vexa LIBRARY DESTINATION lib/vexa)
 set_target_properties(${installed} PROPERTIES INSTALL_RPATH "$ORIGIN")
 install(FILES library/dataset/RasterFormats.dat library/sensor/camera/DigitalCameras.dat
-              library/store/CloudStorageServices.dat engine/BlockAdjustmentEngines.dat DESTINATION lib/vexa)
+              library/store/CloudStorageServices.dat engine/BlockAdjustmentEngines.dat
+              host/dask/dask_bridge.py host/dask/dask_worker.py DESTINATION lib/vexa)
 install(DIRECTORY include/vexa DESTINATION include)
 include(CMakePackageConfigHelpers)
 write_basic_package_version_file(${CMAKE_BINARY_DIR}/vexaConfigVersion.cmake COMPATIBILITY SameMajorVersion)

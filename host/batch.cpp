@@ -13,6 +13,7 @@
 
 #include "host/bands.h"
 #include "host/bar.h"
+#include "host/dask_workers.h"
 #include "host/interrupt.h"
 #include "host/rows.h"
 #include "host/values.h"
@@ -257,12 +258,13 @@ std::string line(const Answer& answer) {
 }
 
 // Returns why the commands ended early; empty if all were run.
-std::string run(Commands& commands, int32_t workers, std::vector<Answer>& answers) {
+std::string run(Commands& commands, int32_t workers, IUnknown* distant, std::vector<Answer>& answers) {
     Interrupt interrupt;
     const Bar bar;
     const auto status = create<IRasterStatus>(classes::RasterStatus);
     const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
     check(executor->put_InstanceCount(workers), "setting the number of workers");
+    check(executor->putref_Options(distant), "setting the distant workers");
     Ref<IRasterCommandResults> results;
     std::string end;
     status->FireStart(0, commands.count);
@@ -286,8 +288,9 @@ void runBatch(const Arguments& arguments) {
     // 0: one for each processor
     const int32_t workers = arguments.words.size() > 1 ? workersIn(arguments.words[1]) : 0;
     Commands commands(listIn(arguments.words[0]));
+    const DaskWorkers distant(arguments);
     std::vector<Answer> answers;
-    const std::string end = run(commands, workers, answers);
+    const std::string end = run(commands, workers, distant.workers(), answers);
 
     std::string text;
     for (const Answer& answer : answers)

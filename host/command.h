@@ -71,6 +71,7 @@ void measureDepths(const Arguments&);
 void projectShapes(const Arguments&);
 void runSurfaceTools(const Arguments&);
 void exportChips(const Arguments&);
+void serveCommands(const Arguments&);
 
 std::vector<Option> tiePointOptions();
 std::string helpOnOperations(const std::vector<std::string>& words);

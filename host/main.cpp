@@ -1,6 +1,7 @@
 // vexa: the raster library for people and scripts. It has no raster logic of its own; everything goes through the
 // library's classes, as in any other host.
 #include "host/command.h"
+#include "host/dask_workers.h"
 
 #include <algorithm>
 #include <csignal>
@@ -70,7 +71,8 @@ Where one image is darker than its neighbours, a blurred dark area may remain: `
      "run the commands in a file on all cores, and print the result of each",
      &host::runBatch,
      {{"", "COMMANDS.json", "[{\"command\": \"BuildPyramids\", \"Raster\": \"a.tif\", \"Levels\": 4}, ...]"},
-      {"", "WORKERS", "how many commands run at once; by default one on each core"}},
+      {"", "WORKERS", "how many commands run at once on this machine; by default one on each core"},
+      host::daskOption},
      R"(Areas       {"xmin": 0, "ymin": 0, "xmax": 9, "ymax": 9, "spatialReference": "EPSG:25832"} or
             {"rings": [[[0, 0], [0, 9], [9, 9], [0, 0]]]}; to clip by, also a file of polygons: "fields.shp"
 References  "EPSG:25832"
@@ -264,6 +266,7 @@ Scenes in 3D need programs that don't come with this one:
   mesh                          make a scene directly from the images (GenerateMesh)
 `ground` and `texture` both delete the tiles of `fuse` when they are done: run `fuse` again between them.
 )"},
+    {"serve", "SOCKET THREADS", "run the commands of `vexa --dask`, which starts this itself", &host::serveCommands},
     {"shapes",
      "DRAWN CATALOG.qmd FEATURES",
      "project shapes that were drawn on photos of a mosaic dataset onto the map",

@@ -3,6 +3,7 @@
 
 #include "host/bands.h"
 #include "host/bar.h"
+#include "host/dask_workers.h"
 #include "host/interrupt.h"
 #include "host/lost_photos.h"
 #include "host/image_gaps.h"
@@ -56,6 +57,7 @@ std::vector<std::string> imagesWithout(ITable* points, const RegistrationTables&
 // All options of the search. They are checked by this list, because the library ignores unknown names.
 std::vector<Option> tiePointOptions() {
     std::vector<Option> options{
+        daskOption,
         {"ReduceLimit=", "NUMBER", "the most features that are used of an image; 8192 by default"},
         {"IPSLimit=", "NUMBER", "the most images that one is compared with; 36 by default"},
         {"GPSAccuracy=", "WORD", "of the positions where photos were taken: MEDIUM (default), LOW or VERY_LOW"}};
@@ -105,14 +107,17 @@ std::vector<Option> tiePointOptions() {
 
 void findTiePoints(const Arguments& arguments) {
     checkCount(arguments, 1, 1, "a mosaic dataset is needed");
+    const DaskWorkers distant(arguments);
     const RegistrationTables tables(arguments.words[0]);
     const auto registration = create<IImageRegistration3>(classes::ImageRegistration);
     const auto choose = [&](const std::string& name, const std::string& value) {
         check(registration->SetParameter(Bstr(name), Value(value)), "choosing " + name);
     };
     for (const auto& [name, value] : usualForPhotos) choose(name, value);
-    for (const auto& [name, value] : arguments.options) choose(name, value);
+    for (const auto& [name, value] : arguments.options)
+        if (name != daskOption.name) choose(name, value);
     check(registration->put_ThreadCount(processorCount()), "choosing threads");
+    check(registration->putref_ServerObject(distant.workers()), "choosing workers");
 
     // Control points and their measurements are kept; other tie points are replaced.
     EarlierRows points(tables.open(RegistrationTables::tiePoints));

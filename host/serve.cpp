@@ -1,0 +1,145 @@
+// The command `vexa serve`: runs commands for `vexa --dask` on another machine. dask_worker.py starts it there, with the
+// caller's folder and settings. Each connection to its socket brings a stored command and takes the answer; one without a
+// command ends the server. It also ends by itself when nobody has asked for anything for a while.
+#include <vexa/distant_workers.h>
+
+#include "host/command.h"
+#include "host/interrupt.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <chrono>
+#include <cstring>
+#include <list>
+#include <thread>
+
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+namespace host {
+namespace {
+
+using namespace vexa;
+using namespace std::chrono_literals;
+
+constexpr auto patience = 10s;  // a new server is soon there
+
+class Connection final : public Callback<ITrackCancel> {
+public:
+    Connection(int file, IDistantWorkers* workers, std::atomic<bool>& isEnding)
+        : file_(file), workers_(workers), isEnding_(isEnding), thread_(&Connection::serve, this) {}
+    ~Connection() {
+        thread_.join();
+        ::close(file_);
+    }
+    bool isDone() const { return isDone_; }
+
+    HRESULT Cancel() override { return E_NOTIMPL; }
+    HRESULT Reset() override { return E_NOTIMPL; }
+    // Nobody waits for the answer any more when the other side has closed the connection, or has died.
+    HRESULT Continue(VARIANT_BOOL* goOn) override {
+        pollfd state{file_, 0, 0};
+        const bool isOver = isEnding_ || (::poll(&state, 1, 0) > 0 && (state.revents & (POLLHUP | POLLERR)));
+        return *goOn = isOver ? VARIANT_FALSE : VARIANT_TRUE, S_OK;
+    }
+
+private:
+    void serve() {
+        try {
+            std::vector<uint8_t> command(1 << 16);
+            size_t size = 0;
+            for (ssize_t count = 1; count != 0; size += static_cast<size_t>(count)) {
+                if (size == command.size()) command.resize(2 * size);
+                count = ::recv(file_, command.data() + size, command.size() - size, 0);
+                if (count < 0) throw std::runtime_error("the command is cut off");
+            }
+            if (size == 0) isEnding_ = true;
+            else answer(command.data(), static_cast<uint32_t>(size));
+        } catch (const std::exception& problem) {
+            std::fprintf(stderr, "vexa serve: %s\n", problem.what());  // the caller runs the command itself
+        }
+        ::shutdown(file_, SHUT_RDWR);
+        isDone_ = true;
+    }
+    void answer(const uint8_t* bytes, uint32_t size) {
+        const auto command = create<IBlobStream>(classes::BlobStream);
+        Ref<IBlobStream> answer;
+        check(command->SetBuffer(bytes, size));
+        const HRESULT code = workers_->Run(command.get(), this, answer.out());
+        if (code == E_ABORT) return;
+        check(code, "running a command");
+        check(answer->GetBuffer(&bytes, &size));
+        while (size > 0) {
+            const ssize_t sent = ::send(file_, bytes, size, MSG_NOSIGNAL);
+            if (sent <= 0) return;
+            bytes += sent;
+            size -= static_cast<uint32_t>(sent);
+        }
+    }
+
+    const int file_;
+    IDistantWorkers* const workers_;
+    std::atomic<bool>& isEnding_;
+    std::atomic<bool> isDone_ = false;
+    std::thread thread_;
+};
+
+// A socket with a name but no file, so that nothing is left of it.
+int listenAt(const std::string& name) {
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    if (name.size() + 1 > sizeof address.sun_path) throw Usage("the name of the socket is too long");
+    std::ranges::copy(name, address.sun_path + 1);
+    const int file = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const auto length = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + 1 + name.size());
+    if (file < 0 || ::bind(file, reinterpret_cast<const sockaddr*>(&address), length) != 0 ||
+        ::listen(file, 1024) != 0) {
+        const int error = errno;
+        if (file >= 0) ::close(file);
+        if (error == EADDRINUSE) return -1;
+        throw std::runtime_error("the socket can't be made: " + std::string(std::strerror(error)));
+    }
+    return file;
+}
+
+bool isOfThisUser(int connection) {
+    ucred other{};
+    socklen_t size = sizeof other;
+    return ::getsockopt(connection, SOL_SOCKET, SO_PEERCRED, &other, &size) == 0 && other.uid == ::geteuid();
+}
+
+}  // namespace
+
+void serveCommands(const Arguments& arguments) {
+    checkCount(arguments, 2, 2, "a socket and a number of threads are needed");
+    const int listener = listenAt(arguments.words[0]);
+    // Tells dask_worker.py that it can connect. If another process was faster, its server does the work.
+    std::printf("\n");
+    std::fflush(stdout);
+    if (listener < 0) return;
+
+    const Interrupt interrupt;
+    const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
+    check(executor->put_InstanceCount(std::atoi(arguments.words[1].c_str())), "choosing threads");
+    const auto workers = executor.query<IDistantWorkers>();
+    std::atomic<bool> isEnding = false;
+    std::list<Connection> connections;
+    auto lastUse = std::chrono::steady_clock::now();
+    while (!isEnding && std::chrono::steady_clock::now() - lastUse < patience) {
+        pollfd state{listener, POLLIN, 0};
+        if (::poll(&state, 1, 100) > 0) {
+            const int file = ::accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+            if (file >= 0 && isOfThisUser(file)) connections.emplace_back(file, workers.get(), isEnding);
+            else if (file >= 0) ::close(file);
+        }
+        connections.remove_if([](const Connection& one) { return one.isDone(); });
+        if (!connections.empty()) lastUse = std::chrono::steady_clock::now();
+        if (isInterrupted) isEnding = true;
+    }
+    isEnding = true;  // the rest ends as soon as it notices
+}
+
+}  // namespace host
