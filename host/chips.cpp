@@ -5,6 +5,7 @@
 
 #include "host/bands.h"
 #include "host/bar.h"
+#include "host/dask_workers.h"
 #include "host/features.h"
 #include "host/interrupt.h"
 #include "host/values.h"
@@ -153,6 +154,7 @@ Ref<IPropertySet> parametersOf(const ChipOptions& options, const Ref<IFeatureCla
 
 void exportChips(const Arguments& arguments) {
     const ChipOptions options(arguments);
+    const DaskWorkers distant(arguments);
     const Ref<IRasterDataset> image = openRaster(options.images[0]);
     const Ref<IFeatureClass> features = openFeatures(options.features),
                              instances =
@@ -164,6 +166,7 @@ void exportChips(const Arguments& arguments) {
         Interrupt interrupt;
         const auto whole = create<IExportTrainingData>(classes::ExportTrainingData);
         check(whole->put_NumWorkers(processorCount()), "choosing the number of workers");
+        check(whole->putref_ServerObjectName(distant.workers()), "choosing workers");
         check(whole->Export(image.get(), nullptr, nullptr, features.get(), instances.get(), parameters.get(),
                             &interrupt, result.out()),
               "making chips");

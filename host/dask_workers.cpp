@@ -97,7 +97,7 @@ void tell(const std::string& note) {
 
 }  // namespace
 
-class DaskWorkers::Bridge final : public Callback<IDistantWorkers> {
+class DaskWorkers::Bridge final : public Callback<IDistantWorkers, IName> {
 public:
     explicit Bridge(const std::string& address) {
         int ends[2];
@@ -153,6 +153,10 @@ public:
         return E_FAIL;
     }
 
+    HRESULT put_NameString(BSTR) override { return E_NOTIMPL; }
+    HRESULT get_NameString(BSTR*) override { return E_NOTIMPL; }
+    HRESULT Open(IUnknown**) override { return E_NOTIMPL; }
+
 private:
     struct Wait {
         bool isOver = false;
@@ -207,6 +211,6 @@ DaskWorkers::DaskWorkers(const Arguments& arguments) {
 }
 DaskWorkers::~DaskWorkers() = default;
 
-IUnknown* DaskWorkers::workers() const { return bridge_.get(); }
+IName* DaskWorkers::workers() const { return bridge_.get(); }
 
 }  // namespace host

@@ -9,6 +9,7 @@
 
 #include "host/command.h"
 
+#include <vexa/dataset.h>
 #include <vexa/distant_workers.h>
 
 #include <memory>
@@ -28,7 +29,8 @@ public:
     explicit DaskWorkers(const Arguments& arguments);
     ~DaskWorkers();  // ends what still runs for this program, on all machines
 
-    vexa::IUnknown* workers() const;  // null without the option
+    // The object for operations and executors, some of which want a name; null without the option.
+    vexa::IName* workers() const;
 
 private:
     class Bridge;

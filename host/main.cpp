@@ -103,7 +103,8 @@ Links       of Register are a text file with a line "X Y TO_X TO_Y" for each: wh
       {"--turn", "DEGREES",
        "also make chips of the same places that are rotated by this angle, twice this angle, and so on"},
       {"--buffer", "DISTANCE", "how far points and lines are widened into areas, in the units of their map"},
-      {"--images", "FORMAT", "of the chips: TIFF (default), PNG, JPEG, MRF or CRF"}},
+      {"--images", "FORMAT", "of the chips: TIFF (default), PNG, JPEG, MRF or CRF"},
+      host::daskOption},
      R"(New chips are added to those in the folder. They need the same size and formats. If labels are
 images, use a class 0 in each run for a folder, or in none.
 Without --class, MultiLabeled_Tiles needs a text field "ClassName", or a field for each class: "MultiLabel_Roof".

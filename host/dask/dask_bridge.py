@@ -141,13 +141,22 @@ class Bridge:
         if lost:
             await self.client.cancel(lost)
 
+    async def greet(self):
+        """Gives the scheduler a first task. One of another version drops it; some clusters start a worker for it."""
+        self.greeting = self.client.submit(len, "", pure=False)
+        try:
+            await asyncio.wait_for(self.greeting, 0.5)
+        except asyncio.TimeoutError:
+            pass  # no worker has time yet
+        except (Exception, asyncio.CancelledError):
+            scheduler = (await self.client.get_versions())["scheduler"]["packages"]["distributed"]
+            fail(f"the Dask scheduler has version {scheduler}, which doesn't work with the one here, "
+                 f"{distributed.__version__}")
+
     async def watch(self):
-        call = None
         while True:
             await asyncio.sleep(1)
             await self.look()
-            # Some clusters start their first worker only when there is something to do.
-            call = None if self.threads else call or self.client.submit(len, "", pure=False)
 
     async def listen(self, reader):
         tasks = set()
@@ -189,6 +198,7 @@ async def main(address, *arguments):
     closing.cancel()
     try:
         bridge = Bridge(await connecting, writer, *arguments)
+        await bridge.greet()
         await bridge.look()
         bridge.tell_count()
     except Exception:

@@ -2,6 +2,7 @@
 #include <vexa/color_correction.h>
 #include <vexa/command_generators.h>
 #include <vexa/data_elements.h>
+#include <vexa/distant_workers.h>
 #include <vexa/double_rect.h>
 #include <vexa/function_raster.h>
 #include <vexa/generation.h>

@@ -10,8 +10,11 @@
 //         Ref<IDistantWorkers> there = create<IDistantWorkers>(classes::CommandExecutor);  // on the other machine
 //     };
 //
+// The executor uses them from its next Execute on:
+//
 //     Machines machines;
-//     check(create<ICommandExecutor>(classes::CommandExecutor)->putref_Options(&machines));
+//     const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
+//     check(executor->putref_Options(&machines));
 //
 // These commands stay in the process of the host:
 //   - those that can't be stored, or whose results can't be,

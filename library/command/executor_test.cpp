@@ -1,6 +1,6 @@
 // The command executor with real commands: what is sent to workers, how often, and how it stops.
 #include <vexa/command_generators.h>
-#include <vexa/commands.h>
+#include <vexa/distant_workers.h>
 #include <vexa/mosaic_commands.h>
 
 #include "platform/com/activation.h"
@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <fstream>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <set>
 #include <thread>
@@ -43,6 +44,12 @@ HRESULT whereAmI(const Args& args, Variant& result) {
     return S_OK;
 }
 CommandHandler where{"WhereAmI", &whereAmI, "[Number Status Duration]"};
+HRESULT openObject(const Args& args, Variant& result) {
+    whereAmI(args, result);
+    result = Variant(create<ITrackCancel>(classes::TrackCancel));
+    return S_OK;
+}
+CommandHandler opening{"Open", &openObject, "[Number Status Duration]"};
 CommandHandler finish{"Finish", &whereAmI, ""};
 
 Ref<IRasterCommand> command(const char* name, int32_t id,
@@ -278,6 +285,50 @@ TEST(CommandExecutor, StopsWithinASecond) {
     const auto ended = Clock::now();
     check(executor->Stop());
     EXPECT_LT(Clock::now() - ended, std::chrono::milliseconds(500));
+}
+
+// Three machines, which are this process, too. Each third command gets lost on the way.
+class Machines final : public Object<Machines, IDistantWorkers> {
+public:
+    HRESULT get_Count(int32_t* count) override { return *count = 3, S_OK; }
+    HRESULT Run(IBlobStream* command, ITrackCancel* cancel, IBlobStream** answer) override {
+        return ++runs % 3 == 0 ? E_FAIL : there_->Run(command, cancel, answer);
+    }
+    std::atomic<int> runs = 0;
+
+private:
+    const Ref<IDistantWorkers> there_ = executorWith(3).query<IDistantWorkers>();
+};
+
+TEST(CommandExecutor, DistantWorkersHelpAndNothingIsLost) {
+    const Ref<Machines> machines = make<Machines>();
+    const auto executor = executorWith(1);
+    check(executor->putref_Options(static_cast<IDistantWorkers*>(machines.get())));
+    const auto valuesOf = [&](const char* name) {
+        const auto results = start(
+            executor.get(), make<Commands>([name](int32_t i, Ref<IRasterCommand>& next) -> HRESULT {
+                if (i == 40) return S_FALSE;
+                next = command(name, i, {{"Number", i}, {"Status", i == 7 ? E_ACCESSDENIED : 0}, {"Duration", 5}});
+                return S_OK;
+            }));
+        std::map<int32_t, Variant> values;
+        for (Ref<IUnknown> result; check(results->Next(result.out())) == S_OK;) {
+            const Outcome outcome = read(result);
+            EXPECT_EQ(outcome.status, outcome.id == 7 ? E_ACCESSDENIED : S_OK);
+            EXPECT_TRUE(values.emplace(outcome.id, outcome.value).second);
+        }
+        EXPECT_EQ(values.size(), 40u);
+        return values;
+    };
+    const std::map<int32_t, Variant> numbers = valuesOf("WhereAmI");
+    for (const auto& [id, value] : numbers) EXPECT_TRUE(id == 7 || value.as<int32_t>() == id);
+    EXPECT_EQ(LoadErrorInfoFromBlob(numbers.at(7)), E_ACCESSDENIED);
+    EXPECT_GT(machines->runs, 10);
+
+    // Open objects can't come from elsewhere, so this process makes them. It soon knows.
+    machines->runs = 0;
+    for (const auto& [id, value] : valuesOf("Open")) EXPECT_TRUE(id == 7 || value.object<ITrackCancel>());
+    EXPECT_LE(machines->runs, 6);
 }
 
 TEST(CommandExecutor, AnAbandonedRunEndsItself) {

@@ -104,7 +104,7 @@ private:
 class Run {
 public:
     explicit Run(const CommandOptions& options) : options_(options), executor_(options.executor) {
-        if (!executor_ && options.workers > 1) executor_ = ownWorkers();
+        if (!executor_ && (options.workers > 1 || options.server)) executor_ = ownWorkers();
     }
     ~Run() {
         if (!options_.finish) return;
@@ -159,6 +159,7 @@ private:
     Ref<ICommandExecution> ownWorkers() const {
         const auto own = create<ICommandExecutor>(classes::CommandExecutor);
         check(own->put_InstanceCount(std::max(options_.workers, 1)));
+        check(own->putref_Options(options_.server.get()));
         return own;
     }
     Ref<IRasterCommandResults> start(IRasterCommands* commands, ITrackCancel* cancel) {

@@ -31,6 +31,7 @@ struct CommandResult {
 struct CommandOptions {
     int32_t workers = 1;              // below 2 the commands run on the calling thread
     Ref<ICommandExecution> executor;  // the caller's own workers, used instead
+    Ref<IUnknown> server;             // the host's server object, if any, which may bring further workers
     ITrackCancel* cancel = nullptr;
     int64_t expectedCount = 0;  // the number of results, for progress; 0: the caller reports progress
     std::string message;

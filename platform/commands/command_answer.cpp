@@ -11,7 +11,11 @@ Ref<IBlobStream> storedAnswer(const CommandAnswer& answer) {
     out.put(answer.status);
     out.text(answer.error);
     out.put(int64_t{answer.took.count()});
-    out.variant(answer.value);
+    try {
+        out.variant(answer.value);
+    } catch (const Failure&) {
+        return storedAnswer({.status = unstorable});
+    }
     return memory;
 }
 

@@ -17,7 +17,9 @@ struct CommandAnswer {
     std::chrono::steady_clock::duration took{};  // without the way from and to other machines
 };
 
-Ref<IBlobStream> storedAnswer(const CommandAnswer& answer);  // raises for a value that can't be stored
+// The stored form has the status `unstorable` instead of a value that can't be stored.
+inline constexpr auto unstorable = static_cast<HRESULT>(0x80048090);
+Ref<IBlobStream> storedAnswer(const CommandAnswer& answer);
 CommandAnswer answerIn(IBlobStream& stored);
 
 }  // namespace vexa

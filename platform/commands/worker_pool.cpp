@@ -292,8 +292,8 @@ std::unique_ptr<CommandJob> WorkerPool::beginFarAway(size_t which) {
     distantWork_.wait(lock, [&] {
         if (stopping_) return true;
         if (which >= distantCount_) return false;
-        const auto job =
-            std::ranges::find_if(queue_, [](const auto& one) { return !one->staysHere && !one->run->isCancelled; });
+        const auto job = std::ranges::find_if(
+            queue_, [](const auto& one) { return !one->staysHere && !one->run->staysHere && !one->run->isCancelled; });
         if (job == queue_.end()) return false;
         begunJob = std::move(*job);
         queue_.erase(job);
@@ -320,6 +320,7 @@ void WorkerPool::workFarAway(size_t which) {
 
         const std::lock_guard lock(mutex_);
         --run.working;
+        if (job->answer.status == unstorable) job->staysHere = run.staysHere = true;
         if (job->staysHere) {
             queue_.push_front(std::move(job));
             work_.notify_one();

@@ -45,6 +45,7 @@ struct CommandRun {
     CommandJobs finishedJobs;  // results that haven't been taken
     size_t working = 0;        // number of workers busy with its commands
     std::atomic<bool> isCancelled = false;
+    bool staysHere = false;  // its results can't be stored
 };
 
 class WorkerPool {

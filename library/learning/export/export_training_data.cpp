@@ -1,6 +1,7 @@
 // Runs a complete export of training data: executes its commands, lists the chips in "map.txt" and adds up their
 // statistics.
 #include <vexa/dataset.h>
+#include <vexa/distant_workers.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/table.h>
 #include <vexa/training_data.h>
@@ -206,7 +207,8 @@ public:
                    IPropertySet** result) override {
         if (!raster || !parameters) return E_INVALIDARG;
         return guarded(result, [&] {
-            if (server_) fail(E_NOTIMPL, "Chips are made on this machine alone.");
+            if (server_ && !server_.query<IDistantWorkers>())
+                fail(E_NOTIMPL, "The server object brings no workers that can make chips.");
             const Ref<IPropertySet> commonSet = copyOfValues(parameters);
             bool stays = false;  // on the calling thread, if an input can't be opened by others
             for (const auto& [name, given] : {std::pair<const char*, IUnknown*>{"Raster", raster},
@@ -247,8 +249,8 @@ public:
     HRESULT Next(IUnknown** result) override { return result ? (*result = nullptr, S_FALSE) : E_POINTER; }
 
 private:
-    static Ref<IPropertySet> run(const Ref<IRaster>& raster, IUnknown* features, IUnknown* instances,
-                                 const Ref<IPropertySet>& commonSet, int32_t workers, ITrackCancel* cancel) {
+    Ref<IPropertySet> run(const Ref<IRaster>& raster, IUnknown* features, IUnknown* instances,
+                          const Ref<IPropertySet>& commonSet, int32_t workers, ITrackCancel* cancel) const {
         const GridGeometry grid = gridOf(raster.get());
         Ref<ISpatialReference> reference;
         check(raster.query<IRasterProps>()->get_SpatialReference(reference.out()));
@@ -305,6 +307,7 @@ private:
         }
         CommandOptions options;
         options.workers = isParallel ? workers : 0;
+        if (options.workers > 0) options.server = server_;
         options.cancel = cancel;
         const auto take = [&](CommandResult& result) {
             result.checkStatus();

@@ -70,11 +70,7 @@ CommandOptions Workers::commandOptions(const Variant& raster, bool stays, ITrack
                            equalNoCase(property(site.get(), "IsContentHive").text(), "true");
     terms.workers = isLimited ? mostOfSites : count;
     terms.executor = executor;
-    if (executor || !options || count < 1) return terms;
-    const auto own = create<ICommandExecutor>(classes::CommandExecutor);
-    check(own->put_InstanceCount(terms.workers));
-    check(own->putref_Options(options.get()));
-    terms.executor = own;
+    if (count > 0) terms.server = options;
     return terms;
 }
 
