@@ -5,6 +5,7 @@
 
 #include "platform/com/activation.h"
 #include "platform/com/object.h"
+#include "platform/commands/repeatable.h"
 #include "platform/core/test_persisted.h"
 #include "command/commander.h"
 #include "command/run_commands.h"
@@ -329,6 +330,27 @@ TEST(CommandExecutor, DistantWorkersHelpAndNothingIsLost) {
     machines->runs = 0;
     for (const auto& [id, value] : valuesOf("Open")) EXPECT_TRUE(id == 7 || value.object<ITrackCancel>());
     EXPECT_LE(machines->runs, 6);
+}
+
+// A machine may be lost when it has already done its work, and another one does it again.
+TEST(CommandExecutor, OnlyRepeatableCommandsGoElsewhere) {
+    const auto isRepeatable = [](const char* name, std::initializer_list<std::pair<const char*, Variant>> arguments) {
+        return vexa::isRepeatable(command(name, 0, arguments).get());
+    };
+    const Variant table("City.gpkg/Trees");
+    EXPECT_TRUE(isRepeatable("BuildPyramids", {}));
+    EXPECT_TRUE(isRepeatable("Mosaic", {{"MosaicOperator", 1}}));
+    EXPECT_FALSE(isRepeatable("Mosaic", {{"MosaicOperator", 7}}));
+    EXPECT_FALSE(isRepeatable("SplitRaster", {}));
+    EXPECT_TRUE(isRepeatable("GenerateTable", {}));
+    EXPECT_FALSE(isRepeatable("GenerateTable", {{"Table", table}}));
+
+    const auto subcommand = newPropertySet(), own = newPropertySet();
+    const auto all = create<IVariantArray>(classes::VariantArray);
+    setProperty(own.get(), "Table", table);
+    setProperty(subcommand.get(), "Argument", Variant(own));
+    check(all->Add(Variant(subcommand)));
+    EXPECT_FALSE(isRepeatable("GenerateTable", {{"Subcommands", Variant(all)}}));
 }
 
 TEST(CommandExecutor, AnAbandonedRunEndsItself) {

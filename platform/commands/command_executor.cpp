@@ -3,6 +3,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
+#include "platform/commands/repeatable.h"
 #include "platform/commands/worker_pool.h"
 #include "platform/core/pack.h"
 #include "platform/core/progress.h"
@@ -110,7 +111,7 @@ private:
             check(command->get_Name(name.out()));
             job->everywhere = name.str() == "NoOp" || name.str() == "Finish";
             job->storedCommand = storedForm(command.get());
-            job->staysHere = job->everywhere || !job->storedCommand || quick_;
+            job->staysHere = job->everywhere || !job->storedCommand || quick_ || !isRepeatable(command.get());
             job->command = std::move(command);
             newJobs_.push_back(std::move(job));
             ++openCount_;
