@@ -56,9 +56,24 @@ struct IDistributedCommandExecutor : ICommandExecution {
     virtual HRESULT putref_Options(IUnknown* options) = 0;
 };
 
+// The folders in which several machines work for one job. Another machine may lack a folder, or see it without the locks in
+// it, and then break files that several write.
+struct ISharedFolders : IUnknown {
+    static constexpr Guid iid{"4B0C6A52-97D8-4E13-A6F1-2C8E35D0B974"};
+    // Here: returns a text for the other machines. It holds as long as this object. `needsLocks`: several machines write
+    // into the same file.
+    virtual HRESULT Mark(BSTR folder, VARIANT_BOOL needsLocks, BSTR* mark) = 0;
+    // There: S_OK if that machine can work in the folder; otherwise S_FALSE and the reason, such as "it doesn't have the
+    // folder /photos". Both calls let databases do without a write-ahead log, which only works on one machine. So make them
+    // before any is opened.
+    virtual HRESULT Check(BSTR mark, BSTR* trouble) = 0;
+};
+
 namespace classes {
 // Answers IDistributedCommandExecutor.
 inline constexpr Guid DistributedCommandExecutor{"21D77533-6F27-4D3A-BF14-E137D06F1715"};
+// Answers ISharedFolders.
+inline constexpr Guid SharedFolders{"E9A3D7F4-0B5C-46C2-8D1E-73F6A1C45B28"};
 }  // namespace classes
 
 }  // namespace vexa

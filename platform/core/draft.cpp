@@ -3,7 +3,9 @@
 #include "platform/com/error.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
+#include "platform/core/progress.h"
 #include "platform/core/scratch.h"
+#include "platform/core/shared_folder.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -29,6 +31,8 @@ constexpr std::string_view besideTarget = ".saving", amongTemporary = ".scratch"
 // Names of drafts contain either this mark or "-" and a unique name before the endings above, so no user's file is
 // taken for a draft.
 constexpr std::string_view foundMark = "-vexa";
+// Names with this mark belong to drafts that nobody can lock.
+constexpr std::string_view unlockedMark = "-unlocked-";
 
 std::string hiddenName(std::string_view prefix, std::string_view ending) {
     return GetUniqueName("." + std::string(prefix) + std::to_string(::getpid()) + "-") + std::string(ending);
@@ -38,12 +42,13 @@ std::string folderOf(const std::string& path) {
     return folder.empty() ? "." : folder;
 }
 
-// On network disks the lock of another machine may be invisible here, so drafts there are never removed.
-bool isLocalDisk(int handle) {
+// On network disks the lock of another machine may be invisible here, so drafts there are never removed. The machine that
+// has the disk can't see whether others still work on theirs, either, but knows these by their names.
+bool isOnLocalDisk(const std::string& folder) {
     struct statfs disk;
     constexpr int64_t local[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC,       BTRFS_SUPER_MAGIC,
                                  TMPFS_MAGIC,      OVERLAYFS_SUPER_MAGIC, F2FS_SUPER_MAGIC};
-    return ::fstatfs(handle, &disk) == 0 && std::ranges::find(local, int64_t{disk.f_type}) != std::end(local);
+    return ::statfs(folder.c_str(), &disk) == 0 && std::ranges::find(local, int64_t{disk.f_type}) != std::end(local);
 }
 
 // Files in such folders take up memory instead of disk space.
@@ -57,6 +62,16 @@ bool isStillAt(const std::string& path, const struct stat& held) {
     return ::lstat(path.c_str(), &there) == 0 && held.st_ino == there.st_ino && held.st_dev == there.st_dev;
 }
 
+// The lock of a folder stays on its machine. Where several machines use the disk, its owner also locks a file beside it.
+std::string lockBeside(const std::string& folder) { return folder + ".lock"; }
+
+// Whether the file was free to lock, and is still at its path.
+bool claim(HeldFile& file, const std::string& path) {
+    struct stat facts;
+    return (file.lockByte(0, F_WRLCK, false) || knowsNoLocks(errno)) && ::fstat(file.get(), &facts) == 0 &&
+           isStillAt(path, facts);
+}
+
 // Removes a draft of a killed process. It must belong to this user, as everybody may write in the folder, and be free
 // to lock. A half-published raster stays, as it is finished by the process that opens it next. `isStillAt` checks that
 // the name still leads to the locked file: another process may have removed it and begun a new draft of that name.
@@ -65,9 +80,13 @@ void clearDraft(const std::string& path) {
     if (!file) return;
     struct stat facts;
     std::error_code ignored;
-    if (isLocalDisk(file.get()) && ::fstat(file.get(), &facts) == 0 && facts.st_uid == ::geteuid() &&
-        file.lock(LOCK_EX | LOCK_NB) && isStillAt(path, facts) && !fileExists(path + "/.publishing"))
-        fs::remove_all(path, ignored);
+    if (::fstat(file.get(), &facts) != 0 || facts.st_uid != ::geteuid() || !file.lock(LOCK_EX | LOCK_NB) ||
+        !isStillAt(path, facts) || fileExists(path + "/.publishing"))
+        return;
+    HeldFile lock(::open(lockBeside(path).c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC));
+    if (lock && !claim(lock, lockBeside(path))) return;
+    fs::remove_all(path, ignored);
+    if (lock) ::unlink(lockBeside(path).c_str());
 }
 
 }  // namespace
@@ -97,6 +116,8 @@ Draft Draft::scratchFolder(std::string_view prefix) {
 }
 
 Draft::Draft(const std::string& target, std::string path, bool isFolder, uint32_t mode) : path_(std::move(path)) {
+    const bool hasLock = isOnLocalDisk(folderOf(path_));
+    if (!hasLock) path_.replace(path_.rfind('-'), 1, unlockedMark);
     const int flags = O_CLOEXEC | (isFolder ? O_RDONLY | O_DIRECTORY : O_RDWR | O_CREAT | O_EXCL);
     for (;;) {
         if (isFolder && ::mkdir(path_.c_str(), mode) != 0) failWithErrno(target, "can't be written");
@@ -105,7 +126,7 @@ Draft::Draft(const std::string& target, std::string path, bool isFolder, uint32_
         // Another process may have removed the draft before it was locked: then the loop makes it again. On network
         // disks nobody removes drafts, and some file servers let nobody write a locked file through another handle, so
         // no lock is taken there.
-        if (lock_ && isLocalDisk(lock_.get())) lock_.lock(LOCK_EX);
+        if (lock_ && hasLock) lock_.lock(LOCK_EX);
         if (lock_ && fileExists(path_)) return;
     }
 }
@@ -164,8 +185,24 @@ FoundFolder::FoundFolder(std::string path, const std::string& target, std::chron
     const auto refuse = [&](const char* why) {
         fail(STG_E_ACCESSDENIED, target + " can't be written: " + path_ + " " + why + ".");
     };
+    // A machine that was given up may still write the file that another one makes in its place.
+    if (sharesWithMachines()) patience = std::max<std::chrono::milliseconds>(patience, std::chrono::minutes(10));
     const auto end = std::chrono::steady_clock::now() + patience;
+    const auto waitForOthers = [&](bool hasLocks) {
+        if (RasterStatusHelper().IsCancelled()) fail(E_CANCELLED);
+        const bool isOver = std::chrono::steady_clock::now() > end;
+        if (isOver && !hasLocks) refuse("is in its way");
+        if (isOver) fail(STG_E_ACCESSDENIED, target + " is being written by somebody else.");
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    };
     struct stat fileFacts;
+    while (sharesWithMachines()) {
+        lock_ = HeldFile(::open(lockBeside(path_).c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0666));
+        if (!lock_) failWithErrno(target, "can't be written");
+        if (claim(lock_, lockBeside(path_))) break;
+        lock_ = {};
+        waitForOthers(true);
+    }
     for (;;) {
         const bool isNew = ::mkdir(path_.c_str(), 0777) == 0;
         if (!isNew && errno != EEXIST) failWithErrno(target, "can't be written");
@@ -179,11 +216,7 @@ FoundFolder::FoundFolder(std::string path, const std::string& target, std::chron
         const bool isOurs = isLocked || (hasNoLocks && isNew);
         if (isOurs && ::fstat(file_.get(), &fileFacts) == 0 && isStillAt(path_, fileFacts)) break;
         file_ = {};
-        if (isOurs) continue;
-        const bool isOver = std::chrono::steady_clock::now() > end;
-        if (isOver && hasNoLocks) refuse("is in its way");
-        if (isOver) fail(STG_E_ACCESSDENIED, target + " is being written by somebody else.");
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        if (!isOurs) waitForOthers(!hasNoLocks);
     }
     if (isTrusted(fileFacts, target)) return;
     refuse("belongs to another user");
@@ -193,6 +226,7 @@ FoundFolder::~FoundFolder() {
         clear();
         ::rmdir(path_.c_str());
     }
+    if (lock_) ::unlink(lockBeside(path_).c_str());
 }
 void FoundFolder::clear() const { clearFolder(file_.get()); }
 
@@ -226,10 +260,12 @@ void clearDrafts(const std::string& folder) {
         const std::lock_guard guard(mutex);
         if (const auto turn = turns.find(folder); turn != turns.end() && Clock::now() < turn->second) return;
     }
+    if (!isOnLocalDisk(folder)) return;
     int64_t files = 0;
     std::error_code none;  // the folder may not be readable
     for (fs::directory_iterator entry(folder, none), end; !none && entry != end; entry.increment(none), ++files)
-        if (isDraft(entry->path().native())) clearDraft(entry->path().native());
+        if (const std::string name = entry->path().filename(); isDraft(name) && name.find(unlockedMark) == name.npos)
+            clearDraft(entry->path());
     if (files < 100) return;
     // Searching a folder with many files again is put off, so that it takes at most a hundredth of the time.
     const std::lock_guard guard(mutex);

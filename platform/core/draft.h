@@ -58,6 +58,7 @@ public:
 
 private:
     std::string path_;
+    HeldFile lock_;  // beside the folder, where several machines use the disk
     HeldFile file_;
     bool stays_ = false;
 };

@@ -2,6 +2,7 @@
 #include "platform/com/text.h"
 #include "platform/com/thread_value.h"
 #include "platform/core/file.h"
+#include "platform/core/shared_folder.h"
 #include "platform/tables/gpkg.h"
 #include "platform/tables/patience.h"
 #include "platform/tables/remove_database.h"
@@ -17,7 +18,8 @@ namespace {
 
 // Uses a write-ahead log (WAL): readers can go on during a write, and a killed writer leaves either the old state or
 // the new. The last connection to close returns the file to the plain journal mode, in which it can also be read from
-// read-only disks.
+// read-only disks. The log only works on one machine, so databases that several machines use stay in the plain mode, and
+// their readers wait for writers.
 std::shared_ptr<Connection> writableFile(const std::string& path, int flags) {
     const auto isChanged = std::make_shared<bool>(false);
     std::shared_ptr<Connection> connection(new Connection(path, flags), [isChanged](Connection* closingConnection) {
@@ -34,7 +36,8 @@ std::shared_ptr<Connection> writableFile(const std::string& path, int flags) {
     connection->beforeWriting = [isChanged, handle = connection->handle()] {
         *isChanged = true;
         sqlite3_busy_timeout(handle, 1000);  // other programs that are reading may prevent the change of mode
-        sqlite3_exec(handle, "PRAGMA journal_mode = WAL", nullptr, nullptr, nullptr);
+        sqlite3_exec(handle, sharesWithMachines() ? "PRAGMA journal_mode = DELETE" : "PRAGMA journal_mode = WAL",
+                     nullptr, nullptr, nullptr);
         waitForWriters(handle);
         sqlite3_exec(handle, "PRAGMA synchronous = NORMAL", nullptr, nullptr, nullptr);
     };
