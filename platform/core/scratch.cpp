@@ -2,6 +2,7 @@
 
 #include "platform/core/file.h"
 #include "platform/core/path.h"
+#include "platform/core/shared_folder.h"
 #include "platform/core/trace.h"
 
 #include <filesystem>
@@ -38,6 +39,14 @@ std::string ScratchFileHelper::makeFolder(std::string_view prefix) {
     return folders_.emplace_back(Draft::scratchFolder(prefix)).path();
 }
 
+std::string ScratchFileHelper::makeFolderForWorkers(const std::string& target, std::string_view prefix) {
+    if (!sharesWithMachines()) return makeFolder(prefix);
+    const FoundFolder& folder =
+        foundFolders_.emplace_back(FoundFolder::nameBeside(target), target, std::chrono::seconds(1));
+    folder.clear();
+    return folder.path();
+}
+
 void ScratchFileHelper::keep(const std::string& path) { std::erase(paths_, absolutePath(path)); }
 
 void ScratchFileHelper::Clear() noexcept {
@@ -49,6 +58,7 @@ void ScratchFileHelper::Clear() noexcept {
             writeTrace("ScratchFileHelper", path + " can't be removed: " + error.message());
     }
     folders_.clear();
+    foundFolders_.clear();
 }
 
 }  // namespace vexa

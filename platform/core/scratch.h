@@ -7,6 +7,7 @@
 
 #include "platform/core/draft.h"
 
+#include <list>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -30,18 +31,23 @@ public:
     ScratchFileHelper& operator=(ScratchFileHelper&& other) noexcept {
         paths_.swap(other.paths_);
         folders_.swap(other.folders_);
+        foundFolders_.swap(other.foundFolders_);
         return *this;
     }
     ~ScratchFileHelper() { Clear(); }
 
     std::string add(const std::string& path);              // gives the path back; the file needn't exist yet
     std::string makeFolder(std::string_view prefix = {});  // a new folder for temporary files
-    void keep(const std::string& path);                    // takes the path off the list of files to remove
+    // The same for files that workers read. Those on other machines only see what lies beside the data, so there it is a
+    // folder beside `target`, for one owner at a time. What a killed owner left there is removed.
+    std::string makeFolderForWorkers(const std::string& target, std::string_view prefix = {});
+    void keep(const std::string& path);  // takes the path off the list of files to remove
     void Clear() noexcept;
 
 private:
     std::vector<std::string> paths_;
     std::vector<Draft> folders_;
+    std::list<FoundFolder> foundFolders_;
 };
 
 }  // namespace vexa

@@ -26,6 +26,7 @@
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/core/scratch.h"
+#include "platform/core/shared_folder.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/files.h"
@@ -287,8 +288,10 @@ private:
         setProperty(commonSet.get(), "NextTileIndex",
                     static_cast<double>(nextNumber));  // chips of earlier exports end here
         ScratchFileHelper scratch;
-        if (workers > 1) {
-            const std::string shared = scratch.makeFolder("features_");
+        // Workers on other machines see no temporary folder of this one, and a cloud store can't hold databases. There each
+        // reads the tables itself.
+        if (workers > 1 && !(sharesWithMachines() && isWholeName(folder))) {
+            const std::string shared = scratch.makeFolderForWorkers(joinPath(folder, "features"), "features_");
             if (features) shareTable(commonSet, "FeatureClass", features, shared);
             if (instances) shareTable(commonSet, "InstanceFeatureClass", instances, shared);
         }

@@ -326,7 +326,11 @@ Ref<IPropertySet> computeAllTiePoints(Job& job, IUnknown* catalog, IQueryFilter*
             table = oldFeatures(path);
         if (!table) {
             const std::string path = job.args().text("OutputNativeFeatureTable");
-            table = newFeatures(path.empty() ? scratch.makeFolder("features_") + "/Features.gpkg/Features" : path);
+            const auto ownFolder = [&] {
+                return scratch.makeFolderForWorkers(tableBehind(images.get()).database().path() + ".features",
+                                                    "features_");
+            };
+            table = newFeatures(path.empty() ? ownFolder() + "/Features.gpkg/Features" : path);
             failedImages = computeNativeFeatures(job, images.get(), activeImages.get(), table.get());
         }
         setProperty(job.parameters.get(), "NativeFeaturePoints", Variant(nameOf(table.get())));
