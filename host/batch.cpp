@@ -141,6 +141,7 @@ public:
     }
 
     int32_t count = 0;
+    std::vector<std::string> files;  // that the commands name
 
 private:
     Ref<IRasterCommand> make(const Value& element, int32_t id) {
@@ -153,6 +154,11 @@ private:
             throw std::runtime_error("hosts copy files by the class TransferFiles, which vexa/transfer.h tells of");
         const Ref<IPropertySet> argument = valuesIn(object, "command");
         check(commandList_->CheckArguments(name, argument.get()), "looking at its arguments");
+        for (const char* file : {"Raster", "OutputURI"}) {
+            Value value;
+            if (succeeded(argument->GetProperty(Bstr(file), value.out())) && value.v.vt == VT_BSTR)
+                files.push_back(bstrToUtf8(value.v.text));
+        }
         const auto command = create<IRasterCommand>(classes::RasterCommand);
         check(command->Init(name, id, Value(argument)), "making a command");
         return command;
@@ -288,7 +294,7 @@ void runBatch(const Arguments& arguments) {
     // 0: one for each processor
     const int32_t workers = arguments.words.size() > 1 ? workersIn(arguments.words[1]) : 0;
     Commands commands(listIn(arguments.words[0]));
-    const DaskWorkers distant(arguments);
+    DaskWorkers distant(arguments, commands.files, true);
     std::vector<Answer> answers;
     const std::string end = run(commands, workers, distant.workers(), answers);
 

@@ -154,7 +154,9 @@ Ref<IPropertySet> parametersOf(const ChipOptions& options, const Ref<IFeatureCla
 
 void exportChips(const Arguments& arguments) {
     const ChipOptions options(arguments);
-    const DaskWorkers distant(arguments);
+    std::vector<std::string> files = options.images;
+    files.insert(files.end(), {options.features, options.folder + "/map.txt"});
+    DaskWorkers distant(arguments, files);
     const Ref<IRasterDataset> image = openRaster(options.images[0]);
     const Ref<IFeatureClass> features = openFeatures(options.features),
                              instances =

@@ -1,6 +1,10 @@
 #include "host/dask_workers.h"
 
-#include <vexa/track_cancel.h>
+#include "host/bands.h"
+#include "host/rows.h"
+#include "host/values.h"
+
+#include <vexa/mosaic.h>
 
 #include <algorithm>
 #include <atomic>
@@ -12,6 +16,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <thread>
 
 #include <fcntl.h>
@@ -67,12 +72,13 @@ private:
 };
 
 // Starts the program in a session of its own, so that Ctrl-C reaches vexa alone, which then ends it in order.
-pid_t startBridge(const std::string& address, int input) {
+pid_t startBridge(const std::string& address, const std::vector<std::string>& needs, int input) {
     const std::string program = std::filesystem::read_symlink("/proc/self/exe").string(),
                       script = std::filesystem::path(program).replace_filename("dask_bridge.py").string(),
                       version = "vexa " VEXA_VERSION;
-    std::vector<const char*> words{"python3",       script.c_str(),  address.c_str(),
-                                   program.c_str(), version.c_str(), nullptr};
+    std::vector<const char*> words{"python3", script.c_str(), address.c_str(), program.c_str(), version.c_str()};
+    for (const std::string& need : needs) words.push_back(need.c_str());
+    words.push_back(nullptr);
     posix_spawn_file_actions_t files;
     posix_spawnattr_t attributes;
     posix_spawn_file_actions_init(&files);
@@ -99,13 +105,13 @@ void tell(const std::string& note) {
 
 class DaskWorkers::Bridge final : public Callback<IDistantWorkers, IName> {
 public:
-    explicit Bridge(const std::string& address) {
+    Bridge(const std::string& address, const std::vector<std::string>& needs) {
         int ends[2];
         if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
             throw std::runtime_error("no socket can be made: " + std::string(strerror(errno)));
         socket_.emplace(ends[0]);
         const Socket other(ends[1]);
-        program_ = startBridge(address, ends[1]);
+        program_ = startBridge(address, needs, ends[1]);
         reader_ = std::thread(&Bridge::read, this);
     }
     ~Bridge() {
@@ -204,13 +210,44 @@ private:
     bool isClosed_ = false;
 };
 
-DaskWorkers::DaskWorkers(const Arguments& arguments) {
+DaskWorkers::DaskWorkers(const Arguments& arguments, const std::vector<std::string>& files, bool writeTogether)
+    : address_(arguments.text(daskOption.name)), files_(files) {
     if (!arguments.has(daskOption.name)) return;
-    bridge_ = std::make_unique<Bridge>(arguments.text(daskOption.name));
-    bridge_->connect();
+    if (address_.empty()) throw Usage("--dask needs the address of a scheduler");
+    folders_ = create<ISharedFolders>(classes::SharedFolders);
+    constexpr size_t most = 100;  // each mark keeps files open
+    std::set<std::filesystem::path> marked;
+    for (const std::string& file : files_) {
+        std::filesystem::path folder = std::filesystem::absolute(file).parent_path();
+        while (!std::filesystem::is_directory(folder) && folder != folder.parent_path()) folder = folder.parent_path();
+        if (marked.size() == most || !marked.insert(folder).second) continue;
+        Bstr mark;
+        if (::access(folder.c_str(), W_OK) != 0) needs_.push_back(std::string(neededFile) + folder.string());
+        else {
+            check(folders_->Mark(Bstr(folder.string()), writeTogether ? VARIANT_TRUE : VARIANT_FALSE, mark.out()),
+                  "marking a folder");
+            needs_.push_back(mark.str());
+        }
+    }
 }
 DaskWorkers::~DaskWorkers() = default;
 
-IName* DaskWorkers::workers() const { return bridge_.get(); }
+IName* DaskWorkers::workers() {
+    if (!folders_ || bridge_) return bridge_.get();
+    for (const std::string& file : files_) {
+        // The images of a mosaic dataset may lie elsewhere. A few of them tell whether a machine has their disk.
+        if (!endsInExtension(file, ".qmd")) continue;
+        const std::vector<std::string> images = itemsOf(file);
+        for (size_t i = 0; i < images.size(); i += images.size() / 10 + 1) try {
+                Ref<IStringArray> paths;
+                check(openRaster(images[i]).query<IDatasetFiles>()->get_Files(paths.out()));
+                for (const std::string& path : textsIn(paths.get()))
+                    if (std::filesystem::exists(path)) needs_.push_back(std::string(neededFile) + path);
+            } catch (const std::exception&) {}  // the commands tell of images that can't be read
+    }
+    bridge_ = std::make_unique<Bridge>(address_, needs_);
+    bridge_->connect();
+    return bridge_.get();
+}
 
 }  // namespace host

@@ -1,6 +1,6 @@
 // The workers of a Dask scheduler, for commands with the option --dask:
 //
-//     const DaskWorkers distant(arguments);
+//     DaskWorkers distant(arguments, {"City.qmd"});  // before the files are opened
 //     check(registration->putref_ServerObject(distant.workers()), "choosing workers");
 //
 // Dask finds a worker for each command, and does lost ones again. This class only talks to a Python program that is
@@ -25,16 +25,25 @@ inline constexpr Option daskOption{"--dask", "ADDRESS",
 
 class DaskWorkers {
 public:
-    // Connects to the scheduler, if the option is there. Raises if none answers.
-    explicit DaskWorkers(const Arguments& arguments);
+    // `files` are read and written by the commands. Machines that don't have them aren't used; nor, if several commands
+    // write into one file, are those that don't see its locks.
+    DaskWorkers(const Arguments& arguments, const std::vector<std::string>& files, bool writeTogether = false);
     ~DaskWorkers();  // ends what still runs for this program, on all machines
 
-    // The object for operations and executors, some of which want a name; null without the option.
-    vexa::IName* workers() const;
+    // Connects to the scheduler, or raises if none answers. Gives the object for operations and executors, some of which
+    // want a name; null without the option.
+    vexa::IName* workers();
 
 private:
     class Bridge;
+    const std::string address_;
+    const std::vector<std::string> files_;
+    vexa::Ref<vexa::ISharedFolders> folders_;  // has to outlive the work
+    std::vector<std::string> needs_;           // what `vexa serve` checks
     std::unique_ptr<Bridge> bridge_;
 };
+
+// What `vexa serve` checks before it takes commands: the mark of a folder (ISharedFolders), or a file behind this word.
+inline constexpr std::string_view neededFile = "file:";
 
 }  // namespace host

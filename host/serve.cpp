@@ -3,7 +3,7 @@
 // command ends the server. It also ends by itself when nobody has asked for anything for a while.
 #include <vexa/distant_workers.h>
 
-#include "host/command.h"
+#include "host/dask_workers.h"
 #include "host/interrupt.h"
 
 #include <algorithm>
@@ -11,7 +11,9 @@
 #include <cerrno>
 #include <chrono>
 #include <cstring>
+#include <filesystem>
 #include <list>
+#include <span>
 #include <thread>
 
 #include <poll.h>
@@ -105,6 +107,20 @@ int listenAt(const std::string& name) {
     return file;
 }
 
+// Why this machine can't do the work, as in "pc3 isn't used: it doesn't have the folder /photos". Empty if it can.
+std::string troubleWith(std::span<const std::string> needs) {
+    const auto folders = create<ISharedFolders>(classes::SharedFolders);
+    for (const std::string& need : needs) {
+        Bstr trouble;
+        if (need.starts_with(neededFile)) {
+            const std::string file = need.substr(neededFile.size());
+            if (!std::filesystem::exists(file)) return "it doesn't have " + file;
+        } else if (check(folders->Check(Bstr(need), trouble.out()), "looking at a folder") != S_OK)
+            return trouble.str();
+    }
+    return "";
+}
+
 bool isOfThisUser(int connection) {
     ucred other{};
     socklen_t size = sizeof other;
@@ -114,10 +130,11 @@ bool isOfThisUser(int connection) {
 }  // namespace
 
 void serveCommands(const Arguments& arguments) {
-    checkCount(arguments, 2, 2, "a socket and a number of threads are needed");
-    const int listener = listenAt(arguments.words[0]);
-    // Tells dask_worker.py that it can connect. If another process was faster, its server does the work.
-    std::printf("\n");
+    checkCount(arguments, 2, SIZE_MAX, "a socket and a number of threads are needed");
+    const std::string trouble = troubleWith(std::span(arguments.words).subspan(2));
+    const int listener = trouble.empty() ? listenAt(arguments.words[0]) : -1;
+    // Tells dask_worker.py that it can connect, or why not. If another process was faster, its server does the work.
+    std::printf("%s\n", trouble.c_str());
     std::fflush(stdout);
     if (listener < 0) return;
 

@@ -107,7 +107,7 @@ std::vector<Option> tiePointOptions() {
 
 void findTiePoints(const Arguments& arguments) {
     checkCount(arguments, 1, 1, "a mosaic dataset is needed");
-    const DaskWorkers distant(arguments);
+    DaskWorkers distant(arguments, {arguments.words[0]});
     const RegistrationTables tables(arguments.words[0]);
     const auto registration = create<IImageRegistration3>(classes::ImageRegistration);
     const auto choose = [&](const std::string& name, const std::string& value) {

@@ -1,6 +1,6 @@
 """Runs commands on the workers of a Dask scheduler. `vexa --dask` starts this program as
 
-    dask_bridge.py ADDRESS PROGRAM VERSION MARK...
+    dask_bridge.py ADDRESS PROGRAM VERSION NEED...
 
 and talks to it over its standard input, which is a socket. Each message is a number, a kind and a length, and then so many
 bytes. The program ends when vexa closes the socket.
@@ -64,12 +64,12 @@ def folder():
 
 
 class Bridge:
-    def __init__(self, client, writer, program, version, *marks):
+    def __init__(self, client, writer, program, version, *needs):
         self.client = client
         self.writer = writer
         with open(os.path.join(os.path.dirname(os.path.abspath(__file__)), "dask_worker.py")) as half:
             self.half = half.read()
-        self.job = {"socket": "vexa-" + uuid.uuid4().hex, "program": program, "version": version, "marks": marks,
+        self.job = {"socket": "vexa-" + uuid.uuid4().hex, "program": program, "version": version, "needs": needs,
                     "folder": folder(), "prefixes": PREFIXES,
                     "settings": {name: value for name, value in os.environ.items() if name.startswith(PREFIXES)}}
         self.threads = {}  # of all workers, by their addresses

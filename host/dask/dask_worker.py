@@ -43,7 +43,7 @@ def start(job):
     if not os.path.isdir(job["folder"]):
         return f"it doesn't have the folder {job['folder']}"
     threads = job["threads"].get(get_worker().address, 1)
-    server = subprocess.Popen([program, "serve", job["socket"], str(threads), *job["marks"]], cwd=job["folder"],
+    server = subprocess.Popen([program, "serve", job["socket"], str(threads), *job["needs"]], cwd=job["folder"],
                               env=settings, stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, text=True)
     threading.Thread(target=server.wait, daemon=True).start()  # or it would stay as a zombie
     with server.stdout:

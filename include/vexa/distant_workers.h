@@ -38,7 +38,8 @@ struct IDistantWorkers : IUnknown {
     // job that asks first.
     virtual HRESULT get_Count(int32_t* count) = 0;
     // Runs a stored command and returns its stored answer, which also tells of a command that failed. Several threads call
-    // this at once. If the call itself fails, nobody works on the command any more, and a worker of this process takes it.
+    // this at once. A command that fails, or whose call does, is tried once more by a worker of this process: the other
+    // machine may have been lost, or lack something.
     virtual HRESULT Run(IBlobStream* command, ITrackCancel* cancel, IBlobStream** answer) = 0;
 };
 

@@ -111,7 +111,8 @@ private:
             check(command->get_Name(name.out()));
             job->everywhere = name.str() == "NoOp" || name.str() == "Finish";
             job->storedCommand = storedForm(command.get());
-            job->staysHere = job->everywhere || !job->storedCommand || quick_ || !isRepeatable(command.get());
+            job->staysHere = !pool_->hasDistantWorkers() || job->everywhere || !job->storedCommand || quick_ ||
+                             !isRepeatable(command.get());
             job->command = std::move(command);
             newJobs_.push_back(std::move(job));
             ++openCount_;

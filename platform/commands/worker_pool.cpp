@@ -314,13 +314,15 @@ void WorkerPool::workFarAway(size_t which) {
             check(distant_->Run(job->storedCommand.get(), cancel.get(), answer.out()));
             if (!answer) fail(E_UNEXPECTED, "There is no answer.");
             job->answer = answerIn(*answer);
+            // The other machine may lack a file, a program or memory.
+            job->staysHere = failed(job->answer.status);
         } catch (const std::exception&) {
             job->staysHere = true;  // whatever went wrong: here the command succeeds, or fails with the right reason
         }
 
         const std::lock_guard lock(mutex_);
         --run.working;
-        if (job->answer.status == unstorable) job->staysHere = run.staysHere = true;
+        if (job->answer.status == unstorable) run.staysHere = true;
         if (job->staysHere) {
             queue_.push_front(std::move(job));
             work_.notify_one();

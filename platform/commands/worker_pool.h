@@ -5,7 +5,7 @@
 // and takes its results; call `end` before it is destroyed.
 //
 // With distant workers, further threads stand for them: each sends one command away at a time, and waits for its answer.
-// Their number follows that of the distant workers. A command that comes back without an answer is done here.
+// Their number follows that of the distant workers. A command that is lost or fails there is done here.
 #pragma once
 
 #include <vexa/distant_workers.h>
@@ -57,6 +57,7 @@ public:
 
     // With the distant workers. There may be fewer than wanted when the process can't start more threads.
     size_t size() const { return count_ + distantCount_; }
+    bool hasDistantWorkers() const { return distant_ != nullptr; }
     bool isFor(size_t workers, const Ref<IDistantWorkers>& distant) const {
         return workers == workers_.size() && distant == distant_;
     }

@@ -15,7 +15,7 @@ namespace {
 constexpr off_t farByte = 0x7661'0000'0000'0000;
 constexpr std::string_view lockedName = "/locked", plainName = "/shared";
 
-std::atomic<bool> isShared = false;
+std::atomic<bool> isShared = false, isHelper = false;
 
 }  // namespace
 
@@ -40,5 +40,7 @@ std::string troubleWith(const std::string& mark) {
 
 void shareWithMachines() { isShared = true; }
 bool sharesWithMachines() { return isShared; }
+void helpAnotherMachine() { isHelper = true; }
+bool helpsAnotherMachine() { return isHelper; }
 
 }  // namespace vexa

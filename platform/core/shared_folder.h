@@ -32,4 +32,9 @@ std::string troubleWith(const std::string& mark);
 void shareWithMachines();
 bool sharesWithMachines();
 
+// Tells this process that it works for another one. What it can't read, the other one may be able to: so its commands fail
+// then, and the other process runs them itself, instead of leaving something out.
+void helpAnotherMachine();
+bool helpsAnotherMachine();
+
 }  // namespace vexa

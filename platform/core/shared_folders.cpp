@@ -29,6 +29,7 @@ public:
         if (!trouble) return E_POINTER;
         return guarded([&] {
             shareWithMachines();
+            helpAnotherMachine();
             const std::string text = troubleWith(bstrToUtf8(mark));
             check(give(trouble, text));
             return text.empty() ? S_OK : S_FALSE;

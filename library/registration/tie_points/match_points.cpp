@@ -8,6 +8,7 @@
 #include "platform/core/containers.h"
 #include "platform/core/pack.h"
 #include "platform/core/progress.h"
+#include "platform/core/shared_folder.h"
 #include "platform/core/trace.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
@@ -161,7 +162,7 @@ FoundPoints computeMatchPoints(const Job& job, const std::vector<Ref<IUnknown>>&
             if (result.features) check(result.features->Add(image.points().get()));
             return image;
         } catch (const Failure& failure) {
-            if (failure.code() == E_CANCELLED || failure.code() == E_ABORT) throw;
+            if (failure.code() == E_CANCELLED || failure.code() == E_ABORT || helpsAnotherMachine()) throw;
             if (!result.unreadable) result.unreadable = newPropertySet();
             setProperty(result.unreadable.get(), numberText(id), failure.text());
             return std::nullopt;
