@@ -2,7 +2,8 @@
 # program, so that relative paths only lead to the files if they count from the caller's folder.
 /usr/bin/python3 -c 'import distributed' 2>/dev/null || { echo "Dask isn't installed: nothing is tested"; exit 0; }
 PATH=/usr/bin:$PATH  # a Python without Dask may come first
-"$vexa" batch /dev/null --dask tcp://127.0.0.1:9 > nobody.txt 2>&1 & nobody=$!  # gives up after ten seconds
+echo '[]' > empty.json
+"$vexa" batch empty.json --dask tcp://127.0.0.1:9 > nobody.txt 2>&1 & nobody=$!  # gives up after ten seconds
 mkdir elsewhere; cd elsewhere || exit 1
 dask scheduler --host 127.0.0.1 --port 0 --no-dashboard --scheduler-file address.json > scheduler.log 2>&1 & cluster=$!
 trap '[ $BASHPID != $$ ] || { kill $cluster 2>/dev/null; wait; rm -rf "$folder"; }' EXIT
