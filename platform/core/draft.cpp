@@ -185,11 +185,9 @@ FoundFolder::FoundFolder(std::string path, const std::string& target, std::chron
     const auto refuse = [&](const char* why) {
         fail(STG_E_ACCESSDENIED, target + " can't be written: " + path_ + " " + why + ".");
     };
-    // A machine that was given up may still write the file that another one makes in its place.
-    if (sharesWithMachines()) patience = std::max<std::chrono::milliseconds>(patience, std::chrono::minutes(10));
-    const auto end = std::chrono::steady_clock::now() + patience;
+    const auto end = std::chrono::steady_clock::now() + patienceForWriters(patience);
     const auto waitForOthers = [&](bool hasLocks) {
-        if (RasterStatusHelper().IsCancelled()) fail(E_CANCELLED);
+        if (sharesWithMachines() && RasterStatusHelper().IsCancelled()) fail(E_CANCELLED);
         const bool isOver = std::chrono::steady_clock::now() > end;
         if (isOver && !hasLocks) refuse("is in its way");
         if (isOver) fail(STG_E_ACCESSDENIED, target + " is being written by somebody else.");

@@ -43,4 +43,8 @@ bool sharesWithMachines() { return isShared; }
 void helpAnotherMachine() { isHelper = true; }
 bool helpsAnotherMachine() { return isHelper; }
 
+std::chrono::milliseconds patienceForWriters(std::chrono::milliseconds usual) {
+    return isShared ? std::chrono::minutes(10) : usual;
+}
+
 }  // namespace vexa

@@ -7,6 +7,7 @@
 
 #include "platform/core/draft.h"
 
+#include <chrono>
 #include <string>
 
 namespace vexa {
@@ -36,5 +37,9 @@ bool sharesWithMachines();
 // then, and the other process runs them itself, instead of leaving something out.
 void helpAnotherMachine();
 bool helpsAnotherMachine();
+
+// How long to wait for a file that others write. `usual` is enough on one machine. A machine that was given up may still
+// write the file that another one makes in its place, and several that write parts of one file take turns.
+std::chrono::milliseconds patienceForWriters(std::chrono::milliseconds usual);
 
 }  // namespace vexa

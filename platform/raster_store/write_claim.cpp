@@ -3,6 +3,8 @@
 #include "platform/com/error.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
+#include "platform/core/progress.h"
+#include "platform/core/shared_folder.h"
 #include "platform/raster_store/block_store.h"
 
 #include <cerrno>
@@ -34,11 +36,12 @@ bool isStillAt(const std::string& path, int handle) {
 
 // Calls `free` repeatedly until it returns true.
 template<class Ask> void await(const std::string& path, Ask free) {
-    const auto end = std::chrono::steady_clock::now() + patience;
+    const auto end = std::chrono::steady_clock::now() + patienceForWriters(patience);
     for (auto pause = std::chrono::microseconds(200); !free();
          pause = std::min(pause * 2, std::chrono::microseconds(2000))) {
         if (std::chrono::steady_clock::now() > end)
             fail(STG_E_ACCESSDENIED, path + " is being written by somebody else.");
+        if (sharesWithMachines() && RasterStatusHelper().IsCancelled()) fail(E_CANCELLED);
         std::this_thread::sleep_for(pause);
     }
 }
