@@ -122,7 +122,10 @@ public:
 
     void connect() {
         std::unique_lock lock(mutex_);
-        news_.wait(lock, [&] { return count_ >= 0 || isClosed_; });
+        while (count_ < 0 && !isClosed_) {
+            news_.wait_for(lock, 50ms);
+            if (isInterrupted) throw std::runtime_error("The operation was cancelled.");
+        }
         if (count_ < 0) throw std::runtime_error(failure_.empty() ? "the client of Dask has failed" : failure_);
     }
 
@@ -214,6 +217,7 @@ DaskWorkers::DaskWorkers(const Arguments& arguments, const std::vector<std::stri
     : address_(arguments.text(daskOption.name)), files_(files) {
     if (!arguments.has(daskOption.name)) return;
     if (address_.empty()) throw Usage("--dask needs the address of a scheduler");
+    interrupt_.emplace();
     folders_ = create<ISharedFolders>(classes::SharedFolders);
     constexpr size_t most = 100;  // each mark keeps files open
     std::set<std::filesystem::path> marked;

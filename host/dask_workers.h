@@ -8,11 +8,13 @@
 #pragma once
 
 #include "host/command.h"
+#include "host/interrupt.h"
 
 #include <vexa/dataset.h>
 #include <vexa/distant_workers.h>
 
 #include <memory>
+#include <optional>
 
 namespace host {
 
@@ -36,6 +38,7 @@ public:
 
 private:
     class Bridge;
+    std::optional<Interrupt> interrupt_;  // a signal mustn't leave files and machines behind
     const std::string address_;
     const std::vector<std::string> files_;
     vexa::Ref<vexa::ISharedFolders> folders_;  // has to outlive the work
