@@ -36,7 +36,7 @@ except ImportError:
         os.execv(system, [system, *sys.argv])
     fail("Dask isn't installed here. Debian has it in the package python3-distributed")
 
-END_WITHIN = 5  # seconds, also if a machine doesn't answer
+END_WITHIN = 3  # seconds, also if a machine doesn't answer
 SCHEDULER_ANSWERS_WITHIN = 30  # seconds, also if it is busy
 # The settings of GDAL and vexa that workers take over.
 PREFIXES = ("AWS_", "AZURE_", "CPL_", "GDAL_", "GOOGLE_", "GS_", "OGR_", "OSR_", "OSS_", "PROJ_", "SWIFT_", "VEXA_", "VSI")
@@ -76,6 +76,7 @@ class Bridge:
         self.refused = set()  # hosts that can't be used
         self.running = {}  # the future of each command, and the workers that may run it, by the command's number
         self.ending = None
+        self.has_begun = False  # whether machines may be at work since the last end
 
     def send(self, number, kind, content=b""):
         self.writer.write(HEADER.pack(number, kind, len(content)) + content)
@@ -101,6 +102,7 @@ class Bridge:
         """Sends a command to any worker, and its answer to vexa. If there is none, vexa runs the command itself."""
         answer = None
         while not isinstance(answer, bytes) and not self.ending and (workers := self.workers()):
+            self.has_begun = True
             # Dask tries a command again whose worker is lost or raises.
             future = self.client.submit(*self.call("run", command=command), key="vexa-" + uuid.uuid4().hex, pure=False,
                                         retries=3, workers=workers)
@@ -181,10 +183,12 @@ class Bridge:
             await asyncio.gather(*map(end_on, one_each.values()), return_exceptions=True)
 
         try:
-            await asyncio.wait_for(end_everywhere(), END_WITHIN)
+            if self.has_begun:
+                await asyncio.wait_for(end_everywhere(), END_WITHIN)
         except Exception:
             pass  # what a lost machine still does has no effect
         finally:
+            self.has_begun = False
             self.ending = None
 
 
@@ -210,8 +214,8 @@ async def main(address, *arguments):
         await bridge.end()
     else:
         bridge.send(0, NOTE, b"the Dask scheduler is lost. This machine does the rest")
-    writer.close()
-    await writer.wait_closed()
+        writer.close()
+        await writer.wait_closed()
     os._exit(0)  # without waiting for machines that don't answer
 
 
