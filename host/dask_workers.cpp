@@ -144,7 +144,7 @@ public:
         lock.lock();
         bool isCancelled = false;
         while (!wait.isOver && !isClosed_) {
-            news_.wait_for(lock, 50ms);
+            wait.news.wait_for(lock, 50ms);
             VARIANT_BOOL goOn = VARIANT_TRUE;
             lock.unlock();
             cancel->Continue(&goOn);
@@ -168,6 +168,7 @@ public:
 
 private:
     struct Wait {
+        std::condition_variable news;
         bool isOver = false;
         std::string answer;  // empty if the command was lost
     };
@@ -191,6 +192,7 @@ private:
             }
             if (const auto wait = waits_.find(message.command); wait != waits_.end()) {
                 wait->second.isOver = true;
+                wait->second.news.notify_one();
                 if (message.kind == Message::Answer) wait->second.answer = std::move(bytes);
             }
             news_.notify_all();

@@ -267,7 +267,7 @@ Scenes in 3D need programs that don't come with this one:
   mesh                          make a scene directly from the images (GenerateMesh)
 `ground` and `texture` both delete the tiles of `fuse` when they are done: run `fuse` again between them.
 )"},
-    {"serve", "SOCKET THREADS", "run the commands of `vexa --dask`, which starts this itself", &host::serveCommands},
+    {"serve", "SOCKET", "run the commands of `vexa --dask`, which starts this itself", &host::serveCommands},
     {"shapes",
      "DRAWN CATALOG.qmd FEATURES",
      "project shapes that were drawn on photos of a mosaic dataset onto the map",

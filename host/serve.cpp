@@ -34,9 +34,11 @@ public:
     Connection(int file, IDistantWorkers* workers, std::atomic<bool>& isEnding)
         : file_(file), workers_(workers), isEnding_(isEnding), thread_(&Connection::serve, this) {}
     ~Connection() {
+        ::shutdown(file_, SHUT_RD);  // its command may never have come
         thread_.join();
         ::close(file_);
     }
+    bool isAtWork() const { return isAtWork_; }
     bool isDone() const { return isDone_; }
 
     HRESULT Cancel() override { return E_NOTIMPL; }
@@ -64,6 +66,7 @@ private:
             std::fprintf(stderr, "vexa serve: %s\n", problem.what());  // the caller runs the command itself
         }
         ::shutdown(file_, SHUT_RDWR);
+        isAtWork_ = false;
         isDone_ = true;
     }
     void answer(const uint8_t* bytes, uint32_t size) {
@@ -72,6 +75,7 @@ private:
         check(command->SetBuffer(bytes, size));
         const HRESULT code = workers_->Run(command.get(), this, answer.out());
         if (code == E_ABORT) return;
+        isAtWork_ = false;
         check(code, "running a command");
         check(answer->GetBuffer(&bytes, &size));
         while (size > 0) {
@@ -85,7 +89,7 @@ private:
     const int file_;
     IDistantWorkers* const workers_;
     std::atomic<bool>& isEnding_;
-    std::atomic<bool> isDone_ = false;
+    std::atomic<bool> isAtWork_ = true, isDone_ = false;
     std::thread thread_;
 };
 
@@ -130,8 +134,8 @@ bool isOfThisUser(int connection) {
 }  // namespace
 
 void serveCommands(const Arguments& arguments) {
-    checkCount(arguments, 2, SIZE_MAX, "a socket and a number of threads are needed");
-    const std::string trouble = troubleWith(std::span(arguments.words).subspan(2));
+    checkCount(arguments, 1, SIZE_MAX, "a socket is needed");
+    const std::string trouble = troubleWith(std::span(arguments.words).subspan(1));
     const int listener = trouble.empty() ? listenAt(arguments.words[0]) : -1;
     // Tells dask_worker.py that it can connect, or why not. If another process was faster, its server does the work.
     std::printf("%s\n", trouble.c_str());
@@ -140,7 +144,7 @@ void serveCommands(const Arguments& arguments) {
 
     const Interrupt interrupt;
     const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
-    check(executor->put_InstanceCount(std::atoi(arguments.words[1].c_str())), "choosing threads");
+    ptrdiff_t threads = 0;
     const auto workers = executor.query<IDistantWorkers>();
     std::atomic<bool> isEnding = false;
     std::list<Connection> connections;
@@ -149,8 +153,13 @@ void serveCommands(const Arguments& arguments) {
         pollfd state{listener, POLLIN, 0};
         if (::poll(&state, 1, 100) > 0) {
             const int file = ::accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
-            if (file >= 0 && isOfThisUser(file)) connections.emplace_back(file, workers.get(), isEnding);
-            else if (file >= 0) ::close(file);
+            if (file >= 0 && !isOfThisUser(file)) ::close(file);
+            else if (file >= 0) {
+                connections.emplace_back(file, workers.get(), isEnding);
+                // A thread for each that Dask gives work at once. Those of a former number end after their commands.
+                threads = std::max(threads, std::ranges::count_if(connections, &Connection::isAtWork));
+                check(executor->put_InstanceCount(static_cast<int32_t>(threads)), "choosing threads");
+            }
         }
         connections.remove_if([](const Connection& one) { return one.isDone(); });
         if (!connections.empty()) lastUse = std::chrono::steady_clock::now();

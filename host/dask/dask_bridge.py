@@ -6,7 +6,6 @@ and talks to it over its standard input, which is a socket. Each message is a nu
 bytes. The program ends when vexa closes the socket.
 """
 import asyncio
-import collections
 import functools
 import io
 import json
@@ -73,6 +72,7 @@ class Bridge:
                     "folder": folder(), "prefixes": PREFIXES,
                     "settings": {name: value for name, value in os.environ.items() if name.startswith(PREFIXES)}}
         self.threads = {}  # of all workers, by their addresses
+        self.answered = 0  # commands
         self.refused = set()  # hosts that can't be used
         self.running = {}  # the future of each command, and the workers that may run it, by the command's number
         self.ending = None
@@ -88,9 +88,10 @@ class Bridge:
         return [worker for worker in usable if not is_here(worker)] or usable
 
     def tell_count(self):
-        # A few commands wait for a worker, as some clusters only grow when there is a queue.
+        """Tells how many commands may be under way. Some clusters only grow when there is a queue. At the end of a job, a
+        queue lets vexa's own workers wait, so it grows with the job."""
         count = sum(self.threads[worker] for worker in self.workers())
-        self.send(0, COUNT, struct.pack("=I", count + (count + 3) // 4))
+        self.send(0, COUNT, struct.pack("=I", min(count + (count + 3) // 4 + self.answered // 10, 8 * count)))
 
     def call(self, function, **values):
         """The arguments for a call of a function in dask_worker.py. Workers may log them, but not what a BytesIO has."""
@@ -103,10 +104,12 @@ class Bridge:
         answer = None
         while not isinstance(answer, bytes) and not self.ending and (workers := self.workers()):
             self.has_begun = True
+            # Without a need, no worker is named: others may join before the command begins.
+            chosen = workers if len(workers) < len(self.threads) else None
             # Dask tries a command again whose worker is lost or raises.
             future = self.client.submit(*self.call("run", command=command), key="vexa-" + uuid.uuid4().hex, pure=False,
-                                        retries=3, workers=workers)
-            self.running[number] = future, set(workers)
+                                        retries=3, workers=chosen)
+            self.running[number] = future, chosen
             try:
                 answer = await future
             except (Exception, asyncio.CancelledError):
@@ -118,6 +121,7 @@ class Bridge:
         if self.ending:
             await self.ending
         if isinstance(answer, bytes):
+            self.answered += 1
             self.send(number, ANSWER, answer)
         else:
             self.send(number, LOST)
@@ -133,13 +137,9 @@ class Bridge:
         threads = await asyncio.wait_for(self.client.nthreads(), SCHEDULER_ANSWERS_WITHIN)
         if threads != self.threads:
             self.threads = dict(threads)
-            machines = collections.Counter()
-            for worker, count in threads.items():
-                machines[host_of(worker)] += count
-            self.job["threads"] = {worker: machines[host_of(worker)] for worker in threads}
-            self.tell_count()
-        # Dask would wait for the return of the workers that a command was meant for.
-        lost = [future for future, workers in self.running.values() if workers.isdisjoint(threads)]
+        self.tell_count()
+        # Dask would wait for the return of the workers that a command was meant for, or for any.
+        lost = [future for future, chosen in self.running.values() if threads.keys().isdisjoint(chosen or threads)]
         if lost:
             await self.client.cancel(lost)
 

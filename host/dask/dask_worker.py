@@ -42,9 +42,8 @@ def start(job):
         return f"it has {version or 'a vexa that fails'}, and this is {job['version'].split()[-1]}"
     if not os.path.isdir(job["folder"]):
         return f"it doesn't have the folder {job['folder']}"
-    threads = job["threads"].get(get_worker().address, 1)
-    server = subprocess.Popen([program, "serve", job["socket"], str(threads), *job["needs"]], cwd=job["folder"],
-                              env=settings, stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, text=True)
+    server = subprocess.Popen([program, "serve", job["socket"], *job["needs"]], cwd=job["folder"], env=settings,
+                              stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, text=True)
     threading.Thread(target=server.wait, daemon=True).start()  # or it would stay as a zombie
     with server.stdout:
         return server.stdout.readline().strip()

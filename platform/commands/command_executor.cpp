@@ -234,7 +234,7 @@ public:
     HRESULT get_Options(IUnknown** options) override { return give(options, options_); }
     PROPERTY(BSTR, WorkerType, type_);
     HRESULT get_Option(int32_t* option) override { return give(option, option_); }
-    HRESULT get_InstanceCount(int32_t* count) override { return give(count, count_); }
+    HRESULT get_InstanceCount(int32_t* count) override { return give(count, count_.load()); }
     HRESULT get_Running(VARIANT_BOOL* running) override { return give(running, pool_ && !pool_->isStopped()); }
     HRESULT get_WorkerCount(int32_t* count) override {
         int32_t distantCount = 0;
@@ -299,7 +299,8 @@ private:
     std::shared_ptr<CommandResults*> run_ = std::make_shared<CommandResults*>(nullptr);
     Ref<IUnknown> options_;
     std::string type_ = "LocalWorker";
-    int32_t count_ = 0, option_ = 0;
+    std::atomic<int32_t> count_ = 0;  // may change while other threads run commands of other machines
+    int32_t option_ = 0;
 };
 REGISTER_CLASS(CommandExecutor);
 
