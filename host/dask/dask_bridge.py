@@ -134,12 +134,10 @@ class Bridge:
 
     async def look(self):
         """Looks which workers there are. Raises if the scheduler doesn't answer."""
-        threads = await asyncio.wait_for(self.client.nthreads(), SCHEDULER_ANSWERS_WITHIN)
-        if threads != self.threads:
-            self.threads = dict(threads)
+        self.threads = dict(await asyncio.wait_for(self.client.nthreads(), SCHEDULER_ANSWERS_WITHIN))
         self.tell_count()
-        # Dask would wait for the return of the workers that a command was meant for, or for any.
-        lost = [future for future, chosen in self.running.values() if threads.keys().isdisjoint(chosen or threads)]
+        # If all workers that may run a command are gone, Dask would wait for their return.
+        lost = [future for future, chosen in self.running.values() if self.threads.keys().isdisjoint(chosen or self.threads)]
         if lost:
             await self.client.cancel(lost)
 
@@ -204,9 +202,10 @@ async def main(address, *arguments):
         bridge = Bridge(await connecting, writer, *arguments)
         await bridge.greet()
         await bridge.look()
-        bridge.tell_count()
     except Exception:
         fail(f"no Dask scheduler answers at {address}. `dask scheduler` starts one")
+    if not bridge.threads:
+        bridge.send(0, NOTE, b"no Dask worker is there yet. This machine works alone until one joins")
     watching = asyncio.create_task(bridge.watch())
     listening = asyncio.create_task(bridge.listen(reader))
     await asyncio.wait({watching, listening}, return_when=asyncio.FIRST_COMPLETED)

@@ -37,7 +37,10 @@ def start(job):
     # The GDAL of vexa needs the settings of the caller, and not those for the GDAL of this Python.
     settings = {name: value for name, value in os.environ.items() if not name.startswith(tuple(job["prefixes"]))}
     settings.update(job["settings"])
-    version = subprocess.run([program, "--version"], env=settings, stdout=subprocess.PIPE, text=True).stdout.strip()
+    try:
+        version = subprocess.run([program, "--version"], env=settings, stdout=subprocess.PIPE, text=True).stdout.strip()
+    except OSError as problem:
+        return f"{program} can't be started: {problem.strerror}"
     if version != job["version"]:
         return f"it has {version or 'a vexa that fails'}, and this is {job['version'].split()[-1]}"
     if not os.path.isdir(job["folder"]):
@@ -46,7 +49,7 @@ def start(job):
                               stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, text=True)
     threading.Thread(target=server.wait, daemon=True).start()  # or it would stay as a zombie
     with server.stdout:
-        return server.stdout.readline().strip()
+        return (server.stdout.readline() or "vexa serve fails there").strip()
 
 
 def run(job, command):
