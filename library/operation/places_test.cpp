@@ -147,6 +147,40 @@ TEST_F(Places, AreFoundWhereTheyAre) {
     }
 }
 
+// The same cells from -180 to 180 and from 0 to 360 degrees. The finer ones have their centres on the edges of the results'
+// cells, also on the edge where these begin and end.
+TEST(PlacesInCells, AreTheSameInAnyTurnOfLongitude) {
+    const auto reference = SpatialReference::fromCode(4326);
+    const GridGeometry cells{-180, 20, 2, 2, 180, 20};
+    const Variant east = object(Raster{180, 20, std::vector<double>(3600, 1)}, PT_U8, cells, reference);
+    const struct {
+        Guid operation;
+        const char *input, *result;
+    } operations[] = {{classes::FlowAccumulationOperation, "Raster", "Accumulation"},
+                      {classes::WatershedOperation, "Sink", "Watershed"}};
+    for (const GridGeometry& grid : {cells, GridGeometry{-180.5, 20, 1, 2, 360, 20}})
+        for (const auto& [operation, input, result] : operations) {
+            SCOPED_TRACE(std::string(input) + " in " + std::to_string(grid.columns) + " columns");
+            Raster here{grid.columns, grid.rows, {}};
+            std::mt19937 random(3);
+            for (int32_t i = 0; i < grid.cellCount(); ++i) here.cells.push_back(random() % 4 ? none : 1 + i);
+            here.at(0, 5) = 9999;  // lies on the edge if the cells are finer
+            Raster there = here;
+            for (int32_t y = 0; y < grid.rows; ++y)
+                for (int32_t x = 0; x < grid.columns; ++x)
+                    there.at((x + grid.columns / 2) % grid.columns, y) = here.at(x, y);
+            GridGeometry turned = grid;
+            turned.left += 180;
+            const auto run = [&](const Raster& raster, const GridGeometry& place) {
+                return runOperation(operation, {{"Direction", east}, {input, object(raster, PT_S16, place, reference)}},
+                                    {result}, {64, 2})[result];
+            };
+            const Raster found = run(there, turned);
+            EXPECT_EQ(found, run(here, grid));
+            if (operation == classes::WatershedOperation) EXPECT_EQ(found.at(grid.columns == 360 ? 179 : 0, 5), 9999);
+        }
+}
+
 // With an offset of half a cell, centres lie exactly on the edges of places.
 TEST(PlacesInCells, HalfACellOffEachMarksOne) {
     const Wells wells({499995, 5500005, 10, 10, 121, 91}, 32633);

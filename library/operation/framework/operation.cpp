@@ -45,6 +45,15 @@ bool liesInCells(const GridGeometry& grid, const GridGeometry& cells) {
     return isWhole(first) && isWhole(last) && std::llround(last.x - first.x) == grid.columns &&
            std::llround(last.y - first.y) == grid.rows;
 }
+// Whether results reach a part of an input only by another turn of longitude, as those from -180 to 180 degrees do with an
+// input from 0 to 360.
+bool isInOtherTurn(const SourceShape& input, const SourceShape& results) {
+    if (!results.reference.isGeographic()) return false;
+    const double turn = 360 / results.reference.degreesPerUnit(), hair = input.grid.cellWidth / 1000;
+    const Box2 own = input.grid.extent().grown(hair, 0), wanted = results.grid.extent();
+    return (wanted.xMin < own.xMin && wanted.xMin + turn + 2 * hair < own.xMax) ||
+           (wanted.xMax > own.xMax && wanted.xMax - turn - 2 * hair > own.xMin);
+}
 bool hasCellsOf(const SourceShape& one, const SourceShape& other) {
     return !isElsewhere(one, other) && one.grid == other.grid;
 }
@@ -96,7 +105,7 @@ void Operation::defineFrom(const OperationInput& input) {
     shape_.bands = {input.info()};
     for (const auto& [name, other] : inputs_) {
         if (&other == &input) continue;
-        const bool elsewhere = isElsewhere(*other.shape, shape_);
+        const bool elsewhere = isElsewhere(*other.shape, shape_) || isInOtherTurn(*other.shape, shape_);
         const bool isPicked = other.kind == InputKind::numbers || other.kind == InputKind::amounts;
         if (!elsewhere && (isPicked || liesInCells(other.shape->grid, shape_.grid))) continue;
         if (other.kind == InputKind::places) {

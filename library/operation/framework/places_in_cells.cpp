@@ -22,24 +22,35 @@ constexpr double onEdge = 1e-6;
 int64_t cellWith(double place) { return static_cast<int64_t>(std::ceil(place - onEdge)) - 1; }
 int64_t placeBelow(double middle) { return static_cast<int64_t>(std::floor(middle + onEdge)); }
 
-// The range of places that contain the centres of the result cells, enlarged by the margin.
-CellWindow windowAround(std::span<const Coord> middles, Coord margin, const GridGeometry& grid) {
-    double left = std::numeric_limits<double>::infinity(), top = left, right = -left, bottom = -left;
+// The places that contain the centres of the result cells and those in a margin around them, in parts that are read one by
+// one. `turn` is the number of columns in a whole turn of longitude, or 0: after it, the places begin again.
+std::vector<CellWindow> partsAround(std::span<const Coord> middles, Coord margin, const GridGeometry& grid,
+                                    double turn) {
+    double left = std::numeric_limits<double>::infinity(), top = left, right = -left, bottom = -left, first = NAN;
     for (const Coord& at : middles) {
         if (!std::isfinite(at.x + at.y)) continue;
-        left = std::min(left, at.x);
-        right = std::max(right, at.x);
+        if (std::isnan(first)) first = at.x;
+        const double x = turn > 0 ? first + std::remainder(at.x - first, turn) : at.x;
+        left = std::min(left, x);
+        right = std::max(right, x);
         top = std::min(top, at.y);
         bottom = std::max(bottom, at.y);
     }
-    if (!(left <= right)) return {};
     const auto span = [](double from, double to, double margin, int32_t all) {
         const auto inside = [&](double at) { return static_cast<int64_t>(std::clamp(at, 0.0, double(all))); };
         return std::pair(inside(std::floor(from - margin)), inside(std::ceil(to + margin)));
     };
-    const auto [column, endColumn] = span(left, right, margin.x, grid.columns);
+    std::vector<CellWindow> parts;
+    if (!(left <= right)) return parts;
     const auto [row, endRow] = span(top, bottom, margin.y, grid.rows);
-    return {column, row, endColumn - column, endRow - row};
+    for (const double shift : turn > 0 ? std::vector{0.0, -turn, turn} : std::vector{0.0}) {
+        const auto [column, endColumn] = span(left + shift, right + shift, margin.x, grid.columns);
+        for (int64_t y = row; y < endRow; y += maxSide)
+            for (int64_t x = column; x < endColumn; x += maxSide)
+                parts.push_back(
+                    {x, y, std::min<int64_t>(maxSide, endColumn - x), std::min<int64_t>(maxSide, endRow - y)});
+    }
+    return parts;
 }
 
 std::shared_ptr<const SourceShape> oneBand(const GridGeometry& grid, const SpatialReference& reference,
@@ -82,50 +93,52 @@ PlacesInCells::PlacesInCells(std::shared_ptr<const PixelSource> places, int32_t 
 
 void PlacesInCells::mark(const CellWindow& window, std::span<Mark> marks) const {
     const GridGeometry& cells = shape_->grid;
-    const std::vector<Coord> middles = cellPlaces(toPlaces_, cells, window);
-    const CellWindow area = windowAround(middles, {placesACell_.x + 2, placesACell_.y + 2}, grid_);
-    const double ratio = cells.cellHeight / cells.cellWidth;
-    for (int64_t top = area.row; top < area.row + area.rows; top += maxSide)
-        for (int64_t left = area.column; left < area.column + area.columns; left += maxSide) {
-            const CellWindow part = CellWindow{left, top, maxSide, maxSide}.intersection(area);
-            const OwnedPlane owned(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), PT_F64);
-            places_->read(band_, asArea(part), owned.plane());
-            const PlaneView<double> sourcePlaces = owned.plane().as<double>();
-            for (size_t i = sourcePlaces.mask.nextValid(0); i < sourcePlaces.size();
-                 i = sourcePlaces.mask.nextValid(i + 1))
-                if (std::isnan(sourcePlaces.pixels[i])) sourcePlaces.mask.clear(i);
-            if (!sourcePlaces.mask.anyValid()) continue;
-            for (size_t i = 0; i < marks.size(); ++i) {
-                const int64_t column = placeBelow(middles[i].x) - part.column,
-                              row = placeBelow(middles[i].y) - part.row;
-                if (column < 0 || row < 0 || column >= part.columns || row >= part.rows) continue;
-                const auto from = static_cast<size_t>(row * part.columns + column);
-                if (sourcePlaces.mask.isValid(from))
-                    marks[i].offer({Mark::covered, row, column, sourcePlaces.pixels[from]});
+    std::vector<Coord> middles = cellPlaces(toPlaces_, cells, window);
+    for (Coord& middle : middles)
+        middle.x = toPlaces_.inTurn(middle.x + onEdge) - onEdge;  // rounded up to the next turn
+    const double ratio = cells.cellHeight / cells.cellWidth, turn = toCells_.turn();
+    for (const CellWindow& part :
+         partsAround(middles, {placesACell_.x + 2, placesACell_.y + 2}, grid_, toPlaces_.turn())) {
+        const OwnedPlane owned(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), PT_F64);
+        places_->read(band_, asArea(part), owned.plane());
+        const PlaneView<double> sourcePlaces = owned.plane().as<double>();
+        for (size_t i = sourcePlaces.mask.nextValid(0); i < sourcePlaces.size(); i = sourcePlaces.mask.nextValid(i + 1))
+            if (std::isnan(sourcePlaces.pixels[i])) sourcePlaces.mask.clear(i);
+        if (!sourcePlaces.mask.anyValid()) continue;
+        for (size_t i = 0; i < marks.size(); ++i) {
+            const int64_t column = placeBelow(middles[i].x) - part.column, row = placeBelow(middles[i].y) - part.row;
+            if (column < 0 || row < 0 || column >= part.columns || row >= part.rows) continue;
+            const auto from = static_cast<size_t>(row * part.columns + column);
+            if (sourcePlaces.mask.isValid(from))
+                marks[i].offer({Mark::covered, row, column, sourcePlaces.pixels[from]});
+        }
+        const std::vector<Coord> at = cellPlaces(toCells_, grid_, part);
+        for (size_t i = 0; i < at.size(); ++i) {
+            if (!sourcePlaces.mask.isValid(i)) continue;
+            const int64_t row = part.row + static_cast<int64_t>(i) / part.columns,
+                          column = part.column + static_cast<int64_t>(i) % part.columns;
+            Coord place = at[i];
+            // Projected positions are interpolated. Near the edge of a cell, the exact position is computed.
+            const auto isNear = [](double x) { return std::abs(x - std::round(x)) < 0.06; };
+            if (!toCells_.isStraight() && (isNear(place.x) || isNear(place.y))) {
+                place = grid_.centreOf(column, row);
+                toCells_.toCells({&place, 1});
             }
-            const std::vector<Coord> at = cellPlaces(toCells_, grid_, part);
-            for (size_t i = 0; i < at.size(); ++i) {
-                if (!sourcePlaces.mask.isValid(i)) continue;
-                const int64_t row = part.row + static_cast<int64_t>(i) / part.columns,
-                              column = part.column + static_cast<int64_t>(i) % part.columns;
-                Coord place = at[i];
-                // Projected positions are interpolated. Near the edge of a cell, the exact position is computed.
-                const auto isNear = [](double x) { return std::abs(x - std::round(x)) < 0.06; };
-                if (!toCells_.isStraight() && (isNear(place.x) || isNear(place.y))) {
-                    place = grid_.centreOf(column, row);
-                    toCells_.toCells({&place, 1});
-                }
-                if (!std::isfinite(place.x + place.y)) continue;
-                const int64_t x = cellWith(place.x), y = cellWith(place.y);
-                if (x < window.column || y < window.row || x >= window.column + window.columns ||
-                    y >= window.row + window.rows)
-                    continue;
+            if (!std::isfinite(place.x + place.y)) continue;
+            const int64_t y = cellWith(place.y);
+            if (y < window.row || y >= window.row + window.rows) continue;
+            // Cells that span more than a whole turn have the place twice.
+            if (turn > 0) place.x -= turn * (std::ceil((place.x - onEdge - double(window.column)) / turn) - 1);
+            for (int64_t x = cellWith(place.x); x >= window.column && x < window.column + window.columns;
+                 x = cellWith(place.x += turn)) {
                 const double aside = place.x - static_cast<double>(x) - 0.5,
                              below = (place.y - static_cast<double>(y) - 0.5) * ratio;
                 marks[static_cast<size_t>((y - window.row) * window.columns + x - window.column)].offer(
                     {std::llround((aside * aside + below * below) * 1e6), row, column, sourcePlaces.pixels[i]});
+                if (!(turn > 0)) break;
             }
         }
+    }
 }
 
 void PlacesInCells::readCells(int32_t, const CellWindow& window, std::span<const Plane> planes) const {
