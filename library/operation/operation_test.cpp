@@ -677,6 +677,25 @@ TEST(Operations, Depressions_dont_depend_on_how_the_raster_is_cut) {
     }
 }
 
+// Angles are rounded where they are stored as radians, or compressed with losses. A trace of water that flows back must not
+// end a river.
+TEST(Operations, Rounded_angles_lead_to_the_same_rivers) {
+    const Raster ground = runOperation(classes::FillOperation, {{"Surface", object(landscape(80, 60, 1), PT_F32)}},
+                                       {"Fill"})["Fill"],
+                 angles = runOperation(classes::FlowDirectionOperation, {{"Surface", object(ground, PT_F32)}},
+                                       {"Dinfinity"})["Dinfinity"];
+    const auto greatest = [&](double off) {
+        Raster rounded = angles;
+        for (double& angle : rounded.cells)
+            if (angle >= 0) angle += off;
+        const Raster sums = runOperation(classes::FlowAccumulationOperation, {{"Direction", object(rounded, PT_F32)}},
+                                         {"Accumulation"}, {32, 2})["Accumulation"];
+        return std::ranges::max(sums.cells);
+    };
+    const double whole = greatest(0);
+    for (const double off : {2e-5, -2e-5, 0.004}) EXPECT_NEAR(greatest(off), whole, whole / 1000) << off;
+}
+
 // The shares of divided flow look like direction codes.
 TEST(Operations, Split_flow_is_followed_or_refused) {
     ScratchFileHelper scratch;

@@ -31,7 +31,10 @@ public:
         OperationInput band = input;
         for (OwnedPlane& plane : planes) {
             operation.readCells(band, box, plane.plane());
-            if (kind == angles) d8::checkAngles(input, plane.plane());
+            if (kind == angles) {
+                d8::checkAngles(input, plane.plane());
+                straighten(plane.plane());
+            }
             ++band.band;
         }
     }
@@ -57,6 +60,16 @@ public:
     }
 
 private:
+    // Angles may have been rounded since, as radians or by a compression with losses. A hair beside the direction of a
+    // neighbour, a cell would also send a trace of its water to the next one. If that one flows back, both lie on a loop,
+    // and a whole river ends there.
+    static void straighten(const Plane& angles) {
+        constexpr float hair = 0.0051F;  // for angles with two decimals
+        angles.as<float>().forEachValid([](float& angle) {
+            const float direction = std::round(angle / 45) * 45;
+            if (std::abs(angle - direction) < hair) angle = direction;
+        });
+    }
     template<class T> const T* cells(size_t plane) const {
         return static_cast<const T*>(planes_[plane].plane().pixels);
     }
