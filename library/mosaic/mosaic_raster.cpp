@@ -118,7 +118,7 @@ public:
     }
     // Removes all members. The grid stays as a setting, so that new members are shown in the same one.
     HRESULT Empty() override {
-        if (isComplete()) settings_ = settingsAt(place_);
+        if (isComplete() && (isMade_ || evaluate() == S_OK)) settings_ = settingsAt(place_);
         members_.clear();
         state.attributes = nullptr;
         forgetSlices();
@@ -479,6 +479,13 @@ private:
         said.columns = place.columns;
         said.rows = place.rows;
         return said;
+    }
+    // The place follows what hosts set only when the mosaic is made. A reference that was set is known sooner; that of the
+    // members isn't.
+    SpatialReference referenceNow() override {
+        if (settings_.reference) return *settings_.reference;
+        evaluate();  // if it fails, the settings that are told now may mend it
+        return place_.reference;
     }
     // Settings may come before there is any member.
     HRESULT editSettings(const std::function<void(RasterSettings&)>& edit) override {

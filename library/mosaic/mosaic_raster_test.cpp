@@ -11,6 +11,7 @@
 #include "platform/core/containers.h"
 #include "platform/core/stream.h"
 #include "platform/core/json.h"
+#include "platform/geometry/projection.h"
 #include "platform/raster_core/memory_source.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
@@ -127,6 +128,26 @@ TEST_F(MosaicRaster, FollowsFromItsMembers) {
     EXPECT_EQ(members->Remove(1), E_INVALIDARG);
     check(members->Empty());
     EXPECT_EQ(size(), std::pair(6, 4));  // the grid stays for new members
+}
+
+// Nothing is asked between the settings, so the mosaic isn't made before the end, or still as it was at first.
+TEST_F(MosaicRaster, TakesPlainNumbersInTheReferenceThatItHasThen) {
+    const auto degrees = SpatialReference::fromCode(4326);
+    const Ref<IRaster> member = image("a.tif", 0, 0, 60, 40, 10);
+    const Box2 inMetres{left, top - 20 * cell, left + 30 * cell, top};
+    const Box2 inDegrees = projected(inMetres, Projection(SpatialReference::fromCode(32633), degrees));
+    for (const auto& [isProjectedFirst, isMadeFirst] : {std::pair(true, true), {true, false}, {false, false}}) {
+        renew();
+        check(members->Append(member.get()));
+        if (isMadeFirst) EXPECT_EQ(size(), std::pair(60, 40));
+        if (isProjectedFirst) check(properties->put_SpatialReference(newReference(degrees).get()));
+        check(properties->put_Extent(newEnvelope(isProjectedFirst ? inDegrees : inMetres).get()));
+        if (!isProjectedFirst) check(properties->put_SpatialReference(newReference(degrees).get()));
+        EXPECT_EQ(at(size().first / 2, size().second / 2), 10) << isProjectedFirst;
+        check(properties->put_Width(7));
+        check(members->Empty());
+        EXPECT_EQ(size().first, 7);
+    }
 }
 
 TEST_F(MosaicRaster, ShowsWhatCallersAskFor) {

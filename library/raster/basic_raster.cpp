@@ -107,11 +107,12 @@ HRESULT BasicRaster::get_NativeExtent(IEnvelope** extent) {
 }
 
 // An extent without a reference of its own is meant in that of the raster.
-RasterSettings::Area BasicRaster::areaOf(IEnvelope* extent) const {
+RasterSettings::Area BasicRaster::areaOf(IEnvelope* extent) {
     Ref<ISpatialReference> reference;
     check(extent->get_SpatialReference(reference.out()));
     if (const SpatialReference system = systemOf(reference.get()); system.isKnown()) return {boxOf(extent), system};
-    return {boxIn(extent, newReference(place_.reference).get()), place_.reference};
+    const SpatialReference own = referenceNow();
+    return {boxIn(extent, newReference(own).get()), own};
 }
 HRESULT BasicRaster::put_Extent(IEnvelope* extent) {
     return editSettings([&](RasterSettings& said) {

@@ -263,6 +263,7 @@ protected:
         const RasterPlace givenPlace_;
     };
 
+    virtual SpatialReference referenceNow() { return place_.reference; }
     GridGeometry grid() const { return place_.grid(); }
     rstPixelType type() const { return settings_.type.value_or(bandsType_); }
     rstResamplingTypes method() const { return settings_.method.value_or(defaultMethod_); }
@@ -326,7 +327,7 @@ private:
     BandOfRaster bandOf(size_t index) const;
     bool hasCellsOfBands() const;
     bool canHaveColors() const { return bands_.size() == 1 && type() <= PT_U16 && type() != PT_S8; }
-    RasterSettings::Area areaOf(IEnvelope* extent) const;
+    RasterSettings::Area areaOf(IEnvelope* extent);
     void takeXform(RasterSettings& settings, IRaster& source) const;
 
     struct WrittenFile {
