@@ -4,6 +4,7 @@
 #include "platform/com/error.h"
 #include "platform/com/module.h"
 #include "platform/core/depth.h"
+#include "platform/core/file_stamp.h"
 #include "platform/core/scratch.h"
 #include "platform/function_rasters/chain_input.h"
 #include "platform/raster_store/computed_raster.h"
@@ -60,6 +61,8 @@ const Keeper keeper([] {
     const std::lock_guard lock(recentMutex);
     closed.swap(recent);
 });
+
+bool haveSameCells(const SourceShape& a, const SourceShape& b) { return a.grid == b.grid && a.bands == b.bands; }
 
 class ItemSource;
 std::atomic<uint64_t> movedImages = 0;
@@ -147,7 +150,7 @@ private:
                                      "remove those that are gone by `vexa mosaic CATALOG.qmd --prune`.");
         }
         const auto fileShape = file->shape();
-        if (fileShape->grid != shape_->grid || fileShape->bands != shape_->bands) {
+        if (!haveSameCells(*fileShape, *shape_)) {
             noteAsMoved();
             fail(E_FAIL, item_.raster.path + " has changed since it came into its catalog.");
         }
@@ -174,6 +177,38 @@ uint64_t imagesFoundElsewhere() { return movedImages; }
 
 std::shared_ptr<RasterSource> openImage(const std::string& path) {
     return RasterSource::open(isComputedPath(path) ? nameOf(pixelsBehind(Variant(path))) : path);
+}
+
+bool isComputedOtherwise(const ItemRecord& item) {
+    // Opening a large catalog takes long, so one that wasn't written since is left alone. The latest changes may be in
+    // SQLite's log.
+    const std::string& path = item.raster.path;
+    const FileStamp file = stampOf(path), log = stampOf(path + "-wal");
+    if (file.seconds * 1'000'000'000 + file.nanoseconds == item.time && log.size == 0) return false;
+    // What was written since then may be the catalog's own statistics. The answer is kept for as long as nobody writes
+    // again, because a host may open the outer catalog for each request.
+    struct Look {
+        FileStamp file, log;
+        std::shared_ptr<const SourceShape> shape;
+    };
+    static std::mutex& mutex = *new std::mutex;
+    static auto& looks = *new std::map<std::string, Look>;
+    const auto differs = [&](const SourceShape& shape) { return !haveSameCells(shape, shapeOf(item.raster)); };
+    {
+        const std::lock_guard lock(mutex);
+        if (const auto last = looks.find(path);
+            last != looks.end() && last->second.file == file && last->second.log == log)
+            return differs(*last->second.shape);
+    }
+    try {
+        const std::shared_ptr<const SourceShape> shape = openImage(path)->shape();
+        const std::lock_guard lock(mutex);
+        looks[path] = {file, log, shape};
+        return differs(*shape);
+    } catch (const Failure& failure) {
+        if (failure.code() == E_OUTOFMEMORY) throw;
+        return false;  // reading its pixels raises the same error
+    }
 }
 
 MemoryFolder::MemoryFolder() : path("/vsimem/" + GetUniqueName("row_")) {}

@@ -215,6 +215,22 @@ TEST_F(LivingHost, ShowsWhatOthersHaveMadeOfAFile) {
     }
 }
 
+// Only what the inner mosaic shows counts. Its file also changes when its statistics are stored, for example.
+TEST_F(LivingHost, ShowsAMosaicThatGrowsWithinAnother) {
+    MosaicStore inner = MosaicStore::create(path("Inner.qmd"), utm33);
+    inner.add({image("a.tif", 500000, 7)});
+    MosaicStore::create(path("City.qmd"), utm33).add({path("Inner.qmd")});
+    EXPECT_EQ(valueAt(open()), 7);
+    const auto time = std::filesystem::last_write_time(path("City.qmd"));
+    inner.setStatistics("of all");
+    inner.database().flush();
+    EXPECT_EQ(valueAt(open()), 7);
+    EXPECT_EQ(std::filesystem::last_write_time(path("City.qmd")), time);
+    inner.add({image("b.tif", 500100, 9)});
+    EXPECT_EQ(valueAt(open(), 10), 9);
+    EXPECT_EQ(valueAt(open()), 7);
+}
+
 // An image was moved while another program writes to the catalog, or while the catalog is read-only. It is shown as
 // before.
 TEST_F(LivingHost, NeitherWaitsForAMovedImageNorLosesIt) {

@@ -10,6 +10,7 @@
 #include "platform/geometry/shape_algebra.h"
 #include "platform/mosaic/add_images.h"
 #include "platform/mosaic/image_change.h"
+#include "platform/mosaic/item_source.h"
 #include "platform/mosaic/missing_images.h"
 #include "platform/mosaic/mosaic_definition.h"
 #include "platform/mosaic/new_mosaic_file.h"
@@ -18,6 +19,7 @@
 #include "platform/tables/connection.h"
 
 #include <algorithm>
+#include <set>
 
 namespace vexa {
 namespace {
@@ -142,15 +144,34 @@ int answerToWriter(const std::string& path) {
     return answer & 0xFF;  // closing the connection rolls everything back
 }
 
+// To look at a catalog among the images, it has to be opened, and follows its own images first. If catalogs were renamed so
+// that one shows itself, this ends where it began.
+struct FollowedCatalog {
+    explicit FollowedCatalog(const std::string& path) : place(now.insert(path)), isNew(place.second) {}
+    ~FollowedCatalog() {
+        if (isNew) now.erase(place.first);
+    }
+    FollowedCatalog(const FollowedCatalog&) = delete;
+
+    static inline thread_local std::set<std::string> now;
+    const std::pair<std::set<std::string>::iterator, bool> place;
+    const bool isNew;
+};
+
 }  // namespace
 
 bool MosaicStore::followImages(bool waits) {
+    const FollowedCatalog own(path_);
+    if (!own.isNew) return true;
     std::vector<std::string> changedPaths;
     FolderNames names;
     forEachImage([&](int64_t, const ItemRecord& image) {
         const std::string& path = image.raster.path;
-        if (image.stamp == 0 || !fileExists(path)) return;
-        if (stampOfAll(companionsOf(path, &names)) != image.stamp) changedPaths.push_back(path);
+        if (!fileExists(path)) return;
+        const bool hasChanged = IsMosaicDataset(path)
+                                    ? isComputedOtherwise(image)
+                                    : image.stamp != 0 && stampOfAll(companionsOf(path, &names)) != image.stamp;
+        if (hasChanged) changedPaths.push_back(path);
     });
     if (changedPaths.empty()) return true;
     const int answer = answerToWriter(base_.path());
