@@ -17,6 +17,8 @@
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/core/server_site.h"
+#include "platform/mosaic/item_dataset.h"
+#include "platform/mosaic/missing_images.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/files.h"
@@ -125,11 +127,9 @@ public:
 private:
     // Rejects images that refer to other files, as virtual rasters or single parts of a larger product do: their copies
     // would still read from the old folder, or find nothing.
-    static void checkIsWhole(IRasterDataset* image, const std::string& file) {
-        Bstr format;
-        check(image->get_Format(format.out()));
+    static void checkIsWhole(const std::string& format, const std::string& file) {
         // GDAL's file list of a virtual raster lacks files of which it shows only a part.
-        if (format.str() == "VRT" || showsOtherFiles(files::gdalName(file)))
+        if (format == "VRT" || showsOtherFiles(files::gdalName(file)))
             fail(E_FAIL,
                  file + " shows other files and wouldn't find them from another folder. Nothing was transferred.");
     }
@@ -187,12 +187,26 @@ private:
                         check(heights->IsDefaultElevation(Bstr(file))) != S_OK)
                         allFiles.insert(file);
             for (const Ref<IRasterDataset>& image : imagesBelow(item.get())) {
-                Bstr name;
+                Bstr name, format;
                 check(image->get_CompleteName(name.out()));
                 const std::string file = ExtractFileName(name.str());
                 if (folderOf(file, stores.get()).empty()) continue;
-                checkIsWhole(image.get(), file);
+                check(image->get_Format(format.out()));
+                checkIsWhole(format.str(), file);
                 images.insert(file);
+            }
+            // A damaged image is copied as it is. One that this user may not read makes the transfer fail: the catalog
+            // would look for it in the new folder, and the old one may be deleted then.
+            if (const auto closed = closedImageOf(item.get()); closed && !isGone(closed->path)) {
+                const std::string file = ExtractFileName(closed->path);
+                if (folderOf(file, stores.get()).empty()) continue;
+                checkIsWhole(closed->format, file);
+                images.insert(file);
+                std::vector<std::string> beside;  // its format can't tell which of them belong to it
+                if (!isWholeName(file))
+                    for (const files::Entry& entry : files::list(splitPath(file).folder))
+                        beside.push_back(joinPath(splitPath(file).folder, entry.name));
+                for (const std::string& one : datasetFiles(file, beside)) allFiles.insert(one);
             }
         }
         if (allFiles.empty()) fail(E_INVALIDARG, "The mosaic dataset has no files.");

@@ -10,6 +10,7 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/files.h"
+#include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/raster_store/test_store.h"
@@ -337,6 +338,30 @@ TEST_F(Transfers, KeepWhatEarlierOnesBrought) {
     std::thread([&] { EXPECT_EQ(move(others), S_OK); }).join();
     EXPECT_EQ(imagesOf(others), (std::vector{path("out/far/c.tif"), path("out/old.zip/d.tif")}));
     EXPECT_TRUE(fileExists(path("out/far/c.tfw")));
+}
+
+// Hosts delete the old folder after a transfer that answers S_OK.
+TEST_F(Transfers, LeavesNoDamagedImageBehind) {
+    makeFolders(path("a"));
+    std::vector<std::string> images;
+    for (const char* name : {"a/whole.tif", "a/damaged.tif", "a/gone.tif"}) {
+        images.push_back(path(name));
+        RasterWriter(images.back(), formatNamed("TIFF"), {.columns = 5, .rows = 5}).finish();
+    }
+    const auto city = create<IMosaicDatasetEdit>(classes::MosaicDataset);
+    check(city->Create(Bstr(path("City.qmd")), nullptr));
+    check(city->AddItems(newStringArray(images).get(), nullptr, nullptr, nullptr));
+    put("a/damaged.tif", "what is left");
+    put("a/damaged.tfw", "1\n0\n0\n-1\n0\n0\n");
+    files::remove(images[2]);
+    const auto options = newPropertySet();
+    setProperty(options.get(), "filter", "whole.*");
+    check(transfer->TransferMosaicDatasetItems(city.get(), Bstr(path("some")), options.get(), nullptr));
+    EXPECT_EQ(MosaicStore::open(path("City.qmd")).images(), images) << "the damaged image isn't in the new folder";
+    check(transfer->TransferMosaicDatasetItems(city.get(), Bstr(path("out")), nullptr, nullptr));
+    EXPECT_EQ(files::read(path("out/a/damaged.tif")), "what is left");
+    EXPECT_TRUE(fileExists(path("out/a/damaged.tfw")));
+    EXPECT_EQ(MosaicStore::open(path("City.qmd")).images()[1], path("out/a/damaged.tif"));
 }
 
 // For a part of a file, the whole file is copied. Virtual rasters are refused before anything is copied.

@@ -58,6 +58,10 @@ public:
         fillAnew();
     }
     bool keepsOwnStatistics() const { return record_.keepsOwnStatistics(); }
+    std::optional<RasterInfo> closedImage() {
+        prepare();
+        return isClosed_ ? std::optional(record_.raster) : std::nullopt;
+    }
 
     // IMemberDatasets, IDatasetFiles, IRasterStorage
     HRESULT get_Members(IEnumDataset** members) override {
@@ -220,6 +224,7 @@ protected:
         const Ref<IUnknown> readableImage = imageItself();
         // An image that can't be opened still shows what the catalog knows of it; only reading its pixels fails.
         image_ = readableImage ? readableImage : newItemPixels(record_).query<IUnknown>();
+        isClosed_ = !readableImage && record_.file.empty();
         FunctionChain chain;
         if (record_.function.empty()) {
             chain.function = create<IUnknown>(classes::GeometricFunction);
@@ -335,6 +340,7 @@ private:
     ItemRecord record_;
     ItemPlace place_;
     Ref<IUnknown> image_;
+    bool isClosed_ = false;
     std::mutex measuredMutex_;
 };
 REGISTER_CLASS(MosaicItem);
@@ -344,6 +350,11 @@ REGISTER_CLASS(MosaicItem);
 bool keepsOwnStatistics(IRasterDataset* item) {
     const Ref<MosaicItem> own = implementation<MosaicItem>(item);
     return !own || own->keepsOwnStatistics();
+}
+
+std::optional<RasterInfo> closedImageOf(IUnknown* item) {
+    const Ref<MosaicItem> own = implementation<MosaicItem>(item);
+    return own ? own->closedImage() : std::nullopt;
 }
 
 Ref<IRasterDataset> newItemDataset(ItemRecord record, ItemPlace place) {

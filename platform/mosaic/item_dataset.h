@@ -10,7 +10,9 @@
 namespace vexa {
 
 Ref<IRasterDataset> newItemDataset(ItemRecord record, ItemPlace place);
-bool keepsOwnStatistics(IRasterDataset* item);               // see ItemRecord
+bool keepsOwnStatistics(IRasterDataset* item);  // see ItemRecord
+// What the catalog knows of the item's image, if that can't be opened now. The item then shows no file.
+std::optional<RasterInfo> closedImageOf(IUnknown* item);
 Ref<IName> newItemName(ItemRecord record, ItemPlace place);  // opens the same dataset
 
 }  // namespace vexa
