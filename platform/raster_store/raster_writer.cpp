@@ -9,6 +9,7 @@
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/gdal_gaps/locked_copy.h"
+#include "platform/raster_store/gdal_gaps/telling_source.h"
 #include "platform/raster_store/georeference/file_place.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_describe.h"
@@ -392,7 +393,10 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
             CopyStatus status{.turn{
                 s.format.driver, int64_t{s.shape.columns} * s.shape.rows * GDALGetDataTypeSizeBytes(gdalTypeOf(s.type)),
                 s.shape.bands}};
-            DatasetHandle copy(driver.CreateCopy(s.save.path().c_str(), view ? view.get() : &dataset, FALSE,
+            GDALDataset& shown = view ? *view : dataset;
+            const DatasetHandle telling = TellingSource::whereNeeded(
+                s.format.driver, shown, [&](double done) { return goesOn(done, nullptr, &status) != FALSE; });
+            DatasetHandle copy(driver.CreateCopy(s.save.path().c_str(), telling ? telling.get() : &shown, FALSE,
                                                  const_cast<char**>(options.List()), goesOn, &status));
             try {
                 checkGoesOn(status.status);

@@ -125,6 +125,24 @@ TEST_F(RasterWriterTest, NetCdfFilesAreSavedWhileTheCacheIsFull) {
     EXPECT_TRUE(fileExists(path("0-4.nc")) && fileExists(path("1-4.nc")));
 }
 
+// GDAL itself tells no progress of bands with so few rows.
+TEST_F(RasterWriterTest, LongSeriesCanBeCancelledOnTheirWayToNetCdf) {
+    NewRaster shape = plain;
+    shape.columns = 4;
+    shape.rows = 5;
+    shape.bands = 300;
+    shape.transform = transformOf({500000, 5500000, 10, 10, 4, 5});
+    const auto series = write("series.nc", "netCDF", shape);
+    int told = 0;
+    const auto copy = [&](int most) {
+        return saveRaster(*series, path("copy.nc"), formatNamed("netCDF"),
+                          {.progress = [&, most](double) { return ++told <= most; }});
+    };
+    EXPECT_THROW(copy(9), Failure);
+    EXPECT_EQ(told, 10);
+    EXPECT_EQ(copy(1000)->info()->bands.size(), 300u);
+}
+
 // GDAL looks through all blocks for each further one once its cache is full.
 TEST_F(RasterWriterTest, CopiesToNetCdfHaveRoomInTheCache) {
     NewRaster shape = plain;

@@ -13,6 +13,7 @@
 #include "platform/raster_store/gdal_gaps/copied_file.h"
 #include "platform/raster_store/gdal_gaps/locked_copy.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
+#include "platform/raster_store/gdal_gaps/telling_source.h"
 #include "platform/raster_store/key_properties.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_writer.h"
@@ -361,9 +362,17 @@ void writeByGdal(const Translation& job, GDALDataset& dataset, const LockedCopy&
             : nullptr;
     if (job.dropsStatistics) forgetStatistics(*view);
     if (losesPlace(*job.info, job.part)) forget(*view, tellsPlaceOfPhoto);
+    // Before each row that it reads of a raster that may be changed, as virtual ones are, GDAL looks through all bands for
+    // blocks that other threads are writing. For long series that takes minutes. Here nobody else writes any. The source may
+    // be shared, so its lock is made first.
+    const bool isAlone = needsTurn(job.format.driver);
+    if (isAlone) FileTurn known(dataset);
+    const ThreadOption unlocked("GDAL_ENABLE_READ_WRITE_MUTEX", isAlone ? "NO" : nullptr);
+    GDALDataset& shown = view ? *view : dataset;
+    const DatasetHandle telling = TellingSource::whereNeeded(job.format.driver, shown, progress);
     int wrongUse = FALSE;
     DatasetHandle copy(GDALDataset::FromHandle(
-        GDALTranslate(draft.c_str(), GDALDataset::ToHandle(view ? view.get() : &dataset), how.get(), &wrongUse)));
+        GDALTranslate(draft.c_str(), GDALDataset::ToHandle(telling ? telling.get() : &shown), how.get(), &wrongUse)));
     if (exception) std::rethrow_exception(exception);
     if (!copy) checkLostWrites(draft, path);  // some formats report no reason
     if (!copy) errors.raise(("can't be written from " + job.source.path()).c_str());

@@ -55,9 +55,10 @@ LockedCopy::LockedCopy(std::string_view driver, int64_t bandBytes, int64_t bands
     writeChanges();
     changes_.emplace(true);
     // GDAL tells the progress after each tenth of a band. The cache gets room for as much, once to be read and once to be
-    // written: when it is full, GDAL looks through all blocks for each further one.
+    // written: when it is full, GDAL looks through all blocks for each further one. It counts some 300 bytes for a block,
+    // which may be a short row.
     oldRoom_ = GDALGetCacheMax64();
-    room_ = oldRoom_ + bandBytes / 4;
+    room_ = oldRoom_ + bandBytes / 4 + (1 << 20);
     GDALSetCacheMax64(room_);
 }
 
