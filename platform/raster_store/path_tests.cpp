@@ -95,7 +95,8 @@ bool isRasterPath(const std::string& path) {
     if (IsDatasetURL(path) || IsSubDataset(path) || isComputedRaster(path)) return true;
     // A whole name may be that of a file in an archive.
     if (isWholeName(path) ? !files::exists(path) : !fileExists(path)) return false;
-    if (isDraft(path)) return false;
+    std::error_code none;
+    if (isDraft(path) || std::filesystem::is_fifo(path, none)) return false;  // a pipe would wait for its writer
     // Companions aren't rasters. If there is a header for raw pixels with the same stem, GDAL would read any of them
     // as pixels.
     for (const std::string_view companion : {".aux.xml", ".ovr", ".msk", ".rrd", ".aux", ".vat.dbf", ".dbf", ".stk",

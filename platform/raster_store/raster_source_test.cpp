@@ -22,6 +22,7 @@
 #include <cstring>
 #include <future>
 #include <random>
+#include <sys/stat.h>
 #include <thread>
 
 using namespace vexa;
@@ -1298,7 +1299,8 @@ TEST_F(RasterSourceTest, RefusesWhatIsNoRaster) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     RasterSource::open(path("a.tif"))->buildPyramids(Resampling::nearest, 1);
     std::ofstream(path("text.tif")) << "no pixels here";
-    for (const std::string& name : {path("none.tif"), path("text.tif"), path("a.tif.ovr"), path(""),
+    ASSERT_EQ(mkfifo(path("pipe.tif").c_str(), 0600), 0);  // would wait for a writer
+    for (const std::string& name : {path("none.tif"), path("text.tif"), path("pipe.tif"), path("a.tif.ovr"), path(""),
                                     std::string("<VRTDataset/>"), std::string("PG:dbname=x")})
         EXPECT_THROW(RasterSource::open(name), Failure) << name;
     EXPECT_EQ(RasterSource::open("GTIFF_DIR:1:" + path("a.tif"))->info()->columns, width);
