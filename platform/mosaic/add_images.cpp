@@ -266,6 +266,9 @@ private:
         Row& row = image.row;
         row.id = id;
         ItemRecord oldRecord = store_.item(id);
+        // Whoever only looks at the catalog doesn't settle that an image stays where it was before the catalog moved.
+        if (requester_ == Requester::viewer && !oldRecord.missingAt.empty()) newRecord.seenFrom = oldRecord.seenFrom;
+        newRecord.cameFrom = oldRecord.cameFrom;
         oldRecord.findGround(store_.path());
         if (!lostGroundOf(oldRecord.ground()).empty())
             return;  // without its elevation model the image can't be placed anew

@@ -408,9 +408,22 @@ void ItemRecord::findFrom(const std::string& catalog) {
     const std::string path = pathBeside(catalog, seenFrom);
     if (path == raster.path) return;
     const std::string file = ExtractFileName(raster.path);
-    if (path == file || !isThere(path)) return;
+    if (path == file) return;
+    if (!isThere(path)) {
+        missingAt = path;
+        movedCatalog = catalog;
+        return;
+    }
+    cameFrom = splitPath(file).folder;
     std::string moved = raster.path;
     moveTo(moved.replace(moved.find(file), file.size(), path));
+}
+
+bool ItemRecord::isReplaced() const {
+    const std::string file = ExtractFileName(raster.path);
+    if (content == 0 || time == timeOf(file)) return false;
+    const int64_t now = contentOf(file);
+    return now != 0 && now != content;
 }
 
 void ItemRecord::findGround(const std::string& catalog) {
@@ -449,13 +462,15 @@ std::vector<uint8_t> ItemRecord::pack() const {
     // identifies the image; for 0 that version uses the stamp. The others are a list and a number behind the time.
     const bool leavesOut = std::ranges::any_of(
         raster.bands, [](const BandInfo& band) { return band.statistics && !band.statistics->excludedValues.empty(); });
-    if (time != 0 || !groundFrom.empty() || leavesOut) {
+    const bool hasMore = leavesOut || !cameFrom.empty();
+    if (time != 0 || !groundFrom.empty() || hasMore) {
         for (const int64_t number : {int64_t{0}, content, time}) out.put(number);
         out.count(0);
         out.put(int64_t{0});
-        if (!groundFrom.empty() || leavesOut) out.text(groundFrom);
+        if (!groundFrom.empty() || hasMore) out.text(groundFrom);
         for (const BandInfo& band : raster.bands)
-            if (leavesOut) out.text(band.statistics ? band.statistics->excludedValues : "");
+            if (hasMore) out.text(band.statistics ? band.statistics->excludedValues : "");
+        if (!cameFrom.empty()) out.text(cameFrom);
     }
     const std::span<const uint8_t> bytes = bytesIn(*stream);
     return {bytes.begin(), bytes.end()};
@@ -487,6 +502,7 @@ ItemRecord ItemRecord::unpack(std::span<const uint8_t> bytes) {
         const std::string excluded = hasMore() ? in.text() : "";
         if (band.statistics) band.statistics->excludedValues = excluded;
     }
+    if (hasMore()) record.cameFrom = in.text();
     return record;
 }
 

@@ -58,6 +58,12 @@ struct ItemRecord {
     // moved or copied together with it; images that weren't moved are found where they were.
     void storeRelativePath(const std::string& catalog);
     void findFrom(const std::string& catalog);
+    std::string cameFrom;  // the folder of an image before it came along with the catalog; else empty
+    // For an image that isn't there as seen from the catalog, though it was when the row was written: where it would be.
+    // Its path still leads to the old place. Not stored.
+    std::string missingAt, movedCatalog;
+    // Whether another file has taken the place of the image. Statistics and other companions don't count.
+    bool isReplaced() const;
     // The same for the function's elevation model. This takes longer, as the function has to be unpacked.
     void storeGroundPath(const std::string& catalog);
     void findGround(const std::string& catalog);

@@ -7,6 +7,7 @@
 #include "platform/core/file_stamp.h"
 #include "platform/core/scratch.h"
 #include "platform/function_rasters/chain_input.h"
+#include "platform/mosaic/missing_images.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/path_tests.h"
@@ -79,7 +80,11 @@ public:
                 .colors = std::move(item.colors),
                 .descriptions = std::move(item.descriptions),
                 .stamp = item.stampOfPixels(),
-                .file = std::move(item.file)},
+                .content = item.content,
+                .time = item.time,
+                .file = std::move(item.file),
+                .missingAt = std::move(item.missingAt),
+                .movedCatalog = std::move(item.movedCatalog)},
           shape_(std::make_shared<const SourceShape>(shapeOf(item_.raster))),
           key_(key) {}
     ~ItemSource() override {
@@ -140,6 +145,7 @@ private:
         if (auto file = file_.lock()) return file;
         std::shared_ptr<RasterSource> file;
         try {
+            checkIsSameFile(item_);
             file = !item_.file.empty() ? openImage(item_.file)
                    : isComputed()      ? openImage(item_.raster.path)
                                        : RasterSource::open(item_.raster, item_.stamp);
@@ -232,7 +238,7 @@ std::shared_ptr<const PixelSource> newItemSource(ItemRecord item) {
 
 std::shared_ptr<const PixelSource> sharedItemSource(ItemRecord item, std::span<const uint8_t> packed) {
     const std::hash<std::string_view> hashOf;
-    const SharedBy key{hashOf(item.raster.path),  // the path also depends on where the catalog lies
+    const SharedBy key{hashOf(item.raster.path + item.missingAt),  // both also depend on where the catalog lies
                        hashOf({reinterpret_cast<const char*>(packed.data()), packed.size()})};
     {
         const std::lock_guard lock(sharedMutex);

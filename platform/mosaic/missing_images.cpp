@@ -14,12 +14,25 @@
 namespace vexa {
 namespace {
 
+// Where a path leads through its symbolic links, whether there is a file or not. Links may lead in a circle.
+std::filesystem::path withoutLinks(const std::filesystem::path& path, int mostLinks = 40) {
+    std::filesystem::path real;
+    std::error_code none;
+    for (const std::filesystem::path& part : path) {
+        real /= part;
+        if (mostLinks > 0 && std::filesystem::is_symlink(real, none))
+            real = withoutLinks((real.parent_path() / std::filesystem::read_symlink(real, none)).lexically_normal(),
+                                mostLinks - 1);
+    }
+    return real;
+}
+
 // The topmost of the folders above a missing image that are empty or gone; empty if the image's own folder has other
-// files. It may be the place of a disk that isn't mounted.
+// files. It may be the place of a disk that isn't mounted. For a link, the folders are those of the file that it leads to.
 std::string emptyFolderAbove(const std::string& image) {
     std::string emptyFolder;
     std::error_code none;
-    for (std::filesystem::path folder = splitPath(ExtractFileName(image)).folder;
+    for (std::filesystem::path folder = withoutLinks(ExtractFileName(image)).parent_path();
          folder.has_relative_path() &&
          (!std::filesystem::exists(folder, none) || std::filesystem::is_empty(folder, none));
          folder = folder.parent_path())
@@ -55,14 +68,40 @@ bool isGone(const std::string& image) {
     }
 }
 
+void FoldersThatCame::add(const ItemRecord& image) {
+    if (!image.cameFrom.empty()) folders_.emplace(image.cameFrom, splitPath(ExtractFileName(image.raster.path)).folder);
+}
+bool FoldersThatCame::lack(const std::string& path, const std::string& missingAt) const {
+    return folders_.contains({splitPath(ExtractFileName(path)).folder, splitPath(missingAt).folder});
+}
+
+void checkIsSameFile(const ItemRecord& image) {
+    if (image.missingAt.empty() || !image.isReplaced() || !IsMosaicDataset(image.movedCatalog)) return;
+    FoldersThatCame folders;
+    MosaicStore::open(image.movedCatalog, Database::read).forEachImage([&](int64_t, const ItemRecord& one) {
+        folders.add(one);
+    });
+    if (folders.lack(image.raster.path, image.missingAt))
+        fail(STG_E_FILENOTFOUND,
+             "There is no " + image.missingAt + ", and " + image.raster.path + " is another file by now.");
+}
+
 MissingImages findMissingImages(const MosaicStore& catalog) {
     MissingImages missingImages;
     std::set<std::string> emptyFolders;
+    FoldersThatCame folders;
+    struct LeftImage {
+        int64_t row;
+        std::string path, missingAt;
+    };
+    std::vector<LeftImage> leftImages;  // at their old paths
     bool isAnyThere = false;
     catalog.forEachImage([&](int64_t id, const ItemRecord& image) {
         const std::string& path = image.raster.path;
+        folders.add(image);
         if (!isGone(path)) {
             isAnyThere = true;
+            if (!image.missingAt.empty()) leftImages.push_back({id, path, image.missingAt});
             return;
         }
         missingImages.rows.push_back(id);
@@ -76,6 +115,11 @@ MissingImages findMissingImages(const MosaicStore& catalog) {
             fail(E_FAIL, "No image is removed: " + folder +
                              " is empty or gone, as if its disk weren't mounted. If its images were deleted, put any "
                              "file into that folder, and try again.");
+    for (const auto& [row, path, missingAt] : leftImages)
+        if (folders.lack(path, missingAt)) {
+            missingImages.rows.push_back(row);
+            missingImages.paths.push_back(missingAt);
+        }
     return missingImages;
 }
 

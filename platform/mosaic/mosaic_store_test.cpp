@@ -7,6 +7,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
 #include "platform/geometry/objects.h"
+#include "platform/mosaic/item_source.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
@@ -519,6 +520,23 @@ TEST_F(MosaicStoreTest, ShowsNoOtherFileInPlaceOfOneThatIsGone) {
     EXPECT_EQ(city.images().size(), 2u);
     std::filesystem::remove(path("disk"));
     EXPECT_EQ(city.removeMissing(), std::vector{far}) << "a folder that was deleted beside other images";
+
+    // The same holds for the place that a link leads to.
+    std::filesystem::rename(path("away"), path("disk"));
+    std::filesystem::create_symlink("disk/a.tif", path("link.tif"));
+    std::filesystem::create_directory_symlink(path("disk"), path("links"));
+    const std::vector<std::string> linked{path("link.tif"), image("links/c.tif", 0, 0, 1)};
+    for (const std::string& one : linked) {
+        city.add({one});
+        std::filesystem::rename(path("disk"), path("away"));
+        std::filesystem::create_directory(path("disk"));
+        EXPECT_EQ(codeOf([&] { city.removeMissing(); }), E_FAIL);
+        std::filesystem::remove(path("disk"));
+        EXPECT_EQ(city.removeMissing(), std::vector{one});
+        std::filesystem::rename(path("away"), path("disk"));
+    }
+    std::filesystem::rename(path("disk"), path("away"));
+    for (const char* link : {"link.tif", "links"}) std::filesystem::remove(path(link));
     std::filesystem::remove_all(path("away"));
     std::filesystem::remove(other);
 }
@@ -576,6 +594,45 @@ TEST_F(MosaicStoreTest, FindsImagesThatWereMovedWithIt) {
         image.findFrom(path("new/City.qmd"));
         EXPECT_EQ(image.raster.path, expected);
     }
+}
+
+// A catalog may be copied without its images, or before them, so it finds those that it lacks where they were. Only on demand
+// it removes those that others came without.
+TEST_F(MosaicStoreTest, ACopyKnowsWhichOfItsImagesWereDeleted) {
+    for (const char* folder : {"City/tiles", "City/more", "Alone/tiles"})
+        std::filesystem::create_directories(path(folder));
+    const std::string first = image("City/tiles/a.tif", 0, 0, 1), second = image("City/tiles/b.tif", 0, 0, 1),
+                      third = image("City/more/c.tif", 0, 0, 1), later = image("Alone/tiles/d.tif", 0, 0, 1),
+                      copied = path("Copy/tiles/b.tif");
+    MosaicStore::create(path("City/City.qmd"), utm33).add({first, second, third});
+    std::filesystem::copy(path("City"), path("Copy"), std::filesystem::copy_options::recursive);
+    std::filesystem::remove(path("Copy/tiles/a.tif"));
+    std::filesystem::remove_all(path("Copy/more"));
+    std::filesystem::copy(path("City/City.qmd"), path("Alone/City.qmd"));
+
+    MosaicStore copy = MosaicStore::open(path("Copy/City.qmd")), alone = MosaicStore::open(path("Alone/City.qmd"));
+    EXPECT_TRUE(copy.add({copied}).changedImages.empty());
+    EXPECT_TRUE(alone.add({later}).changedImages.empty());
+    const auto read = [](const MosaicStore& catalog) {
+        const OwnedPlane cell(1, 1, PT_U16);
+        newItemSource(catalog.item(1))->read(1, {0, 0, 1, 1}, cell.plane());
+    };
+    for (const std::vector<std::string>& options : {std::vector<std::string>(), {"COMPRESS=DEFLATE"}}) {
+        std::filesystem::remove(first);
+        image("City/tiles/a.tif", 0, 0, 1, utm33, options);  // the second is another file of the same name
+        for (MosaicStore* catalog : {&copy, &alone}) catalog->followImages();
+        EXPECT_EQ(codeOf([&] { read(copy); }), options.empty() ? S_OK : STG_E_FILENOTFOUND);
+        EXPECT_NO_THROW(read(alone));
+    }
+    EXPECT_EQ(copy.images(), (std::vector{first, copied, third}));
+    EXPECT_EQ(copy.removeMissing(), std::vector{path("Copy/tiles/a.tif")});
+    EXPECT_TRUE(alone.removeMissing().empty());
+
+    // The images that were added to the copy say nothing of the older ones after another move.
+    std::filesystem::rename(path("Alone"), path("Moved"));
+    EXPECT_TRUE(MosaicStore::open(path("Moved/City.qmd")).removeMissing().empty());
+    std::filesystem::rename(path("City"), path("Away"));
+    EXPECT_EQ(copy.removeMissing(), std::vector{third});
 }
 
 // The boundary and the statistics change with the catalog.
