@@ -448,17 +448,19 @@ void warnOfLosses(const Ref<IRaster>& raster, const Ref<IRasterDataset>& savedDa
 
 bool isUrl(const std::string& path) { return path.find("://") != std::string::npos; }
 
+// `damage`: what the library tells of a damaged source; empty if that is whole.
 Ref<IRasterDataset> save(const Ref<IRaster>& raster, const std::string& target, const Arguments& arguments,
-                         const Ref<IRasterStorageDef>& storage) {
+                         const Ref<IRasterStorageDef>& storage, std::string& damage) {
     const auto folder = workspaceOf(isUrl(target) ? target.substr(0, target.rfind('/'))
                                                   : std::filesystem::absolute(target).parent_path().string());
     const Bar bar;
     const Interrupt interrupt;
     Ref<IRasterDataset> saved;
-    check(raster.query<ISaveAs2>()->SaveAsRasterDataset(Bstr(std::filesystem::path(target).filename().string()),
-                                                        folder.get(), Bstr(arguments.text("format")), storage.get(),
-                                                        saved.out()),
-          "saving " + target);
+    if (check(raster.query<ISaveAs2>()->SaveAsRasterDataset(Bstr(std::filesystem::path(target).filename().string()),
+                                                            folder.get(), Bstr(arguments.text("format")), storage.get(),
+                                                            saved.out()),
+              "saving " + target) == S_FALSE)
+        damage = takeStory();
     return saved;
 }
 
@@ -492,7 +494,8 @@ void copyRaster(const Arguments& arguments) {
     if (isJpeg(target, arguments)) maskByOpacity(dataset, raster, false);
     else if (isPackedAsJpeg(arguments) && isTiff(target, arguments)) maskByOpacity(dataset, raster, true);
     setGrid(dataset, raster, arguments);
-    const Ref<IRasterDataset> savedDataset = save(raster, target, arguments, storageOf(dataset, arguments));
+    std::string damage;
+    const Ref<IRasterDataset> savedDataset = save(raster, target, arguments, storageOf(dataset, arguments), damage);
 
     Bstr name;  // with the extension that was added
     check(savedDataset.query<IDataset>()->get_Name(name.out()), "reading the name");
@@ -501,6 +504,7 @@ void copyRaster(const Arguments& arguments) {
     warnOfLosses(raster, savedDataset, written, arguments);
     if (arguments.json) std::printf("{\"target\": %s}\n", host::quoted(written).c_str());
     else std::printf("%s is written\n", written.c_str());
+    if (!damage.empty()) throw Answered(damage);
 }
 
 }  // namespace host

@@ -163,7 +163,8 @@ struct IGenericRaster : IUnknown {
 
 // Saves a raster as a dataset. `format` is a name such as "TIFF" or "COG" (formats.h); null: by the name's extension,
 // else TIFF. Browsers show a PNG file's NoData pixels as transparent only when the raster has a NoData value
-// (IRasterProps). Otherwise the mask is kept in a file beside it, which browsers ignore.
+// (IRasterProps). Otherwise the mask is kept in a file beside it, which browsers ignore. S_FALSE: the raster's file is
+// damaged, and the copy has what is left of it.
 struct ISaveAs : IUnknown {
     static constexpr Guid iid{"C7A92E97-597E-4A69-A872-29CB60B5E0DB"};
     virtual HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) = 0;

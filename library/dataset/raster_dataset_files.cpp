@@ -176,7 +176,7 @@ HRESULT RasterDataset::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, B
         Ref<IRaster> all;
         Ref<IRasterDataset> copy;
         check(CreateFullRaster(all.out()));
-        check(
+        const HRESULT result = check(
             all.query<ISaveAsImpl>()->SaveAsRasterDatasetEx(name, workspace, format, storage, properties, copy.out()));
         VARIANT_BOOL can = VARIANT_FALSE;
         if (get_CanEditMetadata(&can) == S_OK) {  // there is a description to copy
@@ -184,7 +184,8 @@ HRESULT RasterDataset::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, B
             check(get_Metadata(description.out()));
             check(copy.query<IMetadata>()->put_Metadata(description.get()));
         }
-        return give(dataset, copy);
+        check(give(dataset, copy));
+        return result;
     });
 }
 

@@ -56,7 +56,8 @@ HRESULT BandCollection::SaveAs(BSTR name, IWorkspace* workspace, BSTR format, ID
     *dataset = nullptr;
     Ref<IRasterDataset> saved;
     const HRESULT result = SaveAsRasterDataset(name, workspace, format, nullptr, saved.out());
-    return result == S_OK ? give(dataset, saved.query<IDataset>()) : result;
+    if (succeeded(result)) give(dataset, saved.query<IDataset>());
+    return result;
 }
 
 HRESULT BandCollection::CanSaveAs(BSTR format, VARIANT_BOOL* can) {

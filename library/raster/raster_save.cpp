@@ -187,10 +187,13 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
                                            IPropertySet*, IRasterDataset** dataset) {
     return whenEvaluated(dataset, [&] {
         if (bands_.empty()) fail(E_FAIL, "The raster has no bands to save.");
-        std::shared_ptr<RasterSource> last;
+        std::vector<std::shared_ptr<RasterSource>> files;
         for (const auto& band : bands_)
-            if (const Ref<RasterBand> own = implementation<RasterBand>(band.get()); own && own->file() != last)
-                (last = own->file())->use([](GDALDataset&) {});  // notices here if another file has taken its place
+            if (const Ref<RasterBand> own = implementation<RasterBand>(band.get());
+                own && (files.empty() || own->file() != files.back())) {
+                files.push_back(own->file());
+                files.back()->use([](GDALDataset&) {});  // notices here if another file has taken its place
+            }
         const WithPresentExtent presentExtent(*this);
         std::string path = bstrToUtf8(name);
         if (path.empty()) fail(E_INVALIDARG, "The name to save the raster under is missing.");
@@ -286,7 +289,11 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
             properties->writeTo(savedDataset, static_cast<int32_t>(savedFile->info()->bands.size()));
         // Only plain TIFFs, as files of other formats would be copied for each change.
         if (chosenFormat.driver == "GTiff") noteCreated(savedFile->path(), {.hasOpenHoles = false});
-        return give(dataset, savedDataset);
+        check(give(dataset, savedDataset));
+        const auto damagedFile = std::ranges::find_if(files, &RasterSource::isDamaged);
+        if (damagedFile == files.end()) return S_OK;
+        setErrorText(S_FALSE, (*damagedFile)->path() + " is damaged. The copy has what is left of it.");
+        return S_FALSE;
     });
 }
 

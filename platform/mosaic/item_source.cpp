@@ -116,6 +116,11 @@ private:
         const DepthGuard here;  // a function raster can show the very catalog that it is an image of
         const std::shared_ptr<RasterSource> file = open();
         file->read(firstBand, area, planes, resampling);
+        // Its wrong pixels would hide what other images show there.
+        if (file->isDamaged())
+            fail(STG_E_READFAULT, item_.raster.path +
+                                      " is damaged. It is an image of a mosaic dataset: to go on without it, delete "
+                                      "the file, and run `vexa mosaic CATALOG.qmd --prune`.");
         // A file that was georeferenced anew is still shown at the place in the row, because the catalog may be
         // read-only.
         if (!isWhereItWas(*file)) noteAsMoved();

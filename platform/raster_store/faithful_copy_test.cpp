@@ -545,6 +545,37 @@ TEST_F(FaithfulCopyTest, RefusesHalfAFile) {
     }
 }
 
+// GDAL only warns of a damage in the middle, and returns wrong pixels from there on. It warns only one of the readers.
+TEST_F(FaithfulCopyTest, KnowsADamagedPhotoAfterAnyRead) {
+    saveRaster(*RasterSource::open(make("a.tif", GDT_Byte, 1, {})), path("a.jpg"), formatNamed("JPEG"));
+    const std::string whole = readFile(path("a.jpg"));
+    std::string damaged = whole;
+    damaged.replace(damaged.size() * 3 / 4, 2, "\xFF\xD9");
+    const OwnedPlane all(width, height, PT_U8);
+    const std::function<void(const RasterSource&)> uses[] = {[&](const RasterSource& photo) {
+                                                                 photo.read(1, {0, 0, width, height}, all.plane());
+                                                             },
+                                                             [&](const RasterSource& photo) {
+                                                                 std::filesystem::remove(path("copy.tif"));
+                                                                 saveRaster(photo, path("copy.tif"),
+                                                                            formatNamed("TIFF"));
+                                                             }};
+    for (const auto& use : uses) {
+        replaceFile(path("a.jpg"), damaged);
+        const auto photo = RasterSource::open(path("a.jpg"));
+        EXPECT_FALSE(photo->isDamaged());
+        for (int i = 0; i < 2; ++i) {
+            use(*photo);
+            EXPECT_TRUE(photo->isDamaged());
+            photo->setStatistics(1, {.minimum = 0, .maximum = 255});
+        }
+        replaceFile(path("a.jpg"), whole);
+        const auto repaired = RasterSource::open(path("a.jpg"));
+        use(*repaired);
+        EXPECT_FALSE(repaired->isDamaged());
+    }
+}
+
 // A thumbnail before the pixels has an end marker of its own, and phones append whole videos.
 TEST_F(FaithfulCopyTest, KnowsWherePhotosEnd) {
     saveRaster(*RasterSource::open(make("a.tif", GDT_Byte, 1, {})), path("a.jpg"), formatNamed("JPEG"));

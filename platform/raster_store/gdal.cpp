@@ -283,6 +283,9 @@ void GdalErrors::keep(CPLErr kind, CPLErrorNum number, const char* text) {
     // GDAL 3.6 only warns about a truncated JPEG file, and returns grey for the rest. Here this warning counts as an
     // error, as with later releases.
     const bool cut = kind == CE_Warning && strstr(text, "Premature end of JPEG file");
+    // Pictures by all common cameras and programs are read without these two warnings. Others of the same kind, such as
+    // that of bytes behind the pixels, come with whole pictures, too.
+    if (strstr(text, "premature end of data segment") || strstr(text, "bad Huffman code")) state.hasDamage = true;
     // A few drivers, such as RST, compute statistics when they close a new file. Without any valid pixel there are none,
     // but the file is complete.
     const bool isEmpty = strstr(text, "no valid pixels found in sampling");

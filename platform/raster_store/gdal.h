@@ -78,6 +78,9 @@ public:
 
     std::string_view name() const { return name_; }
     bool hasError() const { return state_.hasFailed; }  // true after an error, even if GDAL's call reported success
+    // True if GDAL only warned of damaged pixels: most of those that it gave from there on are wrong. It warns whoever
+    // decompresses them, but not those who get them from its cache.
+    bool hasDamage() const { return state_.hasDamage; }
     bool anyElsewhere() const;  // in GDAL's own threads, which may have worked for another caller
     [[noreturn]] void raise(const char* problem, HRESULT otherwise = E_FAIL) const;
     void check(const char* what) const {
@@ -86,7 +89,7 @@ public:
 
 private:
     struct State {
-        bool hasFailed = false;
+        bool hasFailed = false, hasDamage = false;
         int systemError = 0;
         uint64_t failuresElsewhere = 0;  // at the time of construction
         std::string text;                // of the first error, which causes the later ones

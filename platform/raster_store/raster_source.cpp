@@ -130,6 +130,7 @@ struct RasterSource::State {
     bool isWhole = false;                  // the file contains all of its blocks
     uint64_t writtenFile = 0;              // inode number
     std::atomic<bool> isReplaced = false;  // replaced by a raster with other cells; stays true
+    std::atomic<bool> isDamaged = false;   // stays true until the file changes
     std::atomic<int64_t> goneUntil = 0;    // until then, only reads look for a missing file again
     std::atomic<bool> isRenewing = false;  // new handles show the changed file, but `info` doesn't yet
     std::atomic<uint64_t> revision = newRevision();
@@ -279,6 +280,7 @@ struct RasterSource::State {
         forgetSharedTiles(revision);
         revision = newRevision();
         describe(*handles.acquire());
+        if (isOfOthers) isDamaged = false;
     }
 
     // If the format's own driver refuses to open the file for changes, another driver may take it for raw pixels and
@@ -358,6 +360,7 @@ struct RasterSource::State {
         keptBlocks.reset();
         edits.reset();
         handles.forget();
+        isDamaged = false;
         claim.reset();
         // Readers wait until the flag is cleared, because the file was incomplete and idle datasets had old pixels.
         isWriting = false;
@@ -569,6 +572,9 @@ void RasterSource::readInside(int32_t firstBand, const CellArea& area, std::span
             // Servers are asked for all blocks at once.
             readWindow(dataset, *info, firstBand, part, into, resampling, isLocal && !isStraight, errors);
             errors.check("can't be read");  // some drivers report an error, but return success and grey or zero pixels
+            // Noted before another thread gets this dataset, and with it the pixels. A file that has changed meanwhile is
+            // read again.
+            if (errors.hasDamage() && info == this->info()) noteDamage();
         };
         const bool lasts = !planes.empty() && dataset.GetAccess() == GA_ReadOnly;
         const StoredBlocks blocks = state_->blocksOf(dataset);
@@ -769,6 +775,9 @@ void RasterSource::checkIsWhole() const {
             fail(E_FAIL, path() + " lacks some of its pixels: it was cut, isn't finished, or its disk was full.");
     });
 }
+
+bool RasterSource::isDamaged() const { return state_->isDamaged; }
+void RasterSource::noteDamage() const { state_->isDamaged = true; }
 
 uint64_t RasterSource::moves() { return movesOfAll; }
 void RasterSource::noteMove() { ++movesOfAll; }

@@ -110,6 +110,11 @@ public:
 
     void checkIsWhole() const;  // raises E_FAIL when some pixels are missing in the file
 
+    // Whether any reader, in any thread, has met damaged pixels in this picture. Reads give what is left of it, so those
+    // who can't use wrong pixels ask after they have read.
+    bool isDamaged() const;
+    void noteDamage() const;  // for code of this folder that lets GDAL read by itself
+
     // The lock for changes of more than pixels, and for replacing the file. Take it before all other locks: another
     // thread that does the same may hold those.
     std::unique_lock<Turns> turn() const;

@@ -373,6 +373,7 @@ void writeByGdal(const Translation& job, GDALDataset& dataset, const LockedCopy&
     int wrongUse = FALSE;
     DatasetHandle copy(GDALDataset::FromHandle(
         GDALTranslate(draft.c_str(), GDALDataset::ToHandle(telling ? telling.get() : &shown), how.get(), &wrongUse)));
+    if (errors.hasDamage()) job.source.noteDamage();
     if (exception) std::rethrow_exception(exception);
     if (!copy) checkLostWrites(draft, path);  // some formats report no reason
     if (!copy) errors.raise(("can't be written from " + job.source.path()).c_str());

@@ -73,6 +73,15 @@ expect "sharp edges of opacity in a packed TIFF" 0 'a mask takes its place' "$ve
 expect "infrared, which many programs call opacity" 0 'Band 4 .*ColorInterp=Alpha' \
   bash -c '"$0" copy infrared.tif jpeg.tif compress=jpeg && gdalinfo jpeg.tif' "$vexa"
 
+# A damaged photo: alone, what is left of it is worth a copy. In a mosaic, it would hide others.
+gdal_translate -q -of JPEG -ot Byte -scale -a_nodata none -outsize 400 300 -co WORLDFILE=YES ramp.tif photo.jpg
+printf '\xff\xd9' | dd of=photo.jpg bs=1 seek=$(($(stat -c %s photo.jpg) * 3 / 4)) conv=notrunc status=none
+expect "a damaged photo" 1 'photo.jpg is damaged. The copy has what is left of it' "$vexa" copy photo.jpg photo.tif
+expect "the same in another type" 1 'photo.jpg is damaged' "$vexa" copy photo.jpg wide.tif pixeltype=u16
+expect "what is left of it" 0 'Size is 400, 300' gdalinfo wide.tif
+"$vexa" mosaic Photos.qmd photo.jpg reference=EPSG:32633 >/dev/null
+expect "a damaged photo in a mosaic dataset" 1 'photo.jpg is damaged.*--prune' "$vexa" copy Photos.qmd x.tif
+
 # Variables that people, conda or installers set for other programs.
 expect "a session with the folder of another PROJ" 0 'Pseudo-Mercator' \
   bash -c 'PROJ_DATA=/ PROJ_LIB=/ "$0" copy ramp.tif far.tif reference=EPSG:3857 && gdalinfo far.tif' "$vexa"

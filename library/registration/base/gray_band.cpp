@@ -1,5 +1,6 @@
 #include "registration/base/gray_band.h"
 
+#include "command/images_below.h"
 #include "platform/com/text.h"
 #include "platform/core/record.h"
 #include "platform/function_rasters/chosen_slices.h"
@@ -8,6 +9,7 @@
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_core/vectorized.h"
 #include "platform/raster_store/raster_input.h"
+#include "platform/raster_store/raster_source.h"
 #include "registration/base/sharpened_parts.h"
 
 #include <algorithm>
@@ -52,8 +54,10 @@ void clearBeyond(const Box2& part, const CellArea& area, const Plane& plane) {
 
 class GrayBand final : public DerivedSource {
 public:
-    GrayBand(SourceShape shape, const Pixels& source, const GrayOptions& options)
+    GrayBand(SourceShape shape, const Pixels& source, std::shared_ptr<const RasterSource> file,
+             const GrayOptions& options)
         : DerivedSource(std::move(shape), {source}),
+          file_(std::move(file)),
           isColored_(source->shape()->bands.size() > 2),
           keepsValues_(options.keepsValues),
           part_(options.part) {
@@ -95,9 +99,11 @@ private:
 
     void readPart(const CellArea& area, const Plane& plane, Resampling resampling) const {
         mix(*inputs_[0], area, plane, resampling, isColored_);
+        if (file_ && file_->isDamaged()) fail(STG_E_READFAULT, file_->path() + " is damaged.");
         if (part_) clearBeyond(*part_, area, plane);
     }
 
+    const std::shared_ptr<const RasterSource> file_;  // of the image; null if it has none
     const bool isColored_, keepsValues_;
     const std::optional<Box2> part_;
     float darkest_ = 0, gain_ = 0;
@@ -144,7 +150,8 @@ std::shared_ptr<const PixelSource> grayBand(const Variant& image, const GrayOpti
             pixels = inColors(withoutInterpolation(image, pixels), std::move(colors));
     SourceShape shape = *pixels->shape();
     shape.bands = {{options.bytes ? PT_U8 : PT_F32, std::nullopt}};
-    return std::make_shared<GrayBand>(std::move(shape), pixels, options);
+    const Ref<IRasterDataset> stored = imageBelow(openedInput(image).get());
+    return std::make_shared<GrayBand>(std::move(shape), pixels, stored ? fileBehind(stored) : nullptr, options);
 }
 
 }  // namespace vexa
