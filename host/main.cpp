@@ -252,7 +252,8 @@ that year's folder first. Programs can change the order by IMosaicDefinition::pu
        "the distance between points, in the units of the mosaic dataset; by default two or three pixels of the photos. "
        "A STEP needs it"},
       {"method=", "METHOD", "how images are matched: SGM (default); ETM and MVM are for other programs"},
-      {"options=", "\"NAME=VALUE;...\"", "further arguments of the programs"}},
+      {"options=", "\"NAME=VALUE;...\"", "further arguments of the programs"},
+      host::daskOption},
      R"(Run `vexa adjust` first. Afterwards, `vexa surface FOLDER roofs.tif` makes a raster of the points.
 After photos were added and adjusted, or after it was interrupted, run the same command again: it only does what is
 missing. For that, FOLDER/pairs keeps the points of each pair of photos. It may be deleted.

@@ -3,6 +3,7 @@
 // pairs that are new, or whose cameras have moved.
 #include "host/bands.h"
 #include "host/bar.h"
+#include "host/dask_workers.h"
 #include "host/image_gaps.h"
 #include "host/interrupt.h"
 #include "host/registration_tables.h"
@@ -48,7 +49,7 @@ int64_t findPairsAmong(const RegistrationTables& tables, IQueryFilter* images) {
 class Steps {
 public:
     Steps(const RegistrationTables& tables, const std::string& folder, std::string name, double cell,
-          const Arguments& arguments)
+          const Arguments& arguments, DaskWorkers& distant)
         : tables_(tables),
           folder_(folder),
           name_(name),
@@ -57,6 +58,7 @@ public:
           options_(arguments.text("options")) {
         check(tables.catalog().query<IGeoDataset>()->get_SpatialReference(reference_.out()), "reading the reference");
         check(registration_->put_ThreadCount(processorCount()), "choosing threads");
+        check(registration_->putref_ServerObject(distant.workers()), "choosing workers");
     }
     void set(const char* parameter) { check(registration_->SetParameter(Bstr(parameter), Value(true)), "setting up"); }
     // Returns what was left out, and why.
@@ -184,7 +186,7 @@ private:
 
 // Makes the tiles of a cloud, unless they are there.
 void makeTiles(const Arguments& arguments, const RegistrationTables& tables, const AdjustedPhotos& photos,
-               const std::string& stem, double cell) {
+               const std::string& stem, double cell, DaskWorkers& distant) {
     const fs::path folder = arguments.words[1], pairs = folder / "pairs", notes = pairs / (stem + ".txt");
     const std::string madeOf = "cellsize=" + numberText(cell) + " method=" + arguments.text("method") +
                                " options=" + arguments.text("options") + "\n" + photos.cameras,
@@ -200,7 +202,7 @@ void makeTiles(const Arguments& arguments, const RegistrationTables& tables, con
 
     if (findPairsAmong(tables, where(photos.selection).get()) == 0)
         throw std::runtime_error("no photos overlap enough to be matched");
-    Steps steps(tables, pairs, stem, cell, arguments);
+    Steps steps(tables, pairs, stem, cell, arguments, distant);
     steps.set("OnlyMissingPairs");
     const std::string failures = steps.run("match");
     std::fprintf(stderr, "%s", failures.c_str());
@@ -229,17 +231,18 @@ void findStereoPairs(const Arguments& arguments) {
 void runSurfaceTools(const Arguments& arguments) {
     checkCount(arguments, 2, 3, "a mosaic dataset and a folder are needed");
     const std::string &path = arguments.words[0], &folder = arguments.words[1], stem = fs::path(path).stem();
+    DaskWorkers distant(arguments, {path, folder + "/pairs/" + stem});
     const RegistrationTables tables(path);
     if (arguments.words.size() == 2) {
         const AdjustedPhotos photos(tables);
         const double cell = arguments.has("cellsize") ? cellSizeIn(arguments) : suitedDistance(photos.pixelSize);
-        makeTiles(arguments, tables, photos, stem, cell);
+        makeTiles(arguments, tables, photos, stem, cell, distant);
         if (arguments.json) std::printf("{\"cellSize\": %s}\n", json(cell).c_str());
         else std::printf("%s has a point for each cell of %s now\n", folder.c_str(), numberText(cell).c_str());
         return;
     }
     if (!arguments.has("cellsize")) throw Usage("cellsize=SIZE is missing, which a single step needs");
-    Steps steps(tables, folder, stem, cellSizeIn(arguments), arguments);
+    Steps steps(tables, folder, stem, cellSizeIn(arguments), arguments, distant);
     if (const std::string problem = steps.run(arguments.words[2]); !problem.empty()) throw std::runtime_error(problem);
     int files = 0;
     std::error_code elsewhere;  // folders in stores can't be listed here

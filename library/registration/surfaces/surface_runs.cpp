@@ -142,6 +142,7 @@ HRESULT runSurfaceStage(const Job& job, const char* name, const SurfaceOptions& 
     const Ref<IRasterCommands> commands = commandsOf(stage, job, terms, catalog, pairs);
     CommandOptions options = job.commandOptions();
     options.workers = std::min(options.workers, programsAtOnce(stage, catalog, terms.filter));
+    if (const auto own = options.executor.query<ICommandRunner>()) check(own->put_InstanceCount(options.workers));
     const bool isCompleted = stage.fromImages && job.args().flag("OnlyMissingPairs");
     options.failuresToo = isCompleted;
     Failures failures;
