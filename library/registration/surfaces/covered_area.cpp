@@ -95,9 +95,10 @@ void CoveredArea::settle() {
     Blocks closed = blocks_;
     closeGaps(closed, reach_);
     closeGaps(blocks_, reach_ / 4);
-    replace(blocks_, 0, other);  // all around, as the first block lies beyond the extent
-    for (size_t i = 0; i < blocks_.size(); ++i)
-        blocks_[i] = blocks_[i] == covered || (blocks_[i] == empty && closed[i] == covered) ? covered : empty;
+    for (int64_t i = 0; i < std::ssize(blocks_); ++i)  // wide gaps as a whole, and what lies around
+        if (blocks_[static_cast<size_t>(i)] == empty && closed[static_cast<size_t>(i)] == empty)
+            replace(blocks_, i, other);
+    for (uint8_t& block : blocks_) block = block == other ? empty : covered;
 
     const int64_t leastCount = 4 * reach_ * reach_;
     for (int64_t i = 0; i < std::ssize(blocks_); ++i)

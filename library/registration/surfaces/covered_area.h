@@ -19,7 +19,8 @@ public:
     CoveredArea(const Box2& extent, double blockSize, double wideGap);
 
     void add(const Coord& point);  // inside the extent
-    // Also covers gaps in which no square as wide as a wide gap fits. On the edge, it only covers those a quarter as wide.
+    // Also covers gaps in which no square as wide as a wide gap fits. Of others, and on the edge, it only covers parts a
+    // quarter as wide.
     // Parts with less than the area of such a square are removed: far from all others, points are mostly wrong.
     void settle();
 
