@@ -11,15 +11,15 @@ namespace {
 
 // Compares the columns from `first` on. The matcher leaves out those for which a part of the range lies outside, so that
 // it gets some more.
-cv::Mat1s match(const cv::Mat1b& picture, const cv::Mat1b& other, const OffsetRange& range, int first, int columns) {
+cv::Mat1s match(const cv::Mat1b& picture, const cv::Mat1b& other, const OffsetRange& range, int first, int columns,
+                int ways) {
     constexpr int block = 5, smallStep = 20 * block * block, largeStep = 64 * block * block, sameBack = 1,
                   mostContrast = 63, uniqueness = 10;
     const int before = std::max(range.end(), 0), behind = std::max(-range.from, 0);
     const cv::Range part(first - before, first + columns + behind);
     cv::Mat1s offsets;
     cv::StereoSGBM::create(range.from, range.count, block, smallStep, largeStep, sameBack, mostContrast, uniqueness, 0,
-                           0,
-                           cv::StereoSGBM::MODE_SGBM_3WAY)  // as good as with five ways here, and faster
+                           0, ways)
         ->compute(picture.colRange(part), other.colRange(part), offsets);
     return offsets.colRange(before, before + columns);
 }
@@ -77,9 +77,11 @@ cv::Mat1s offsetsBetween(const Picture& left, const Picture& right, const Offset
                          int largestSpeck) {
     const cv::Mat1b leftGrey = grey(left.pixels), rightGrey = grey(right.pixels);
     const int columns = leftGrey.cols - 2 * margin, firstBack = margin - range.end() + 1;
-    cv::Mat1s offsets = match(leftGrey, rightGrey, range, margin, columns);
+    // Three ways are faster than five, but leave streaks along the rows.
+    cv::Mat1s offsets = match(leftGrey, rightGrey, range, margin, columns, cv::StereoSGBM::MODE_SGBM);
     // What is found again from the right picture is hardly ever wrong, or hidden from one of the cameras.
-    const cv::Mat1s back = match(rightGrey, leftGrey, {1 - range.end(), range.count}, firstBack, columns + range.count);
+    const cv::Mat1s back = match(rightGrey, leftGrey, {1 - range.end(), range.count}, firstBack, columns + range.count,
+                                 cv::StereoSGBM::MODE_SGBM_3WAY);
     for (int row = 0; row < offsets.rows; ++row)
         for (int column = 0; column < columns; ++column) {
             int16_t& offset = offsets(row, column);
