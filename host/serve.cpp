@@ -135,7 +135,9 @@ bool isOfThisUser(int connection) {
 
 void serveCommands(const Arguments& arguments) {
     checkCount(arguments, 1, SIZE_MAX, "a socket is needed");
-    const std::string trouble = troubleWith(std::span(arguments.words).subspan(1));
+    std::vector<std::string> marks(arguments.words.begin() + 1, arguments.words.end());
+    const std::string trouble = troubleWith(marks);
+    std::erase_if(marks, [](const std::string& need) { return need.starts_with(neededFile); });
     const int listener = trouble.empty() ? listenAt(arguments.words[0]) : -1;
     // Tells dask_worker.py that it can connect, or why not. If another process was faster, its server does the work.
     std::printf("%s\n", trouble.c_str());
@@ -148,7 +150,7 @@ void serveCommands(const Arguments& arguments) {
     const auto workers = executor.query<IDistantWorkers>();
     std::atomic<bool> isEnding = false;
     std::list<Connection> connections;
-    auto lastUse = std::chrono::steady_clock::now();
+    auto lastUse = std::chrono::steady_clock::now(), lastLook = lastUse;
     while (!isEnding && std::chrono::steady_clock::now() - lastUse < patience) {
         pollfd state{listener, POLLIN, 0};
         if (::poll(&state, 1, 100) > 0) {
@@ -162,7 +164,13 @@ void serveCommands(const Arguments& arguments) {
             }
         }
         connections.remove_if([](const Connection& one) { return one.isDone(); });
-        if (!connections.empty()) lastUse = std::chrono::steady_clock::now();
+        const auto now = std::chrono::steady_clock::now();
+        if (!connections.empty()) lastUse = now;
+        // The marks of the folders go with the caller. A machine that Dask can't reach any more learns of the end by them.
+        if (now - lastLook > 1s) {
+            lastLook = now;
+            if (!troubleWith(marks).empty()) isEnding = true;
+        }
         if (isInterrupted) isEnding = true;
     }
     isEnding = true;  // the rest ends as soon as it notices
