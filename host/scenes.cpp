@@ -45,6 +45,25 @@ int64_t findPairsAmong(const RegistrationTables& tables, IQueryFilter* images) {
     return countOf(pairs.get(), "");
 }
 
+// On a map in feet, heights count as feet unless the reference tells that they are metres. Photos measure them from the
+// ellipsoid.
+Ref<ISpatialReference> mapOfSurfaces(const RegistrationTables& tables) {
+    constexpr auto doing = "reading the reference";
+    constexpr int32_t ellipsoidalHeights = 115700;
+    Ref<ISpatialReference> own;
+    Ref<IClone> copy;
+    check(tables.catalog().query<IGeoDataset>()->get_SpatialReference(own.out()), doing);
+    check(own.query<IClone>()->Clone(copy.out()), doing);
+    const auto map = copy.query<ISpatialReference>();
+    double metresPerUnit = 1;
+    int32_t heights = 0;
+    check(map->get_UnitFactor(&metresPerUnit), doing);
+    check(map->get_VerticalCode(&heights), doing);
+    if (map.query<IProjectedCoordinateSystem>() && metresPerUnit != 1 && heights == 0)
+        check(map->put_VerticalCode(ellipsoidalHeights), doing);
+    return map;
+}
+
 // The steps in which programs make clouds and scenes. Their files lie in a folder and begin with the same name.
 class Steps {
 public:
@@ -55,8 +74,8 @@ public:
           name_(name),
           cell_(cell),
           method_(arguments.text("method", "SGM")),
-          options_(arguments.text("options")) {
-        check(tables.catalog().query<IGeoDataset>()->get_SpatialReference(reference_.out()), "reading the reference");
+          options_(arguments.text("options")),
+          reference_(mapOfSurfaces(tables)) {
         check(registration_->put_ThreadCount(processorCount()), "choosing threads");
         check(registration_->putref_ServerObject(distant.workers()), "choosing workers");
     }
@@ -99,8 +118,8 @@ private:
     const Bstr folder_, name_;
     const double cell_;
     const Bstr method_, options_;
+    const Ref<ISpatialReference> reference_;
     const Ref<IImageOperation> registration_ = create<IImageOperation>(classes::ImageRegistration);
-    Ref<ISpatialReference> reference_;
 };
 
 // The adjusted photos of a mosaic dataset.

@@ -1,8 +1,15 @@
 #include "dense/generate/ground_cells.h"
 #include "dense/generate/match_pair.h"
+#include "dense/generate/matched_cloud.h"
 #include "library/registration/base/test_block.h"
+#include "platform/com/error.h"
+#include "platform/core/file.h"
 #include "platform/core/median.h"
 #include "platform/geometry/vector3.h"
+#include "platform/raster_store/test_folder.h"
+#include "registration/surfaces/las_file.h"
+
+#include <vexa/runtime.h>
 
 #include <gtest/gtest.h>
 #include <nlohmann/json.hpp>
@@ -129,6 +136,43 @@ TEST(GenerateDSM, MatchesInStripsAndOnlyWhereThereIsData) {
     right.mask = cv::Mat1b(right.pixels.size(), uint8_t{255});
     right.mask.rowRange(0, 100) = 0;  // the north
     for (const auto& [cell, place] : match(left, right)) EXPECT_LT(place[1], north + 1);
+}
+
+using MatchedCloudTest = TestFolder;
+
+TEST_F(MatchedCloudTest, MapsInFeetGetAsManyPoints) {
+    check(LoadServer(RASTER_LIBRARY));
+    constexpr int metres = 32633;
+    constexpr auto feet = "+proj=utm +zone=33 +datum=WGS84 +units=ft +type=crs";
+    constexpr double foot = 0.3048, cell = 0.7 / foot;
+    Json task{{"method", "SGM"},
+              {"path", path("pair.las")},
+              {"demGSD", cell},
+              {"minx", (east - 25) / foot},
+              {"miny", (north - 16) / foot},
+              {"maxx", (east + 25) / foot},
+              {"maxy", (north + 16) / foot},
+              {"pcs", {{"prj", feet}}}};
+    const auto addPhoto = [&](const std::string& role, const Camera& camera) {
+        const cv::Mat pixels = camera.photo().pixels;
+        replaceFile(path(role + ".ppm"), "P6 " + std::to_string(pixels.cols) + " " + std::to_string(pixels.rows) +
+                                             " 255\n" + std::string(pixels.datastart, pixels.dataend));
+        Json model = camera.model();
+        model["srs"] = {{"code", metres}};
+        task[role] = {{"name", path(role + ".ppm")}, {"XF", model}};
+    };
+    addPhoto("limage", {{east - 12, north, 400}, 0, 0, 0});
+    addPhoto("rimage", {{east + 12, north, 400}, 0, 0, 0});
+    replaceFile(path("task.json"), task.dump());
+    matchPhotos(Task(path("task.json")));
+
+    std::vector<double> errors;
+    LasFile(path("pair.las")).readPoints([&](const LasPoint& point) {
+        const auto [x, y, z] = point.place;
+        errors.push_back(std::fabs(z * foot - heightAt(x * foot, y * foot)));
+    });
+    ASSERT_GT(errors.size(), 2300u) << "of some 2550 cells on land";
+    EXPECT_LT(upperMedian(errors), 0.3);
 }
 
 }  // namespace

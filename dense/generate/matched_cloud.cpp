@@ -8,7 +8,10 @@
 #include "platform/com/numbers.h"
 #include "platform/com/text.h"
 #include "platform/core/draft.h"
+#include "platform/geometry/heights.h"
 #include "platform/geometry/projection.h"
+
+#include <algorithm>
 
 namespace vexa {
 namespace {
@@ -27,8 +30,13 @@ void matchPair(const Task& task, const Json& left, const Json& right, const std:
     // Rays are straight in the map of the cameras alone.
     const Projection toOutput(map, task.reference);
     const Box2 area = projected(task.extent, Projection(task.reference, map));
-    GroundCells cells(task.cell);
-    matchPair(leftPhoto, rightPhoto, {.cell = task.cell, .area = area},
+    // The surface may be in feet, or on a map that stretches lengths. Its heights are in its own unit, too.
+    double width = task.cell, height = task.cell;
+    ProjectCellSize(width, height, task.reference, map, task.extent);
+    const double cell = std::min(width, height),
+                 rise = metresPerHeight(map, task.reference) / metresPerHeight(task.reference);
+    GroundCells cells(cell);
+    matchPair(leftPhoto, rightPhoto, {.cell = cell, .area = area},
               [&](const MatchedPoint& point) { cells.add(point); });
     LasWriter cloud(output, task.reference, task.extent, task.cell);
     cells.forEach([&](const MatchedPoint& point) {
@@ -36,7 +44,7 @@ void matchPair(const Task& task, const Json& left, const Json& right, const std:
         auto [x, y, z] = point.place;
         toOutput.apply(&x, &y, &z, 1);
         if (!task.extent.contains({x, y})) return;
-        LasPoint las{.place = {x, y, z}, .kind = unclassified};
+        LasPoint las{.place = {x, y, z * rise}, .kind = unclassified};
         for (size_t band = 0; band < 3; ++band) las.color[band] = static_cast<uint16_t>(point.color[band] * 257);
         cloud.add(las);
     });
