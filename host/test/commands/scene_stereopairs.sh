@@ -10,6 +10,8 @@ expect "a step too early" 1 'There are no points to work on' "$vexa" scene fligh
 # All steps at once, with a photo that was cut. When it is there again, only its own pairs are matched.
 cp flight/frame5.tif whole.tif; truncate -s 500000 flight/frame5.tif
 expect "points of all other photos" 0 'frame5.*' "$vexa" scene flight/City.qmd clouds cellsize=2
+rm flight/frame5.tif
+expect "the name of a photo that is gone" 0 'There is no .*frame5.tif' "$vexa" scene flight/City.qmd clouds cellsize=2
 mv whole.tif flight/frame5.tif; touch mended
 expect "and of the mended one" 0 '^clouds has a point' "$vexa" scene flight/City.qmd clouds cellsize=2
 newer=$(find clouds/pairs -name '*_pair_*' -newer mended | grep -vE '_5[_.]'); [ -z "$newer" ] || { echo "  FAILED: matched again: $newer"; wrong=1; }

@@ -25,8 +25,12 @@
 #include "platform/core/properties_in.h"
 #include "platform/core/scratch.h"
 #include "platform/core/trace.h"
+#include "platform/function_rasters/chain_input.h"
+#include "platform/raster_core/as_area.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/geometry/objects.h"
+#include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/path_tests.h"
 #include "registration/base/adjustment_options.h"
@@ -201,6 +205,15 @@ const InputDataset& withID(const InputDataset& image) {
     return image;
 }
 
+// The image that a dataset shows. Other programs know it by its path. Without its file, the mosaic dataset still describes
+// it, and reading a pixel raises an error that tells which file is missing.
+Ref<IRasterDataset> shownImage(IDataset* dataset) {
+    const Ref<IRasterDataset> image = imageBelow(dataset);
+    if (image && isComputedRaster(completeName(image.get())))
+        pixelsBehind(Variant(image))->read(1, asArea({0, 0, 1, 1}), OwnedPlanes(1, 1, 1, PT_U8));
+    return image;
+}
+
 Json sensorOf(const Ref<IDataset>& dataset, bool withParameters) {
     Ref<IGeodataXform> xform;
     if (const auto placed = dataset.query<IGeoDataset2>()) check(placed->get_GeodataXform(xform.out()));
@@ -329,7 +342,7 @@ HRESULT matchImages(const Args& args, Variant&) {
     for (const auto& [input, role] : rasters) {
         stores.add(input.dataset.get());
         const bool isColor = role == colorRole;
-        Ref<IRasterDataset> image = isColor ? nullptr : imageBelow(input.dataset.get());
+        Ref<IRasterDataset> image = isColor ? nullptr : shownImage(input.dataset.get());
         if (!image) image = input.dataset.query<IRasterDataset>();
         const auto blocks = image.query<IRawBlocks>();
         if (!blocks) fail(E_INVALIDARG, "Only images can be matched.");
@@ -406,7 +419,7 @@ HRESULT texture(const Args& args, Variant&) {
     run.addClouds();
     run.json["imageCount"] = images.size();
     for (const InputDataset& input : images) {
-        const Ref<IRasterDataset> image = imageBelow(input.dataset.get());
+        const Ref<IRasterDataset> image = shownImage(input.dataset.get());
         if (!image) fail(E_FAIL, "The image with the id " + numberText(input.id) + " has no file.");
         addImage(run, input, completeName(image.get()));
     }
@@ -422,7 +435,7 @@ HRESULT makeMesh(const Args& args, Variant&) {
     addReference(run);
     run.json["imageCount"] = images.size();
     for (const InputDataset& input : images) {
-        Ref<IRasterDataset> image = imageBelow(input.dataset.get());
+        Ref<IRasterDataset> image = shownImage(input.dataset.get());
         if (!image) image = input.dataset.query<IRasterDataset>();
         addImage(run, input, fileOf(run, image, numberText(input.id), "_native", Variant(true)));
     }
