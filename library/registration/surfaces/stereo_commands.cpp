@@ -26,6 +26,7 @@
 
 #include <chrono>
 #include <map>
+#include <set>
 
 namespace vexa {
 namespace {
@@ -89,6 +90,13 @@ protected:
         if (!area_.isEmpty()) return;
         writeTraceAt(100, "AOI was empty. The full extent of the catalog would be used as AOI.");
         area_ = inMap(images_.table().extent(), images_.reference(), map);
+    }
+    // Removes pairs that are in the table more than once. Two runs at a time may both have written them, and a cloud that
+    // was joined with itself would confirm its own errors.
+    static void dropRepeated(std::vector<RatedPair>& pairs) {
+        std::set<std::pair<int32_t, int32_t>> known;
+        std::erase_if(pairs,
+                      [&](const RatedPair& pair) { return !known.emplace(pair.firstImage, pair.secondImage).second; });
     }
     static Shape inMap(const Box2& box, const SpatialReference& from, const SpatialReference& to) {
         if (box.isEmpty()) return {};
@@ -197,9 +205,11 @@ private:
             }
         };
         if (pairs_.has("Selected")) read({.where = "Selected = 1"});
-        if (!ratedPairs.empty()) return ratedPairs;
-        read({.area = inMap(area, map_, pairs_.table().schema().reference)});
-        sort_(ratedPairs);
+        if (ratedPairs.empty()) {
+            read({.area = inMap(area, map_, pairs_.table().schema().reference)});
+            sort_(ratedPairs);
+        }
+        dropRepeated(ratedPairs);
         return ratedPairs;
     }
     // Counts one more use of both images. False when one of them has been used often enough.
@@ -357,8 +367,10 @@ private:
     }
     std::vector<std::string> cloudsOfPairs(const Box2& area) const {
         std::vector<std::string> clouds;
-        for (const RatedPair& pair :
-             pairs_.allRecords({.area = inMap(area, map_, pairs_.table().schema().reference)})) {
+        std::vector<RatedPair> pairs =
+            pairs_.allRecords({.area = inMap(area, map_, pairs_.table().schema().reference)});
+        dropRepeated(pairs);
+        for (const RatedPair& pair : pairs) {
             if (!images_.find(pair.firstImage) || !images_.find(pair.secondImage)) continue;
             const std::string las = nameFor(path_ + "_pair", pair.firstImage, pair.secondImage, ".las");
             if (hasPoints(las)) clouds.push_back(las);

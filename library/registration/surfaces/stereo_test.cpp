@@ -94,7 +94,10 @@ TEST_F(StereoTest, PairsAreFoundAndHandedOut) {
     }
     EXPECT_EQ(rows.table().count(), 8);
 
-    // There is one command for each pair, and then the table tells which were used. Each image takes part twice.
+    // There is one command for each pair, and then the table tells which were used. Each image takes part twice. Another
+    // run at the same time has written the pairs once more.
+    computeStereoPairs(job, city.get(), nullptr, {.minimumAngle = 5, .maximumAngle = 20, .sameDirection = true});
+    ASSERT_EQ(rows.table().count(), 16);
     const auto commands = create<IStereoPairCommands>(classes::StereoPairCommands);
     const auto start = [&](const Ref<IPropertySet>& set, double coverage) {
         return commands->Init(Bstr("GenerateDSM"), catalog.get(), nullptr, pairs.get(), Bstr("P"), coverage, 0, 0, 0, 0,
@@ -174,7 +177,7 @@ TEST_F(StereoTest, ImagesThatWereSetAsideTakeNoPart) {
     check(commands->Init(Bstr("GenerateDSM"), catalog.get(), nullptr, pairs.get(), Bstr("P"), 50, 0, 0, 0, 0,
                          parameters("ETM").get()));
     const auto given = argumentsOf(commands.get());
-    EXPECT_EQ(given.size(), static_cast<size_t>(2 * (all - before)));
+    EXPECT_EQ(given.size(), static_cast<size_t>(all - before));
     for (const auto& one : given) EXPECT_TRUE(text(one, "ImageID") != "2" && text(one, "ImageID2") != "2");
 }
 
