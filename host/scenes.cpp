@@ -167,6 +167,14 @@ double suitedDistance(double pixelSize) {
     return std::round(distance * scale) / scale;
 }
 
+// Photos have no more points than pixels. In smaller cells, most points would have no neighbours, and be dropped as specks.
+void checkCells(double cell, double pixelSize) {
+    constexpr double leastPart = 0.7;
+    if (cell < leastPart * pixelSize)
+        throw std::runtime_error("cellsize=" + numberText(cell) + " is smaller than the photos' pixels; " +
+                                 numberText(suitedDistance(pixelSize)) + " suits them");
+}
+
 constexpr auto tiles = R"(_\d+_\d+\.las)", unfinishedFiles = R"(_\d+_\d+(_f)?\.las)",
                allFiles = R"((_pair)?_\d+_\d+(_f)?\.las)";
 
@@ -178,6 +186,15 @@ std::vector<fs::path> filesIn(const fs::path& folder, const std::string& stem, c
             name.starts_with(stem) && std::regex_match(name.substr(stem.size()), std::regex(rest)))
             files.push_back(entry.path());
     return files;
+}
+
+// LAS files tell where their points begin.
+bool hasPoints(const fs::path& cloud) {
+    constexpr int place = 96;
+    uint32_t start = 0;
+    std::ifstream file(cloud, std::ios::binary);
+    file.seekg(place).read(reinterpret_cast<char*>(&start), sizeof start);
+    return file && fs::file_size(cloud) > start;
 }
 
 void write(const fs::path& path, const std::string& text) {
@@ -228,8 +245,12 @@ void makeTiles(const Arguments& arguments, const RegistrationTables& tables, con
     for (const char* step : {"fuse", "ground"})
         if (const std::string problem = steps.run(step); !problem.empty()) throw std::runtime_error(problem);
 
+    const std::vector<fs::path> newTiles = filesIn(pairs, stem, tiles);
+    if (std::ranges::none_of(newTiles, hasPoints))
+        throw std::runtime_error("no heights were found: the photos show nothing that can be told apart, or cells of " +
+                                 numberText(cell) + " are too large for them");
     std::vector<fs::path> oldTiles = filesIn(folder, stem, tiles);
-    for (const fs::path& tile : filesIn(pairs, stem, tiles)) {
+    for (const fs::path& tile : newTiles) {
         const fs::path target = folder / tile.filename();
         fs::rename(tile, target);
         std::erase(oldTiles, target);
@@ -255,6 +276,7 @@ void runSurfaceTools(const Arguments& arguments) {
     if (arguments.words.size() == 2) {
         const AdjustedPhotos photos(tables);
         const double cell = arguments.has("cellsize") ? cellSizeIn(arguments) : suitedDistance(photos.pixelSize);
+        checkCells(cell, photos.pixelSize);
         makeTiles(arguments, tables, photos, stem, cell, distant);
         if (arguments.json) std::printf("{\"cellSize\": %s}\n", json(cell).c_str());
         else std::printf("%s has a point for each cell of %s now\n", folder.c_str(), numberText(cell).c_str());

@@ -7,6 +7,9 @@ expect "pairs of adjusted images" 0 '^[1-9][0-9]* pairs' "$vexa" stereopairs fli
 expect "a missing program" 1 'Failed to execute GenerateMesh' "$vexa" scene flight/City.qmd clouds mesh cellsize=1
 expect "a step too early" 1 'There are no points to work on' "$vexa" scene flight/City.qmd clouds fuse cellsize=1
 
+expect "cells smaller than pixels" 1 "smaller than the photos' pixels" "$vexa" scene flight/City.qmd none cellsize=0.05
+expect "cells too large for any points" 1 'no heights were found' "$vexa" scene flight/City.qmd none cellsize=200
+
 # All steps at once, with a photo that was cut. When it is there again, only its own pairs are matched.
 cp flight/frame5.tif whole.tif; truncate -s 500000 flight/frame5.tif
 expect "points of all other photos" 0 'frame5.*' "$vexa" scene flight/City.qmd clouds cellsize=2
