@@ -100,10 +100,19 @@ void CoveredArea::settle() {
             replace(blocks_, i, other);
     for (uint8_t& block : blocks_) block = block == other ? empty : covered;
 
-    const int64_t leastCount = 4 * reach_ * reach_;
-    for (int64_t i = 0; i < std::ssize(blocks_); ++i)
-        if (blocks_[static_cast<size_t>(i)] == covered && replace(blocks_, i, other) < leastCount)
-            replace(blocks_, i, empty);
+    struct Part {
+        int64_t block, count;
+    };
+    std::vector<Part> parts;
+    int64_t leastCount = 0;
+    for (int64_t i = 0; i < std::ssize(blocks_); ++i) {
+        if (blocks_[static_cast<size_t>(i)] != covered) continue;
+        parts.push_back({i, replace(blocks_, i, other)});
+        leastCount = std::max(leastCount, parts.back().count);
+    }
+    leastCount = std::min(leastCount, 4 * reach_ * reach_);  // the largest part stays, as a heap may be all there is
+    for (const Part& part : parts)
+        if (part.count < leastCount) replace(blocks_, part.block, empty);
     std::ranges::replace(blocks_, other, covered);
 }
 

@@ -159,6 +159,16 @@ TEST_F(SurfaceTest, PhotosLeaveWideGapsEmpty) {
         for (const Coord water : {Coord{40, 50}, {50.5, 45}, {95, 30}})
             EXPECT_EQ(std::isnan(heightAt(water.x, water.y)), isOfPhotos) << water.x;
     }
+
+    isOfPhotos_ = true;  // a heap alone is smaller than a wide gap
+    std::erase_if(points, [](const WKSPointZ& point) { return point.x > 500005 || point.y > 5000005; });
+    writeLas("points.las", points);
+    const auto place = newPropertySet();
+    setProperty(place.get(), "path", path("points.las"));
+    SurfaceToMake surface = wanted("heap.tif", place.get());
+    surface.cellWidth = surface.cellHeight = 0.5;
+    surface.interpolation = "";
+    EXPECT_NEAR(read(interpolateSurface(job, surface)).at(5, 5), planeAt(500002.75, 5000002.25), 0.3);
 }
 
 TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
