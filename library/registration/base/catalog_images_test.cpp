@@ -83,6 +83,13 @@ TEST_F(CatalogImagesTest, AreSetAsideAndMakeStereoPairs) {
     };
     EXPECT_NEAR(*stereoAngle(inFeet(0, feet), inFeet(1, feet), {between.x / foot, between.y / foot}), *angle, 0.1);
     EXPECT_NEAR(*stereoAngle(inFeet(0, testMap()), inFeet(1, testMap()), between), *angle, 0.1);
+    const auto fromNearby = [&](int image) {  // 5 m above the ground
+        const Ref<IFrameXform5> camera = testCamera(image);
+        check(camera->put_AverageZ(TestBlock::cameraOf(image).centre[2] - 5));
+        return SensorView(camera.get(), testMap());
+    };
+    EXPECT_NEAR(stereoAngle(fromNearby(0), fromNearby(1), between).value_or(0),
+                std::atan(32.0 / 5) * 180 / std::numbers::pi, 1.5);
     EXPECT_TRUE(hasStereoPair(all, {}, nullptr));
     EXPECT_FALSE(hasStereoPair(all, {.minimumAngle = 40}, nullptr));
     EXPECT_FALSE(hasStereoPair(all, {.minimumOverlap = 0.9}, nullptr));

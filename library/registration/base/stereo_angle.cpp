@@ -12,10 +12,8 @@
 namespace vexa {
 namespace {
 
-constexpr double rise = 10;  // metres
-
-// The place that is `rise` higher on the ray to a place on the ground.
-Coord placeAbove(const SensorView& view, Coord place) {
+// The place that is so many metres higher on the ray to a place on the ground. Not-a-number above the sensor.
+Coord placeAbove(const SensorView& view, Coord place, double rise) {
     const Coord pixel = view.pixelAt({place.x, place.y, noHeight});
     const WKSPointZ above = view.groundAt(pixel, view.groundAt(pixel).z + rise / view.heightUnit());
     return {above.x, above.y};
@@ -26,12 +24,15 @@ Coord placeAbove(const SensorView& view, Coord place) {
 std::optional<double> stereoAngle(const SensorView& first, const SensorView& second, Coord place) {
     if (!first.model() || !second.model()) return std::nullopt;
     const SpatialReference& map = first.map();
-    const Coord here = placeAbove(first, place);
-    Coord there = placeAbove(second, place);
-    there.x += turnsTo(here.x, there.x, map);
-    const double apart = metresBetween(map, here, there) / rise;
-    if (!std::isfinite(apart)) return std::nullopt;
-    return std::atan(apart) * 180 / std::numbers::pi;
+    // The models of satellites aren't exact enough for small rises, but heaps and plants are photographed from nearby.
+    for (const double rise : {10.0, 1.0, 0.1}) {
+        const Coord here = placeAbove(first, place, rise);
+        Coord there = placeAbove(second, place, rise);
+        there.x += turnsTo(here.x, there.x, map);
+        const double apart = metresBetween(map, here, there) / rise;
+        if (std::isfinite(apart)) return std::atan(apart) * 180 / std::numbers::pi;
+    }
+    return std::nullopt;
 }
 
 bool hasStereoPair(const CatalogImages& images, const StereoOptions& options, ITrackCancel* cancel) {
