@@ -15,6 +15,11 @@ int main(int count, char** words) {
         // Chains of functions are classes of the raster library.
         const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
         vexa::check(vexa::LoadServer((folder / "libvexaraster.so").c_str()));
-        vexa::matchPhotos(task);
+        try {
+            vexa::matchPhotos(task);
+        } catch (const cv::Exception& error) {
+            if (error.code == cv::Error::StsNoMem) throw std::bad_alloc();
+            throw;
+        }
     });
 }
