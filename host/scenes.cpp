@@ -270,6 +270,9 @@ void findStereoPairs(const Arguments& arguments) {
 
 void runSurfaceTools(const Arguments& arguments) {
     checkCount(arguments, 2, 3, "a mosaic dataset and a folder are needed");
+    if (const std::string method = lowerCase(arguments.text("method", "SGM"));
+        method != "sgm" && method != "etm" && method != "mvm")
+        throw Usage("there is no method \"" + method + "\"; known are SGM, ETM and MVM");
     const std::string &path = arguments.words[0], &folder = arguments.words[1], stem = fs::path(path).stem();
     DaskWorkers distant(arguments, {path, folder + "/pairs/" + stem});
     const RegistrationTables tables(path);
