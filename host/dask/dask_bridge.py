@@ -62,13 +62,17 @@ def folder():
     return name if os.path.isabs(name) and os.path.exists(name) and os.path.samefile(name, ".") else os.getcwd()
 
 
+def new_name():
+    return "vexa-" + uuid.uuid4().hex
+
+
 class Bridge:
     def __init__(self, client, writer, program, version, *needs):
         self.client = client
         self.writer = writer
         with open(os.path.join(os.path.dirname(os.path.abspath(__file__)), "dask_worker.py")) as half:
             self.half = half.read()
-        self.job = {"socket": "vexa-" + uuid.uuid4().hex, "program": program, "version": version, "needs": needs,
+        self.job = {"socket": new_name(), "program": program, "version": version, "needs": needs,
                     "folder": folder(), "prefixes": PREFIXES,
                     "settings": {name: value for name, value in os.environ.items() if name.startswith(PREFIXES)}}
         self.threads = {}  # of all workers, by their addresses
@@ -107,7 +111,7 @@ class Bridge:
             # Without a need, no worker is named: others may join before the command begins.
             chosen = workers if len(workers) < len(self.threads) else None
             # Dask tries a command again whose worker is lost or raises.
-            future = self.client.submit(*self.call("run", command=command), key="vexa-" + uuid.uuid4().hex, pure=False,
+            future = self.client.submit(*self.call("run", command=command), key=new_name(), pure=False,
                                         retries=3, workers=chosen)
             self.running[number] = future, chosen
             try:
@@ -187,6 +191,7 @@ class Bridge:
             pass  # what a lost machine still does has no effect
         finally:
             self.has_begun = False
+            self.job["socket"] = new_name()  # the old one stays taken
             self.ending = None
 
 

@@ -70,8 +70,28 @@ def run(job, command):
 
 
 def end(job):
-    """Tells vexa serve to end, and returns whether it had done so before."""
-    connection = connect(json.loads(job))
-    if connection:
+    """Tells vexa serve to end, and returns whether it had done so before. From then on, its name is taken: a command that was
+    just about to start another server for this job would work on for nobody."""
+    job = json.loads(job)
+    if connection := connect(job):
         connection.close()
-    return connection is None
+        return False
+    keeper = socket.socket(socket.AF_UNIX)
+    try:
+        keeper.bind("\0" + job["socket"])
+    except OSError:  # another server was faster
+        keeper.close()
+        return False
+    keeper.listen()
+    threading.Thread(target=turn_away, args=[keeper], daemon=True).start()
+    return True
+
+
+def turn_away(keeper):
+    keeper.settimeout(60)  # seconds without a visitor
+    with keeper:
+        try:
+            while True:
+                keeper.accept()[0].close()
+        except OSError:
+            pass
