@@ -20,10 +20,9 @@ namespace host {
 
 inline constexpr Option daskOption{"--dask", "ADDRESS",
                                    "the scheduler of a Dask cluster, such as tcp://pc1:8786, whose machines help. All "
-                                   "need this version of vexa, and have "
-                                   "to find the files under the same path. Whoever reaches a scheduler can run "
-                                   "programs on its machines, so it belongs "
-                                   "into a network that you trust, or needs Dask's settings for TLS"};
+                                   "need this version of vexa, and have to find the files under the same path. Whoever "
+                                   "reaches a scheduler can run programs on its machines, so it belongs into a network "
+                                   "that you trust, or needs Dask's settings for TLS"};
 
 class DaskWorkers {
 public:

@@ -249,7 +249,7 @@ that year's folder first. Programs can change the order by IMosaicDefinition::pu
      &host::runSurfaceTools,
      {{"", "STEP", "do only this step; see below"},
       {"cellsize=", "SIZE",
-       "the distance between points, in the units of the mosaic dataset; by default two or three pixels of the photos. "
+       "the distance between points, in the units of the mosaic dataset; by default three pixels of the photos. "
        "A STEP needs it"},
       {"method=", "METHOD", "how images are matched: SGM (default); ETM and MVM are for other programs"},
       {"options=", "\"NAME=VALUE;...\"", "further arguments of the programs"},

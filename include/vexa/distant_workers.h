@@ -16,7 +16,7 @@
 //     const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
 //     check(executor->putref_Options(&machines));
 //
-// These commands stay in the process of the host:
+// Some commands stay in the process of the host:
 //   - those that can't be stored, or whose results can't be,
 //   - those that take almost no time, compared with the way,
 //   - "NoOp" and "Finish", which are for the workers of this process,

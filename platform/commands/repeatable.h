@@ -1,5 +1,5 @@
-// Which commands may run on machines that can be lost. Another worker then runs them again, perhaps while the lost one
-// still goes on. So they only return something, or write files that come out the same.
+// Tells which commands may run on machines that can be lost. Another worker runs the command of a lost one again, perhaps
+// while that one still goes on. So only those may that return something, or write files that come out the same.
 #pragma once
 
 #include <vexa/commands.h>

@@ -60,7 +60,7 @@ struct ItemRecord {
     void findFrom(const std::string& catalog);
     std::string cameFrom;  // the folder of an image before it came along with the catalog; else empty
     // For an image that isn't there as seen from the catalog, though it was when the row was written: where it would be.
-    // Its path still leads to the old place. Not stored.
+    // `raster.path` still leads to the old place. Both aren't stored.
     std::string missingAt, movedCatalog;
     // Whether another file has taken the place of the image. Statistics and other companions don't count.
     bool isReplaced() const;

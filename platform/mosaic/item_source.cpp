@@ -116,7 +116,7 @@ private:
         const DepthGuard here;  // a function raster can show the very catalog that it is an image of
         const std::shared_ptr<RasterSource> file = open();
         file->read(firstBand, area, planes, resampling);
-        // Its wrong pixels would hide what other images show there.
+        // Wrong pixels would hide what other images of the mosaic show in the same place.
         if (file->isDamaged())
             fail(STG_E_READFAULT, item_.raster.path +
                                       " is damaged. It is an image of a mosaic dataset: to go on without it, delete "
