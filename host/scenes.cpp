@@ -220,6 +220,19 @@ private:
     const int file_;
 };
 
+// Keeps two mosaic datasets of one name from replacing each other's points. The notes name theirs as it is seen from their
+// own folder, so that a copied project isn't taken for its model.
+constexpr std::string_view ownerMark = "mosaic=";
+void checkOwner(const fs::path& notes, const std::string& text, const std::string& owner) {
+    const size_t mark = text.rfind(ownerMark);
+    if (mark == std::string::npos) return;
+    const std::string other = text.substr(mark + ownerMark.size(), text.find('\n', mark) - mark - ownerMark.size());
+    const fs::path path = (fs::canonical(notes.parent_path()) / other).lexically_normal();
+    if (other != owner && fs::exists(path))
+        throw std::runtime_error(notes.parent_path().parent_path().string() + " has the points of " + path.string() +
+                                 ", which has the same name: choose another folder");
+}
+
 // Makes the tiles of a cloud, unless they are there.
 void makeTiles(const Arguments& arguments, const RegistrationTables& tables, const AdjustedPhotos& photos,
                const std::string& stem, double cell, DaskWorkers& distant) {
@@ -228,13 +241,16 @@ void makeTiles(const Arguments& arguments, const RegistrationTables& tables, con
                                " options=" + arguments.text("options") + "\n" + photos.cameras,
                       complete = "complete\n";
     fs::create_directories(pairs);
+    const std::string owner = fs::relative(arguments.words[0], pairs),
+                      ownerLine = std::string(ownerMark) + owner + "\n";
     const Turn turn(notes);
     std::ifstream file(notes);
     const std::string earlier{std::istreambuf_iterator(file), {}};
-    if (earlier == madeOf + complete && !filesIn(folder, stem, tiles).empty()) return;
+    checkOwner(notes, earlier, owner);
+    if (earlier.starts_with(madeOf + complete) && !filesIn(folder, stem, tiles).empty()) return;
     for (const fs::path& old : filesIn(pairs, stem, earlier.starts_with(madeOf) ? unfinishedFiles : allFiles))
         fs::remove(old);
-    write(notes, madeOf);
+    write(notes, madeOf + ownerLine);
 
     if (findPairsAmong(tables, where(photos.selection).get()) == 0)
         throw std::runtime_error("no photos overlap enough to be matched");
@@ -256,7 +272,7 @@ void makeTiles(const Arguments& arguments, const RegistrationTables& tables, con
         std::erase(oldTiles, target);
     }
     for (const fs::path& old : oldTiles) fs::remove(old);
-    if (failures.empty()) write(notes, madeOf + complete);
+    if (failures.empty()) write(notes, madeOf + complete + ownerLine);
 }
 
 }  // namespace

@@ -21,5 +21,7 @@ newer=$(find clouds/pairs -name '*_pair_*' -newer mended | grep -vE '_5[_.]'); [
 find clouds/pairs -name '*_pair_*' -newer mended | grep -q . || { echo "  FAILED: nothing new was matched"; wrong=1; }
 expect "a surface of them" 0 'is written' "$vexa" surface clouds roofs.tif
 expect "its height" 0 '^ *30[23]\.' gdallocationinfo -valonly -geoloc roofs.tif 412000 5200000
+cp -r flight twin
+expect "another flight under the same name" 1 'has the points of .*flight/City.qmd' "$vexa" scene twin/City.qmd clouds
 "$vexa" adjust flight/City.qmd --undo >/dev/null
 expect "photos without an adjustment" 1 "aren't adjusted" "$vexa" scene flight/City.qmd x.clouds
