@@ -2,6 +2,7 @@
 // and they must obey the rules of QueryInterface and reference counting.
 #include <vexa/environment.h>
 #include <vexa/events.h>
+#include <vexa/geometry.h>
 #include <vexa/memoizer.h>
 #include <vexa/persist.h>
 #include <vexa/ref.h>
@@ -9,6 +10,7 @@
 #include <vexa/statistics.h>
 #include <vexa/text.h>
 #include <vexa/text_forms.h>
+#include <vexa/xform.h>
 
 #include <gtest/gtest.h>
 
@@ -253,6 +255,30 @@ TEST(AllClasses, AreThoseThatHostsKnow) {
         static_cast<IUnknown*>(first)->Release();
         static_cast<IUnknown*>(second)->Release();
     }
+    shutDownShared();
+    FreeUnusedServers();
+}
+
+// Hosts pass vector::data(), which may be null for an empty vector.
+TEST(AllClasses, TakeEmptyListsOfPointsWithoutAnArray) {
+    ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
+    int count = 0;
+    for (const Class& one : allClasses()) {
+        SCOPED_TRACE(one.name);
+        Ref<IUnknown> object;
+        ASSERT_EQ(JxCreateInstance(one.id, nullptr, 23, IUnknown::iid, reinterpret_cast<void**>(object.out())), S_OK);
+        const auto take = [&]<class I>(const Ref<I>& part, const auto& call) {
+            if (!part) return;
+            ++count;
+            EXPECT_NE(call(*part), E_POINTER);
+        };
+        take(object.query<IGeodataXform>(), [](auto& to) { return to.Transform(TransformForward, 0, nullptr); });
+        take(object.query<IGeodataXform2>(), [](auto& to) { return to.Transform3D(TransformForward, 0, nullptr); });
+        take(object.query<ISensorXform2>(), [](auto& to) { return to.ImageToMap(0, nullptr); });
+        take(object.query<IPointCollection>(), [](auto& to) { return to.QueryPoints(0, 0, nullptr); });
+        take(object.query<IPointCollectionZ>(), [](auto& to) { return to.QueryPoints(0, 0, nullptr); });
+    }
+    EXPECT_GT(count, 50);
     shutDownShared();
     FreeUnusedServers();
 }

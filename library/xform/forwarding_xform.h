@@ -54,7 +54,7 @@ struct ForwardingXform : Lead, BasicTransformation<ITransformation>, IGeodataXfo
     }
     HRESULT Transform(vexaTransformDirection direction, int32_t count, WKSPoint* points) override {
         if (members().empty()) return whenEmpty();
-        if (!points) return E_POINTER;
+        if (lacksArray(count, points)) return E_POINTER;
         return guarded([&] {
             if (!isIdentity()) movePoints(direction, coordsOf(count, points));
         });
@@ -89,13 +89,13 @@ struct ForwardingXform : Lead, BasicTransformation<ITransformation>, IGeodataXfo
     }
     HRESULT TransformPointsFF(vexaTransformDirection direction, int32_t count, const WKSPoint* from,
                               WKSPoint* to) override {
-        if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
+        if (count < 0 || lacksArray(count, from, to)) return E_INVALIDARG;
         if (from != to) std::copy_n(from, count, to);
         return count ? Transform(direction, count, to) : S_OK;
     }
 
     HRESULT Transform3D(vexaTransformDirection direction, int32_t count, WKSPointZ* points) override {
-        if (!points) return E_POINTER;
+        if (lacksArray(count, points)) return E_POINTER;
         return guarded([&] {
             walk(direction,
                  [&](IGeodataXform& member, bool) { moveThrough(member, direction, coordsOf(count, points)); });

@@ -151,7 +151,7 @@ public:
     }
     HRESULT ConvertPoints(int32_t count, const WKSPoint* from, VARIANT_BOOL toPixel, IRaster* raster,
                           WKSPoint* to) override {
-        if (!from || !to) return E_POINTER;
+        if (lacksArray(count, from, to)) return E_POINTER;
         return guarded([&] {
             std::copy_n(from, count, to);
             return convertPoints(raster, coordsOf(count, to), toPixel != 0);

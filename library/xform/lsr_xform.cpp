@@ -87,7 +87,7 @@ public:
     PROPERTY(double, EquatorialRadius, state.ellipsoid.semiMajorAxis);
 
     HRESULT Transform3D(vexaTransformDirection direction, int32_t count, WKSPointZ* points) override {
-        if (!points) return E_POINTER;
+        if (lacksArray(count, points)) return E_POINTER;
         return guarded([&] { moveWithGivenHeights(direction, coordsOf(count, points)); });
     }
 

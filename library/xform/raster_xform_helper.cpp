@@ -71,7 +71,7 @@ public:
 
     HRESULT Transform3D(IGeodataXform* xform, vexaTransformDirection direction, int32_t count,
                         WKSPointZ* points) override {
-        if (!xform || !points) return E_INVALIDARG;
+        if (!xform || lacksArray(count, points)) return E_INVALIDARG;
         // For all other transforms the points keep their heights, so there is nothing to do.
         if (direction != TransformForward || !queryAs<IGeodataXform2>(xform)) return S_OK;
         return guarded([&] { refineForward(*xform, coordsOf(count, points), refinement_); });

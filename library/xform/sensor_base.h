@@ -54,7 +54,7 @@ struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISen
         });
     }
     HRESULT Transform3D(vexaTransformDirection direction, int32_t count, WKSPointZ* points) override {
-        if (!points) return E_POINTER;
+        if (lacksArray(count, points)) return E_POINTER;
         if (this->isIdentity()) return S_OK;
         return guarded([&] { moveWithHeights(direction, coordsOf(count, points)); });
     }

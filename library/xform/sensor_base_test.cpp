@@ -158,6 +158,12 @@ TEST(SensorXform, TakesHeightsFromTheGround) {
 
     const Ref<Hillside> dem = make<Hillside>();
     ASSERT_EQ(xform->putref_DEM(dem.get()), S_OK);
+    for (const auto direction : {TransformForward, TransformReverse}) {
+        EXPECT_EQ(xform->Transform(direction, 0, nullptr), S_OK);
+        EXPECT_EQ(xform->Transform3D(direction, 0, nullptr), S_OK);
+        WKSPoint* const missing = nullptr;
+        EXPECT_EQ(xform->Transform(direction, 1, missing), E_POINTER);
+    }
     for (const double x : {30.5, 200.1, 499.5, 501.5, 900.9}) {
         const WKSPointZ image = moved(TransformReverse, {x, 50, noHeight});
         EXPECT_NEAR(image.x, x + 0.5 * groundAt(x), 1e-4);

@@ -34,7 +34,7 @@ public:
     }
     HRESULT TransformPoints3D(vexaTransformDirection direction, int32_t count, const WKSPointZ* from,
                               WKSPointZ* to) override {
-        if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
+        if (count < 0 || lacksArray(count, from, to)) return E_INVALIDARG;
         if (from != to) std::copy_n(from, count, to);
         return count ? Transform3D(direction, count, to) : S_OK;
     }

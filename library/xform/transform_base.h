@@ -49,7 +49,7 @@ template<class Self, class Lead> struct BasicXform : Lead, BasicTransformation<I
     HRESULT get_Domains(IGeometryCollection** domains) override { return give(domains, self().state.domains); }
     HRESULT get_IsIdentity(VARIANT_BOOL* identity) override { return give(identity, isIdentity()); }
     HRESULT Transform(vexaTransformDirection direction, int32_t count, WKSPoint* points) override {
-        if (!points) return E_POINTER;
+        if (lacksArray(count, points)) return E_POINTER;
         if (isIdentity()) return S_OK;
         return guarded([&] { return movePoints(direction, coordsOf(count, points)); });
     }
@@ -80,7 +80,7 @@ template<class Self, class Lead> struct BasicXform : Lead, BasicTransformation<I
     }
     HRESULT TransformPointsFF(vexaTransformDirection direction, int32_t count, const WKSPoint* from,
                               WKSPoint* to) override {
-        if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
+        if (count < 0 || lacksArray(count, from, to)) return E_INVALIDARG;
         if (from != to) std::copy_n(from, count, to);
         return count ? Transform(direction, count, to) : S_OK;
     }

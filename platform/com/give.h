@@ -1,4 +1,5 @@
-// Helpers for getters, which check the out-pointer and hand over a value, and for setters that only store one.
+// Helpers for getters, which check the out-pointer and hand over a value, for setters that only store one, and for
+// lists that come as a count and arrays.
 //     HRESULT get_Width(int32_t* out) override { return give(out, width_); }
 //     HRESULT put_Name(BSTR name) override { return keep(name_, name); }
 //     PROPERTY(int32_t, Width, width_);               // both at once: of a number, a flag, a text or a VARIANT
@@ -52,6 +53,9 @@ requires std::convertible_to<D*, I*> HRESULT give(I** out, const Ref<D>& object)
     *out = Ref<I>(object).detach();
     return S_OK;
 }
+
+// Whether a list of `count` elements lacks one of its arrays. An empty list needs none: its vector::data() may be null.
+template<class... T> bool lacksArray(int32_t count, const T*... arrays) { return count != 0 && (!arrays || ...); }
 
 inline HRESULT keep(std::string& own, BSTR text) {
     return guarded([&] { own = bstrToUtf8(text); });

@@ -7,7 +7,7 @@
 
 #include <vexa/geometry.h>
 
-#include "platform/com/error.h"
+#include "platform/com/give.h"
 #include "platform/com/object.h"
 
 #include <algorithm>
@@ -52,7 +52,7 @@ template<class Lead> struct BasicTransformation : Lead {
 private:
     template<class From, class To>
     HRESULT measures(vexaTransformDirection direction, int32_t count, const From* from, To* to) {
-        if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
+        if (count < 0 || lacksArray(count, from, to)) return E_INVALIDARG;
         return guarded([&] {
             const double forward = lengthScale();
             const double factor = direction == TransformForward ? forward : 1 / forward;
@@ -61,7 +61,7 @@ private:
     }
     template<class From, class To>
     HRESULT points(vexaTransformDirection direction, int32_t count, const From* from, To* to) {
-        if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
+        if (count < 0 || lacksArray(count, from, to)) return E_INVALIDARG;
         return guarded([&] {
             std::vector<WKSPoint> places(static_cast<size_t>(count));
             for (size_t i = 0; i < places.size(); ++i)

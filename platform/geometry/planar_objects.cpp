@@ -35,7 +35,7 @@ public:
 
     HRESULT TransformPointsFF(vexaTransformDirection direction, int32_t count, const WKSPoint* from,
                               WKSPoint* to) override {
-        if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
+        if (count < 0 || lacksArray(count, from, to)) return E_INVALIDARG;
         return guarded([&] {
             return transformAll(direction == TransformForward ? affine() : affine().inverse(), count, from, to);
         });
@@ -117,7 +117,7 @@ public:
 
     HRESULT TransformPointsFF(vexaTransformDirection direction, int32_t count, const WKSPoint* from,
                               WKSPoint* to) override {
-        if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
+        if (count < 0 || lacksArray(count, from, to)) return E_INVALIDARG;
         return guarded([&] { return transformAll(transformFor(direction), count, from, to); });
     }
     HRESULT DefineFromControlPoints(int32_t count, const WKSPoint* from, const WKSPoint* to) override {

@@ -108,13 +108,13 @@ struct PointsGeometry : BasicGeometry<Self, First, type>,
     HRESULT SetPoints(int32_t count, const WKSPoint* points) override { return take(count, points, true); }
     HRESULT SetPoints(int32_t count, const WKSPointZ* points) override { return take(count, points, true); }
     HRESULT QueryPoints(int32_t first, int32_t count, WKSPoint* points) override {
-        if (!points) return E_POINTER;
+        if (lacksArray(count, points)) return E_POINTER;
         if (!has(first, count)) return E_INVALIDARG;
         std::copy_n(reinterpret_cast<const WKSPoint*>(state.shape.points.data()) + first, count, points);
         return S_OK;
     }
     HRESULT QueryPoints(int32_t first, int32_t count, WKSPointZ* points) override {
-        if (!points) return E_POINTER;
+        if (lacksArray(count, points)) return E_POINTER;
         if (!has(first, count)) return E_INVALIDARG;
         for (int32_t i = 0; i < count; ++i) points[i] = {pointAt(first + i).x, pointAt(first + i).y, zAt(first + i)};
         return S_OK;
@@ -186,14 +186,14 @@ private:
         shape.points.insert(shape.points.end(), points.begin(), points.end());
     }
     HRESULT take(int32_t count, const WKSPoint* points, bool replaces) {
-        if (count < 0 || (!points && count > 0)) return E_INVALIDARG;
+        if (count < 0 || lacksArray(count, points)) return E_INVALIDARG;
         return guarded([&] {
             if (replaces) state.shape = {.kind = kind};
             append({reinterpret_cast<const Coord*>(points), static_cast<size_t>(count)}, {});
         });
     }
     HRESULT take(int32_t count, const WKSPointZ* points, bool replaces) {
-        if (count < 0 || (!points && count > 0)) return E_INVALIDARG;
+        if (count < 0 || lacksArray(count, points)) return E_INVALIDARG;
         return guarded([&] {
             std::vector<Coord> coords;
             std::vector<double> heights;

@@ -35,7 +35,7 @@ public:
 
     HRESULT TransformPointsFF(vexaTransformDirection direction, int32_t count, const WKSPoint* from,
                               WKSPoint* to) override {
-        if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
+        if (count < 0 || lacksArray(count, from, to)) return E_INVALIDARG;
         return guarded([&] {
             std::copy_n(from, count, to);
             state.transformation.apply({reinterpret_cast<Coord*>(to), static_cast<size_t>(count)}, nullptr, direction);
@@ -43,7 +43,7 @@ public:
     }
     HRESULT TransformPoints3D(vexaTransformDirection direction, int32_t count, const WKSPointZ* from,
                               WKSPointZ* to) override {
-        if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
+        if (count < 0 || lacksArray(count, from, to)) return E_INVALIDARG;
         return guarded([&] {
             std::vector<Coord> points;
             std::vector<double> z;

@@ -127,7 +127,7 @@ public:
         });
     }
     HRESULT TransformPixels(int32_t toPixel, int32_t count, double* coordinates) override {
-        if (count < 0 || !coordinates) return E_INVALIDARG;
+        if (count < 0 || lacksArray(count, coordinates)) return E_INVALIDARG;
         const std::span<Coord> points(reinterpret_cast<Coord*>(coordinates), static_cast<size_t>(count));
         return guarded([&] { toPixel ? toPixels(points) : toMap(points); });
     }

@@ -250,7 +250,7 @@ public:
     }
     HRESULT Reset() override { return state.camera.reset(), state.distorts = false, S_OK; }
     HRESULT SetRadialDistortions(const double* in, const double* out, int32_t count) override {
-        if (!in || !out) return E_POINTER;
+        if (lacksArray(count, in, out)) return E_POINTER;
         return guarded([&] {
             const auto length = static_cast<size_t>(std::max(0, count));
             const auto from = newDoubleArray({in, length}), to = newDoubleArray({out, length});

@@ -219,7 +219,7 @@ public:
 
     HRESULT Transform3D(vexaTransformDirection direction, int32_t count, WKSPointZ* points) override {
         if (isIdentity()) return S_OK;
-        if (!points) return E_POINTER;
+        if (lacksArray(count, points)) return E_POINTER;
         return guarded([&] {
             const auto depths = direction == TransformForward ? depthsOfImage() : nullptr;
             if (!depths || !*depths) return SensorXform::Transform3D(direction, count, points);
@@ -237,7 +237,7 @@ public:
     }
     // Depths are used only for points without a height.
     HRESULT ImageToMap(int32_t count, WKSPointZ* points) override {
-        if (!points) return E_POINTER;
+        if (lacksArray(count, points)) return E_POINTER;
         return guarded([&] {
             const std::span<WKSPointZ> allPoints = coordsOf(count, points);
             const std::vector<WKSPointZ> givenPoints(allPoints.begin(), allPoints.end());

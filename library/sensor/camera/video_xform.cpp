@@ -132,11 +132,11 @@ public:
 
     // ---- points and shapes
     HRESULT Transform(vexaTransformDirection direction, int32_t count, WKSPoint* points) override {
-        if (!points) return E_POINTER;
+        if (lacksArray(count, points)) return E_POINTER;
         return guarded([&] { return currentMoment()->move(direction, coordsOf(count, points), nullptr); });
     }
     HRESULT Transform3D(vexaTransformDirection direction, int32_t count, WKSPointZ* points) override {
-        if (!points) return E_POINTER;
+        if (lacksArray(count, points)) return E_POINTER;
         return guarded([&] {
             std::vector<Coord> places;
             std::vector<double> heights;
