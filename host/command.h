@@ -93,7 +93,8 @@ std::string libraryFile();                  // the raster library beside the pro
 std::string quoted(std::string_view text);  // as a JSON text
 std::string lowerCase(std::string text);    // of ASCII letters
 int32_t processorCount();                   // those that this process may use
-std::string takeStory();                    // what the library told last, even of a success; forgotten afterwards
+// What the library told last, even of a success; forgotten afterwards. `code` gets the result that it belongs to.
+std::string takeStory(vexa::HRESULT* code = nullptr);
 // Compares the extension, as ".gpkg", without regard to letter case.
 bool endsInExtension(const std::string& path, const char* extension);
 // Raises unless there are this many words. `needed` tells what they are: "a source and a target are needed".

@@ -26,6 +26,7 @@ void measureDepths(const Arguments& arguments) {
         if (adjustmentOf(catalog) != "Frame")
             throw std::runtime_error(catalog + " has no photos, whose cameras tell how far the ground was");
     }
+    takeStory();  // of earlier calls
     {
         Interrupt interrupt;
         const Bar bar;
@@ -34,10 +35,12 @@ void measureDepths(const Arguments& arguments) {
                                      &interrupt),
               "measuring depths");
     }
-    std::printf(arguments.json ? "{\"undone\": %s}\n"
-                : undo         ? "no photo has depths any more\n"
-                               : "depths lie beside the adjusted photos, as PHOTO.dm\n",
-                undo ? "true" : "false");
+    HRESULT result = S_OK;
+    const std::string outcome = undo ? "no photo has depths any more" : takeStory(&result);
+    if (result == S_FALSE) throw std::runtime_error(outcome + " New tie points need `vexa adjust` first.");
+    if (arguments.json)
+        std::printf("{\"undone\": %s, \"outcome\": %s}\n", undo ? "true" : "false", host::quoted(outcome).c_str());
+    else std::printf("%s\n", outcome.c_str());
 }
 
 void projectShapes(const Arguments& arguments) {

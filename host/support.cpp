@@ -41,10 +41,12 @@ int32_t processorCount() {
     return count;
 }
 
-std::string takeStory() {
+std::string takeStory(vexa::HRESULT* code) {
     vexa::Ref<vexa::IErrorInfo> story;
     vexa::Bstr text;
     if (GetErrorInfo(0, story.out()) == vexa::S_OK) story->GetDescription(text.out());
+    if (const auto owner = story.query<vexa::IErrorCode>(); owner && code)
+        check(owner->get_Code(code), "reading what was told");
     return text.str();
 }
 

@@ -354,6 +354,8 @@ struct IImageOperation : IUnknown {
                                               ITable* points, IUnknown* elevation, double accuracy) = 0;
     virtual HRESULT SelectCandidateImages(IUnknown* catalog, IQueryFilter* filter, ITrackCancel* cancel,
                                           double maximumTilt) = 0;
+    // GetErrorInfo tells how many images got depth maps, and why others didn't. IErrorCode gives S_FALSE for that text if
+    // no image got one.
     virtual HRESULT ComputeDepthMaps(IUnknown* catalog, IQueryFilter* filter, ITable* tiePoints, ITable* solutionPoints,
                                      BSTR options, ITrackCancel* cancel) = 0;
     virtual HRESULT RemoveDepthMaps(IUnknown* catalog, IQueryFilter* filter, BSTR options, ITrackCancel* cancel) = 0;

@@ -18,6 +18,7 @@
 #include "registration/surfaces/operations.h"
 #include "store/copy_file.h"
 
+#include <map>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -66,6 +67,31 @@ void save(const std::vector<WKSPointZ>& samples, const SensorView& view, bool is
     if (isRemote) transferFile(local, path, true);
 }
 
+// Tie points that were found anew since the adjustment have other numbers, which lead to places elsewhere in the image.
+void dropMismatched(std::vector<WKSPointZ>& samples, const SensorView& view, std::vector<WKSPointZ> places,
+                    double mostPixels) {
+    view.toPixels(places);
+    auto shownAt = places.begin();
+    std::erase_if(samples, [&](const WKSPointZ& sample) {
+        const Coord pixel = view.pixelOf({sample.x, sample.y}), shown{shownAt->x, shownAt->y};
+        ++shownAt;
+        return !(std::hypot(shown.x - pixel.x, shown.y - pixel.y) < mostPixels);
+    });
+}
+
+// Tells callers how many images got depths, and why others didn't. `leftOut` counts those by the reason.
+void report(size_t imageCount, const std::map<std::string, size_t>& leftOut) {
+    size_t measured = imageCount;
+    std::string reasons;
+    for (const auto& [reason, count] : leftOut) {
+        measured -= count;
+        reasons += (reasons.empty() ? " Left out: " : ", ") + std::to_string(count) + " " + reason;
+    }
+    if (!reasons.empty()) reasons += ".";
+    setErrorText(measured > 0 ? S_OK : S_FALSE, std::to_string(measured) + " of " + std::to_string(imageCount) +
+                                                    " images got depths beside them, as IMAGE.dm." + reasons);
+}
+
 }  // namespace
 
 void computeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter, ITable* tiePoints, ITable* solutionPoints,
@@ -88,32 +114,44 @@ void computeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter, IT
          rows.nextRecord(point);)
         ground.emplace(point.point, point.place);
 
+    std::map<std::string, size_t> leftOut;
     cancellable([&] {
         RasterStatusHelper status(job.cancel);
         status.FireStart(static_cast<int64_t>(images.size()), messageText(message::computingDepthMap));
-        for (const CatalogImage& image : images) {
-            status.FireSteps();
+        // Returns why the image gets no depth map; null if it has one.
+        const auto measure = [&](const CatalogImage& image) -> const char* {
             const std::string path = depthMapOf(image);
-            if (path.empty() || (options.is("skipExisting", "true") && files::exists(path))) continue;
+            if (path.empty()) return "without a file";
+            if (options.is("skipExisting", "true") && files::exists(path)) return nullptr;
             const SensorView view(image.dataset().get(), map);
             const auto pose = view.pose();
-            if (!pose) continue;
+            if (!pose) return "without a camera";
             std::unordered_set<int32_t> rejectedPoints;
             for (const SolutionPointRow& row :
                  adjustedPoints.allRecords({.where = ofImage(image.id).where + " AND PointID > 0 AND Status = 0"}))
                 rejectedPoints.insert(row.point);
             const double heightUnit = view.heightUnit();
-            std::vector<WKSPointZ> samples;
+            std::vector<WKSPointZ> samples, places;
             for (const PointRow& row : tiePointTable.allRecords({.where = ofImage(image.id).where + " AND Status > 0"}))
                 if (const auto place = ground.find(row.point);
                     place != ground.end() && !rejectedPoints.contains(row.point))
                     if (const double depth = distanceBetween(map, pose->centre, place->second, heightUnit);
-                        std::isfinite(depth + row.v1 + row.v2))
+                        std::isfinite(depth + row.v1 + row.v2)) {
                         samples.push_back({row.v1, row.v2, depth});
-            if (samples.size() < 4) continue;
+                        places.push_back(place->second);
+                    }
+            constexpr double usualError = 20;
+            dropMismatched(samples, view, std::move(places), std::max(usualError, maxResidual));
+            if (samples.size() < 4) return "with fewer than 4 points of the last adjustment";
             save(samples, view, pose->tilt() > 85, path, [&](double) { return !status.IsCancelled(); });
+            return nullptr;
+        };
+        for (const CatalogImage& image : images) {
+            status.FireSteps();
+            if (const char* const reason = measure(image)) ++leftOut[reason];
         }
     });
+    report(images.size(), leftOut);
 }
 
 void removeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter) {
