@@ -169,7 +169,7 @@ the nearer tie points only, the second from all of them.
      "write a raster into the cells of an existing one, on all cores",
      &host::fillRaster,
      {{"--clear", "", "also empty the target where the source has no data; by default, its cells stay there"},
-      {"--rest", "", "compute only the tiles that failed in earlier runs"}},
+      {"--rest", "", "compute only the tiles that failed in earlier runs; if those had --clear, it counts here, too"}},
      R"(Each run tries a tile twice before it counts as failed.
 A compressed target grows with each run, as the space of its old pixels isn't used again. `vexa copy` makes it small.
 The target's pyramids are removed. The command BuildPyramids of `vexa batch` makes them anew.

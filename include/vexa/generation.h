@@ -18,7 +18,8 @@ struct ITable;
 //   - "_Retry_": how often failed bundles are tried again. Bundles that still fail are recorded with the output.
 //   - "_Fill_", 1: makes only the bundles that earlier runs have recorded as failed.
 //   - "_Recycle_": the number of bundles after which a worker is replaced by a new one.
-//   - "NOFILL", 1: the output keeps its own pixels where the input has none.
+//   - "NOFILL", 1: the output keeps its own pixels where the input has none. With "_Fill_", only if the earlier runs
+//     kept them, too.
 //   - "ProcessFullImage", true: the whole raster is a single bundle.
 //   - "ProgressMessage": the text that is shown with the progress.
 //   - "Boundary": an area. Only bundles that it touches are measured or merged, but these as a whole. A source that is

@@ -55,10 +55,13 @@ std::vector<TilePlace> BundleLog::toFill() const {
 
 void BundleLog::join(const BundleLog& older, std::span<const TilePlace> tried) {
     if (passes.empty()) passes.emplace_back();
+    const bool isAlone = passes.back().empty();
     for (const auto& [id, entry] : older.lastFailures())
         for (const TilePlace& at : TileGrid::placesIn(tiles.window(older.tiles.extentOf(placeOf(id)))))
-            if (!std::ranges::binary_search(tried, rowAfterRow(at), {}, rowAfterRow))
+            if (!std::ranges::binary_search(tried, rowAfterRow(at), {}, rowAfterRow)) {
                 record(at, entry.status, entry.message);
+                clears = older.clears && (clears || isAlone);
+            }
 }
 
 Json BundleLog::toJson() const {
@@ -77,6 +80,7 @@ Json BundleLog::toJson() const {
             {"bx", tiles.width},
             {"by", tiles.height},
             {"errors", errors},
+            {"NOFILL", clears ? 0 : 1},
             {"type", "BundleLog"}};
 }
 
@@ -91,6 +95,7 @@ BundleLog BundleLog::fromJson(const Json& json) {
         log.tiles.cells.cellHeight = json.at("dy").get<double>();
         log.tiles.width = json.value("bx", 0);
         log.tiles.height = json.at("by").get<int32_t>();
+        log.clears = json.value("NOFILL", 1) == 0;  // older logs don't tell
         if (!(log.tiles.cells.cellWidth > 0 && log.tiles.cells.cellHeight > 0) || log.tiles.width < 1 ||
             log.tiles.height < 1)
             fail(E_INVALIDARG, broken);

@@ -20,6 +20,8 @@ struct BundleLog {
 
     TileGrid tiles;  // tile size and origin; the raster's size isn't stored
     std::vector<Pass> passes;
+    // The runs in which these tiles failed also emptied cells where their source had none. Not set if only some did.
+    bool clears = false;
 
     void record(TilePlace bundle, HRESULT status, const std::string& message);  // adds a failure to the last pass
     Pass lastFailures() const;              // failures of the last pass that has any

@@ -249,7 +249,6 @@ void describeCommands(TileRun& run, const TileSettings& settings, const TileFill
         run.command = "Mosaic";
         put(run, "MosaicOperator", *job.mosaicOperator);
     }
-    if (option(settings, "NOFILL") != 0) put(run, "Options", "NOFILL=1");
 }
 
 // One pass over the tiles of a run. Failed tiles are noted in the log.
@@ -332,12 +331,16 @@ public:
         } else {
             run_.places = placesToFill(settings_, job_, run_);
         }
+        // A run that completes another one clears what that one was to clear.
+        keepsCells_ = option(settings_, "NOFILL") != 0 && !log_.clears;
+        log_.clears = !keepsCells_ && !merges_;
         isWhole_ = !merges_ && fillsWholeOutput(run_);
     }
 
     void fill(ITrackCancel* cancel) {
         const TileSource source(job_.input);
         describeCommands(run_, settings_, job_, source, file_, shape_);
+        if (keepsCells_) put(run_, "Options", "NOFILL=1");
         const TileStatistics statistics(static_cast<int32_t>(shape_.bands.size()), false);
         if (settings_.statistics && isWhole_ && file_) put(run_, "ComputeStatistics", true);
         CommandOptions terms = settings_.commandOptions(source, message::generatingRaster, cancel);
@@ -368,7 +371,7 @@ private:
         for (int32_t pass = 0; pass <= retries_ && !run_.places.empty(); ++pass) {
             // Tiles that are merged need the old pixels. If the file has lost some of them, holes or zeros would
             // remain.
-            if (file_ && (merges_ || option(settings_, "NOFILL") != 0)) file_->checkIsWhole();
+            if (file_ && (merges_ || keepsCells_)) file_->checkIsWhole();
             Pass currentPass(settings_, log_, maxFailures);
             currentPass.run(run_, terms, [&](const CommandResult& result) {
                 statistics.add(result);
@@ -401,7 +404,7 @@ private:
     TileRun run_;
     BundleLog log_;
     std::optional<KeptLog> keptLog_;
-    bool isWhole_ = false;
+    bool isWhole_ = false, keepsCells_ = false;
 };
 
 }  // namespace

@@ -668,6 +668,50 @@ TEST_F(Generation, WhatFailedIsMadeLater) {
     EXPECT_EQ(executor->ran.size(), 7u);
 }
 
+TEST_F(Generation, WhatWasToBeClearedIsClearedLater) {
+    const Ref<IUnknown> nothing = openDataset(raster("nothing.tif", false));
+    const auto executor = make<Faulty>();
+    check(helper_->put_BundleFactor(1));
+    check(helper_->putref_DistributedCommander(Ref<ICommandExecution>(executor).get()));
+    set("_Retry_", 1);
+    struct Case {
+        const char* name;
+        bool firstKeeps, secondKeeps, laterKeeps, isOldLog, remains;
+    };
+    for (const Case& one :
+         {Case{"cleared", false, false, true, false, false}, Case{"kept", true, true, true, false, true},
+          Case{"cleared at last", true, true, false, false, false},
+          Case{"by a log that doesn't tell", false, false, true, true, true},
+          Case{"only one of two runs cleared", false, true, true, false, true}}) {
+        SCOPED_TRACE(one.name);
+        const std::string target = raster(std::string(one.name) + ".tif", true);
+        const Ref<IUnknown> output = openDataset(target);
+        const uint8_t before = pixelsIn(target)[0];
+        ASSERT_NE(before, 0);
+        const auto run = [&](bool keeps, std::pair<int32_t, int32_t> broken, IUnknown* part) {
+            set("NOFILL", keeps);
+            executor->broken = {broken};
+            return helper_->Generate(nothing.get(), part, output.get(), nullptr);
+        };
+        set("_Fill_", 0);
+        EXPECT_EQ(run(one.firstKeeps, {0, 0}, nullptr), static_cast<HRESULT>(0x80048058));
+        const auto end = newEnvelope({500102.52, 5499923.42, 500102.58, 5499923.48},
+                                     newReference(SpatialReference::fromCode(32633)).get());
+        EXPECT_EQ(run(one.secondKeeps, {1024, 768}, end.get()), static_cast<HRESULT>(0x80048058));
+        if (one.isOldLog) {
+            const auto properties = output.query<IRasterKeyProperties>();
+            Variant log;
+            check(properties->GetProperty(Bstr("log"), log.out()));
+            Json json = jsonOf(log.object<IJSONObject>().get());
+            ASSERT_EQ(json.erase("NOFILL"), 1u);
+            check(properties->SetProperty(Bstr("log"), Variant(newJsonObject(json))));
+        }
+        set("_Fill_", 1);
+        EXPECT_EQ(run(one.laterKeeps, {-1, -1}, nullptr), S_OK);
+        EXPECT_EQ(pixelsIn(target)[0], one.remains ? before : 0);
+    }
+}
+
 TEST_F(Generation, ThreeOfManyMayFailAgain) {
     NewRaster shape;
     // 56 tiles
