@@ -24,6 +24,7 @@ if any(abs(first[key] - wanted[key]) > 1e-9 * 106 for key in wanted) or second["
 expect "statistics are kept" 0 'from 0 to 106, mean 52.9.*of 1230 pixels' "$vexa" info classes.img
 expect "GDAL finds them" 0 'STATISTICS_MAXIMUM=106' gdalinfo classes.img
 gdal_translate -q -stats -of HFA ramp.tif unknown.img  # with 0 for the median and the mode
+touch unknown.img.aux.xml  # GDAL closes the raster after it, and on a busy machine so late that it counts as outdated
 expect "an unknown median" 0 'from 0 to 2939, mean [0-9.]*, deviation [0-9.]*$' "$vexa" info unknown.img
 gdal_translate -q -b 1 -stats -of HFA -ot Byte -scale 0 106 0 0.51 classes.vrt zeros.img
 expect "a median of 0" 0 ', median 0, of' "$vexa" stats zeros.img
