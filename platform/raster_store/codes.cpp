@@ -10,13 +10,29 @@
 namespace vexa {
 namespace {
 
+// What lies between pixels that are two apart and differ.
 struct Ends {
-    int64_t edges = 0, slopes = 0;  // between pixels that are two apart and differ
+    int64_t edges = 0, slopes = 0;
+    int64_t strokes = 0;            // edges between black and white
+    int64_t steps = 0;              // by 1, with nothing between them, whatever they are
+    int64_t black = 0, others = 0;  // pixels
 
-    // Pixels whose values differ by 1 have nothing between them, whatever they are.
     void note(double first, double middle, double last) {
-        if (!(std::abs(first - last) >= 2) || std::isnan(middle)) return;
-        ++(middle == first || middle == last ? edges : slopes);
+        const double height = std::abs(first - last);
+        if (!(height >= 1) || std::isnan(middle)) return;
+        if (height < 2) ++steps;
+        else if (middle != first && middle != last) ++slopes;
+        else if (std::min(first, last) == 0 && (height == 255 || height == 65535)) ++strokes;
+        else ++edges;
+    }
+
+    bool areOfCodes() const {
+        // Where there are other codes, 0 and 255 are some, too: masks may have 255 around them.
+        if (steps + edges > 0) return edges >= slopes;
+        // Lines of a plan are thin, and the areas of a mask wider. Each line has four such edges across.
+        constexpr int mostThickness = 6;
+        const bool areLines = 4 * std::min(black, others) < mostThickness * strokes;
+        return !areLines && strokes >= slopes;
     }
 };
 
@@ -40,6 +56,7 @@ void lookAt(GDALRasterBand& band, int column, int row, Ends& ends) {
     const auto at = [&](int x, int y) { return pixels[static_cast<size_t>(y * width + x)]; };
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) {
+            if (!std::isnan(at(x, y))) ++(at(x, y) == 0 ? ends.black : ends.others);
             if (x + 2 < width) ends.note(at(x, y), at(x + 1, y), at(x + 2, y));
             if (y + 2 < height) ends.note(at(x, y), at(x, y + 1), at(x, y + 2));
         }
@@ -56,7 +73,7 @@ bool holdsCodes(GDALDataset& dataset) {
     };
     for (int y = 0; y < samplesAlong; ++y)
         for (int x = 0; x < samplesAlong; ++x) lookAt(band, start(x, band.GetXSize()), start(y, band.GetYSize()), ends);
-    return ends.edges >= ends.slopes;
+    return ends.areOfCodes();
 }
 
 }  // namespace vexa

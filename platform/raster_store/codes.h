@@ -3,7 +3,8 @@
 // place than their middle.
 //
 // Few files say what their integers are, but the pixels show it. Between two amounts lies a slope, whose pixels differ from
-// both ends. Between two codes lies an edge: the pixel in the middle equals one of them.
+// both ends. Between two codes lies an edge: the pixel in the middle equals one of them. Thin lines in black and white are
+// amounts despite their edges, as grey is a share of both: those of scanned plans would break up without it.
 #pragma once
 
 class GDALDataset;
