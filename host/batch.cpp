@@ -250,6 +250,10 @@ Answer answerIn(const Ref<IRasterCommandResult>& result) {
     answer.hasFailed = failed(status) && !needsNothing;
     answer.text = answer.hasFailed ? reason : textOf(value);
     if (needsNothing) answer.text = "too small to need pyramids";
+    if (status == S_FALSE && answer.command == "SplitRaster") {
+        answer.hasFailed = true;
+        answer.text += " may lack pixels, as its raster is damaged";
+    }
     return answer;
 }
 

@@ -126,12 +126,12 @@ HRESULT splitRaster(const Args& args, Variant& result) {
     Ref<IWorkspace> workspace;
     Ref<IRasterDataset> dataset;
     check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(folder), 0, workspace.out()));
-    check(raster.query<ISaveAs2>()->SaveAsRasterDataset(
+    const HRESULT status = check(raster.query<ISaveAs2>()->SaveAsRasterDataset(
         Bstr(name), workspace.get(), Bstr(format), args.object<IRasterStorageDef>("StorageDef").get(), dataset.out()));
     if (args.flag("BuildPyramids")) buildPyramidsOf(dataset, args);
     if (!grid && args.flag("CalcualteStats")) computeStatisticsOf(dataset, args);
     result = nameOf(dataset);
-    return S_OK;
+    return status;  // S_FALSE if the raster is damaged
 }
 CommandHandler splitting{
     "SplitRaster",

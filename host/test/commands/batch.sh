@@ -28,6 +28,10 @@ echo '[{"command": "BuildPyramids", "Raster": "ramp.tif"}, {"command": "SplitRas
 expect "a batch with a raster that is too small for pyramids" 0 'BuildPyramids: too small' "$vexa" batch batch.json
 expect "a batch tells what it made" 0 "SplitRaster: $folder/tile1.tif" bash -c 'sed -i "s/\"BaseName\"/\"Counter\": 1, &/" batch.json; "$0" batch batch.json' "$vexa"
 expect "a tile of a batch, by its corners" 0 'Size is 20, 20' gdalinfo tile0.tif
+gdal_translate -q -of JPEG -ot Byte -scale -a_nodata none -outsize 400 300 -co WORLDFILE=YES ramp.tif photo.jpg
+printf '\xff\xd9' | dd of=photo.jpg bs=1 seek=$(($(stat -c %s photo.jpg) * 3 / 4)) conv=notrunc status=none
+sed 's/"SplitRaster", "Raster": "ramp.tif"/"SplitRaster", "Raster": "photo.jpg"/; s/"tile"/"damaged"/; s/5499800/5499700/' batch.json > damaged.json
+expect "a tile of a damaged photo" 1 'FAILED: .*/damaged1.tif may lack pixels' "$vexa" batch damaged.json
 python3 - <<'END'
 import json
 tile = json.load(open("batch.json"))[1]
