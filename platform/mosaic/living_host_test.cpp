@@ -231,6 +231,26 @@ TEST_F(LivingHost, ShowsAMosaicThatGrowsWithinAnother) {
     EXPECT_EQ(valueAt(open()), 7);
 }
 
+// A new row reaches SQLite's log before others can read it. A host that looks just then has to look again.
+TEST_F(LivingHost, ShowsImagesThatComeWhileItLooks) {
+    MosaicStore::create(path("City.qmd"), utm33).add({image("a.tif", 500000, 7)});
+    const auto city = open();
+    const auto shows = [&](double right) { return extentOfDataset(city).xMax == right; };
+    for (int i = 1; i <= 5; ++i) {
+        const double right = 500100 + 100 * i;
+        const std::string file = image(std::to_string(i) + ".tif", right - 100, 7);
+        {
+            const std::jthread looks([&](const std::stop_token& end) {
+                while (!end.stop_requested() && !shows(right)) {}
+            });
+            MosaicStore::open(path("City.qmd")).add({file});
+        }
+        for (int turn = 0; turn < 100 && !shows(right); ++turn)
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        ASSERT_TRUE(shows(right)) << i;
+    }
+}
+
 // An image was moved while another program writes to the catalog, or while the catalog is read-only. It is shown as
 // before.
 TEST_F(LivingHost, NeitherWaitsForAMovedImageNorLosesIt) {

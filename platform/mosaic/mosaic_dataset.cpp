@@ -8,7 +8,6 @@
 #include "platform/core/coarse_time.h"
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
-#include "platform/core/file_stamp.h"
 #include "platform/core/json.h"
 #include "platform/core/messages.h"
 #include "platform/core/path.h"
@@ -16,6 +15,7 @@
 #include "platform/core/trace.h"
 #include "platform/geometry/objects.h"
 #include "platform/mosaic/catalog_raster.h"
+#include "platform/mosaic/catalog_state.h"
 #include "platform/mosaic/dataset_of_images.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/mosaic/mosaic_definition.h"
@@ -370,8 +370,7 @@ private:
 
     mutable std::mutex opening_;
     mutable std::map<std::thread::id, Opened> openedStores_;
-    // Changes with each write into the catalog's file, or into SQLite's log beside it.
-    int64_t stateOfFiles() const { return stampOfAll({stampOf(state.path), stampOf(state.path + "-wal")}); }
+    int64_t stateOfFiles() const { return stateOfCatalog(state.path); }
 
     std::atomic<int64_t> shownFiles_ = 0;     // their state when the images were last read; 0: never
     std::atomic<uint64_t> checkedMoves_ = 0;  // imagesFoundElsewhere() at the last check of the images' files
