@@ -280,6 +280,8 @@ int64_t contentOf(const std::string& file) {
 
 ItemRecord ItemRecord::of(const std::string& image) {
     const std::string path = nameInRow(image);
+    // Taken first: a catalog that is written to while it is described has to be described again.
+    const int64_t time = timeOf(ExtractFileName(path));
     const auto source = openImage(path);
     source->checkIsWhole();  // a damaged image would make any later work on the whole catalog fail
     ItemRecord record{.raster = *source->info(), .stamp = source->stamp()};
@@ -288,7 +290,7 @@ ItemRecord ItemRecord::of(const std::string& image) {
     if (const auto files = companionsOf(path); record.raster.driver == "VRT" && !files.empty())
         record.stamp = stampOfAll(files);
     record.content = contentOf(ExtractFileName(path));
-    record.time = timeOf(ExtractFileName(path));
+    record.time = time;
     const auto dataset = create<IRasterDataset>(datasetClass(path));
     Ref<IGeodataXform> xform;
     if (const auto own = dataset.query<IRasterDatasetPrivate>()) check(own->put_Registered(VARIANT_FALSE));

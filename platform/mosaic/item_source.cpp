@@ -7,6 +7,8 @@
 #include "platform/core/file_stamp.h"
 #include "platform/core/scratch.h"
 #include "platform/function_rasters/chain_input.h"
+#include "platform/mosaic/catalog_state.h"
+#include "platform/mosaic/followed_catalog.h"
 #include "platform/mosaic/missing_images.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/files.h"
@@ -190,31 +192,35 @@ std::shared_ptr<RasterSource> openImage(const std::string& path) {
     return RasterSource::open(isComputedPath(path) ? nameOf(pixelsBehind(Variant(path))) : path);
 }
 
-bool isComputedOtherwise(const ItemRecord& item) {
-    // Opening a large catalog takes long, so one that wasn't written since is left alone. The latest changes may be in
-    // SQLite's log.
-    const std::string& path = item.raster.path;
-    const FileStamp file = stampOf(path), log = stampOf(path + "-wal");
-    if (file.seconds * 1'000'000'000 + file.nanoseconds == item.time && log.size == 0) return false;
-    // What was written since then may be the catalog's own statistics. The answer is kept for as long as nobody writes
-    // again, because a host may open the outer catalog for each request.
+bool isComputedOtherwise(const ItemRecord& item, bool waits) {
     struct Look {
-        FileStamp file, log;
+        int64_t state;
         std::shared_ptr<const SourceShape> shape;
     };
     static std::mutex& mutex = *new std::mutex;
     static auto& looks = *new std::map<std::string, Look>;
+    const std::string& path = item.raster.path;
     const auto differs = [&](const SourceShape& shape) { return !haveSameCells(shape, shapeOf(item.raster)); };
-    {
-        const std::lock_guard lock(mutex);
-        if (const auto last = looks.find(path);
-            last != looks.end() && last->second.file == file && last->second.log == log)
-            return differs(*last->second.shape);
-    }
     try {
+        // Whoever opens the catalog gets its images as they are now. So their changes have to reach its file first, from
+        // however far below.
+        if (!isFollowed(path)) MosaicStore::open(path).followImages(waits);
+        // Opening a large catalog takes long, so one that wasn't written since is left alone. The latest changes may be in
+        // SQLite's log.
+        const int64_t state = stateOfCatalog(path);
+        const FileStamp file = stampOf(path);
+        if (file.seconds * 1'000'000'000 + file.nanoseconds == item.time && stampOf(path + "-wal").size == 0)
+            return false;
+        // What was written since then may be the catalog's own statistics. The answer is kept for as long as nobody writes
+        // again, because a host may open the outer catalog for each request.
+        {
+            const std::lock_guard lock(mutex);
+            if (const auto last = looks.find(path); last != looks.end() && last->second.state == state)
+                return differs(*last->second.shape);
+        }
         const std::shared_ptr<const SourceShape> shape = openImage(path)->shape();
         const std::lock_guard lock(mutex);
-        looks[path] = {file, log, shape};
+        looks[path] = {state, shape};
         return differs(*shape);
     } catch (const Failure& failure) {
         if (failure.code() == E_OUTOFMEMORY) throw;

@@ -231,6 +231,18 @@ TEST_F(LivingHost, ShowsAMosaicThatGrowsWithinAnother) {
     EXPECT_EQ(valueAt(open()), 7);
 }
 
+// A change far below is seen at the first read, though only the innermost catalog was written.
+TEST_F(LivingHost, ShowsAMosaicThatGrowsFarBelow) {
+    MosaicStore inner = MosaicStore::create(path("Inner.qmd"), utm33);
+    inner.add({image("a.tif", 500000, 7)});
+    MosaicStore::create(path("Middle.qmd"), utm33).add({path("Inner.qmd")});
+    MosaicStore::create(path("Upper.qmd"), utm33).add({path("Middle.qmd")});
+    MosaicStore::create(path("City.qmd"), utm33).add({path("Upper.qmd")});
+    EXPECT_EQ(valueAt(open()), 7);
+    inner.add({image("b.tif", 500100, 9)});
+    EXPECT_EQ(valueAt(open(), 10), 9);
+}
+
 // A new row reaches SQLite's log before others can read it. A host that looks just then has to look again.
 TEST_F(LivingHost, ShowsImagesThatComeWhileItLooks) {
     MosaicStore::create(path("City.qmd"), utm33).add({image("a.tif", 500000, 7)});

@@ -9,6 +9,7 @@
 #include "platform/function_rasters/lost_ground.h"
 #include "platform/geometry/shape_algebra.h"
 #include "platform/mosaic/add_images.h"
+#include "platform/mosaic/followed_catalog.h"
 #include "platform/mosaic/image_change.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/mosaic/missing_images.h"
@@ -19,7 +20,6 @@
 #include "platform/tables/connection.h"
 
 #include <algorithm>
-#include <set>
 
 namespace vexa {
 namespace {
@@ -144,25 +144,11 @@ int answerToWriter(const std::string& path) {
     return answer & 0xFF;  // closing the connection rolls everything back
 }
 
-// To look at a catalog among the images, it has to be opened, and follows its own images first. If catalogs were renamed so
-// that one shows itself, this ends where it began.
-struct FollowedCatalog {
-    explicit FollowedCatalog(const std::string& path) : place(now.insert(path)), isNew(place.second) {}
-    ~FollowedCatalog() {
-        if (isNew) now.erase(place.first);
-    }
-    FollowedCatalog(const FollowedCatalog&) = delete;
-
-    static inline thread_local std::set<std::string> now;
-    const std::pair<std::set<std::string>::iterator, bool> place;
-    const bool isNew;
-};
-
 }  // namespace
 
 bool MosaicStore::followImages(bool waits) {
-    const FollowedCatalog own(path_);
-    if (!own.isNew) return true;
+    FollowedCatalog own(path_);
+    if (!own.isNew()) return true;
     std::vector<std::string> changedPaths;
     std::vector<std::pair<std::string, std::string>> replacedPaths;  // with where these images would be now
     FoldersThatCame folders;
@@ -170,9 +156,10 @@ bool MosaicStore::followImages(bool waits) {
     forEachImage([&](int64_t, const ItemRecord& image) {
         const std::string& path = image.raster.path;
         folders.add(image);
+        own.add(path);
         if (!fileExists(path)) return;
         const bool hasChanged = IsMosaicDataset(path)
-                                    ? isComputedOtherwise(image)
+                                    ? isComputedOtherwise(image, waits)
                                     : image.stamp != 0 && stampOfAll(companionsOf(path, &names)) != image.stamp;
         if (!hasChanged) return;
         if (!image.missingAt.empty() && image.isReplaced()) replacedPaths.emplace_back(path, image.missingAt);
@@ -180,7 +167,7 @@ bool MosaicStore::followImages(bool waits) {
     });
     for (const auto& [path, missingAt] : replacedPaths)
         if (!folders.lack(path, missingAt)) changedPaths.push_back(path);
-    if (changedPaths.empty()) return true;
+    if (changedPaths.empty()) return own.remember(), true;
     const int answer = answerToWriter(base_.path());
     if (answer == SQLITE_BUSY && !waits) return false;
     // Without write access the rows stay as they are: the images would be opened each time, and the result couldn't be

@@ -16,6 +16,11 @@ expect "a value of an image" 0 '^ *919 *$' gdallocationinfo -valonly all.tif 19 
 expect "one of its images" 0 '"columns": 10, "rows": 15' "$vexa" info "City.qmd/Raster.Name='half'" --json
 expect "an image that it doesn't have" 1 'no image in .*OBJECTID=9' "$vexa" info City.qmd/Raster.OBJECTID=9
 expect "a mosaic dataset of others, in the reference of the first" 0 '^2 added' "$vexa" mosaic Both.qmd after/Moved.qmd City.qmd
+mkdir far && cp ramp.tif far/a.tif && "$vexa" mosaic far/1.qmd far/a.tif >/dev/null
+for i in 1 2 3; do "$vexa" mosaic far/$((i + 1)).qmd far/$i.qmd >/dev/null; done
+gdal_translate -q -a_ullr 600000 5500000 600200 5499700 ramp.tif far/a.tif
+expect "an image far below that lies elsewhere now, at the first read" 0 '' "$vexa" copy far/4.qmd far.tif
+expect "its new place" 0 '600000' "$vexa" info far.tif
 mkdir folder && cp half.img ramp.tif folder && echo text > folder/notes.txt && printf 'degrees.tif\r\n\n' > images.txt
 gdal_translate -q -of XYZ half.img folder/heights.txt
 printf '15.1,49.2,300\n15.3,49.1,299\n15.2,49.4,301\n' > folder/positions.csv
