@@ -140,8 +140,12 @@ TilesOfOneGrid firstTiles(const GridGeometry& grid, const SpatialReference& refe
         const SourceBands& image = images[tiles.count];
         const auto own = image.source ? image.source->shape() : nullptr;
         if (!own || !own->reference.sameAs(commonShape.reference) || !hasCellsOf(firstGrid, own->grid)) break;
+        Box2 both = extent;
+        both.add(own->grid.extent());
+        // Fine tiles at both ends of the world don't fit into one grid, though the mosaic may have larger cells.
+        if (std::max(both.width() / firstGrid.cellWidth, both.height() / firstGrid.cellHeight) >= INT32_MAX) break;
         if (own->levels.size() < commonShape.levels.size()) commonShape.levels = own->levels;
-        extent.add(own->grid.extent());
+        extent = both;
     }
     const double turn = turnOf(commonShape.reference);
     if (tiles.count < 2 || (turn > 0 && extent.width() > turn / 2)) return tiles;
