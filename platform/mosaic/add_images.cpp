@@ -8,6 +8,8 @@
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/function_rasters/lost_ground.h"
+#include "platform/mosaic/catalog_raster.h"
+#include "platform/mosaic/far_images.h"
 #include "platform/mosaic/image_change.h"
 #include "platform/mosaic/image_footprint.h"
 #include "platform/mosaic/missing_images.h"
@@ -151,6 +153,7 @@ public:
         if (!images_.empty()) readCatalog();
         if (!reference_.isKnown()) placeFirstTiles();
         for (NewImage& image : images_) result_.ids.push_back(writeRow(image));
+        if (!newRows_.empty()) refuseFarImages();
         if (requester_ == Requester::editor) removeMissing();
         store_.setStatistics(statistics_);  // the changes of rows have deleted them
         transaction.commit();
@@ -162,6 +165,7 @@ private:
         std::string path;
         ImageMark mark;
         Row row;
+        std::string givenName;
     };
 
     size_t indexOf(const char* field) const {
@@ -181,6 +185,7 @@ private:
     void prepareRow(const std::string& image, InspectedImage inspection) {
         Row& row =
             images_.emplace_back(NewImage{std::move(inspection.path), std::move(inspection.mark), rows_.newRow()}).row;
+        images_.back().givenName = image;
         if (inspection.footprint.isReferenceAssumed) result_.imagesWithoutReference.push_back(image);
         setPlace(row, std::move(inspection.footprint));
         row.values[raster_] = std::move(inspection.record);
@@ -234,9 +239,29 @@ private:
         statistics_.reset();
         // A copy of an image whose disk is disconnected now can't be told from a moved file, and takes over its row.
         known = movedImages_.popRowOf(image.mark, newRecord);
-        if (known == 0) known = rows_.insert(image.row);
+        if (known == 0) newRows_.push_back(known = rows_.insert(image.row));
         else moveRow(image, known, newRecord);
         return sameFile = known;
+    }
+    void refuseFarImages() {
+        const std::vector<int64_t> farRows = findFarImages(store_, newRows_.front());
+        if (farRows.empty() || canBeOpened()) return;
+        const auto isFar = [&](int64_t row) { return std::ranges::count(farRows, row) > 0; };
+        for (size_t i = 0; i < images_.size(); ++i)
+            if (isFar(result_.ids[i]))
+                result_.refusedImages.push_back({images_[i].givenName,
+                                                 "The image reaches so far from the others that a raster of "
+                                                 "all would have too many cells."});
+        std::erase_if(result_.ids, isFar);
+        store_.remove(farRows);
+    }
+    bool canBeOpened() const {
+        try {
+            return newCatalogSource(store_) != nullptr;
+        } catch (const Failure& failure) {
+            if (failure.code() == E_OUTOFMEMORY) throw;
+            return false;
+        }
     }
     // The row of an image whose file has another path now.
     void moveRow(NewImage& newImage, int64_t id, const ItemRecord& newRecord) {
@@ -356,6 +381,7 @@ private:
     MosaicStore::Added result_;
     std::optional<std::string> statistics_;  // of the whole catalog, while it shows the same pixels as before
     std::vector<NewImage> images_;
+    std::vector<int64_t> newRows_;                    // of images that had none
     std::map<std::string, int64_t> existingRows_;     // the paths of all images of the catalog, with their rows
     std::map<std::string, int64_t> behindLinks_;      // the same, by the paths that links to their folders lead to
     std::map<std::string, std::string> realFolders_;  // where links to folders lead

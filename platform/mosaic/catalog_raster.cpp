@@ -12,6 +12,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/mosaic/common_colors.h"
 #include "platform/mosaic/common_descriptions.h"
+#include "platform/mosaic/far_images.h"
 #include "platform/mosaic/image_order.h"
 #include "platform/mosaic/item_dataset.h"
 #include "platform/mosaic/mosaic_definition.h"
@@ -246,9 +247,18 @@ std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
         static_cast<rstMosaicOperatorType>(definition::number(store, definition::mosaicOperator, 1))));
     if (definition::number(store, definition::applyColorCorrection) != 0) correctColors(mosaicRaster, store);
     const bool isCut = definition::number(store, definition::clipToBoundary) != 0;
-    const auto pixels =
-        pixelsOf((isCut ? clipped(mosaicRaster, newGeometry(store.boundary(), reference.get())) : mosaicRaster).get())
-            .source;
+    std::shared_ptr<const PixelSource> pixels;
+    try {
+        const Ref<IRaster> shown =
+            isCut ? clipped(mosaicRaster, newGeometry(store.boundary(), reference.get())) : mosaicRaster;
+        pixels = pixelsOf(shown.get()).source;
+    } catch (const Failure& failure) {
+        const std::vector<int64_t> farRows = findFarImages(store);
+        if (farRows.empty()) throw;
+        fail(failure.code(), failure.text() + " " + store.item(farRows.front()).raster.path +
+                                 " reaches far from the other images of the mosaic dataset: to go on without it, move "
+                                 "the file elsewhere, and run `vexa mosaic CATALOG.qmd --prune`.");
+    }
     std::vector<Description> descriptions = images.descriptions(keepsCodes);
     return std::make_shared<ColoredWhole>(pixels, keepsCodes ? images.colors.colors() : colorsOf(mosaicRaster),
                                           images.rolesOfAll(), std::move(descriptions));
