@@ -416,7 +416,9 @@ void ItemRecord::findFrom(const std::string& catalog) {
         movedCatalog = catalog;
         return;
     }
-    cameFrom = splitPath(file).folder;
+    const std::string folder = splitPath(file).folder;
+    std::erase(cameFrom, folder);
+    cameFrom.insert(cameFrom.begin(), folder);
     std::string moved = raster.path;
     moveTo(moved.replace(moved.find(file), file.size(), path));
 }
@@ -472,7 +474,7 @@ std::vector<uint8_t> ItemRecord::pack() const {
         if (!groundFrom.empty() || hasMore) out.text(groundFrom);
         for (const BandInfo& band : raster.bands)
             if (hasMore) out.text(band.statistics ? band.statistics->excludedValues : "");
-        if (!cameFrom.empty()) out.text(cameFrom);
+        for (const std::string& folder : cameFrom) out.text(folder);
     }
     const std::span<const uint8_t> bytes = bytesIn(*stream);
     return {bytes.begin(), bytes.end()};
@@ -504,7 +506,7 @@ ItemRecord ItemRecord::unpack(std::span<const uint8_t> bytes) {
         const std::string excluded = hasMore() ? in.text() : "";
         if (band.statistics) band.statistics->excludedValues = excluded;
     }
-    if (hasMore()) record.cameFrom = in.text();
+    while (hasMore()) record.cameFrom.push_back(in.text());
     return record;
 }
 

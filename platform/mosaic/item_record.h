@@ -58,7 +58,8 @@ struct ItemRecord {
     // moved or copied together with it; images that weren't moved are found where they were.
     void storeRelativePath(const std::string& catalog);
     void findFrom(const std::string& catalog);
-    std::string cameFrom;  // the folder of an image before it came along with the catalog; else empty
+    // The folders of an image before it came along with the catalog, the latest first. A catalog may be moved repeatedly.
+    std::vector<std::string> cameFrom;
     // For an image that isn't there as seen from the catalog, though it was when the row was written: where it would be.
     // `raster.path` still leads to the old place. Both aren't stored.
     std::string missingAt, movedCatalog;

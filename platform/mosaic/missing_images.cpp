@@ -69,7 +69,8 @@ bool isGone(const std::string& image) {
 }
 
 void FoldersThatCame::add(const ItemRecord& image) {
-    if (!image.cameFrom.empty()) folders_.emplace(image.cameFrom, splitPath(ExtractFileName(image.raster.path)).folder);
+    for (const std::string& folder : image.cameFrom)
+        folders_.emplace(folder, splitPath(ExtractFileName(image.raster.path)).folder);
 }
 bool FoldersThatCame::lack(const std::string& path, const std::string& missingAt) const {
     return folders_.contains({splitPath(ExtractFileName(path)).folder, splitPath(missingAt).folder});

@@ -625,7 +625,9 @@ TEST_F(MosaicStoreTest, ACopyKnowsWhichOfItsImagesWereDeleted) {
         EXPECT_NO_THROW(read(alone));
     }
     EXPECT_EQ(copy.images(), (std::vector{first, copied, third}));
-    EXPECT_EQ(copy.removeMissing(), std::vector{path("Copy/tiles/a.tif")});
+    std::filesystem::rename(path("Copy"), path("Again"));
+    copy = MosaicStore::open(path("Again/City.qmd"));
+    EXPECT_EQ(copy.removeMissing(), std::vector{path("Again/tiles/a.tif")});
     EXPECT_TRUE(alone.removeMissing().empty());
 
     // The images that were added to the copy say nothing of the older ones after another move.
