@@ -15,6 +15,7 @@
 #include "platform/function_rasters/lost_ground.h"
 #include "platform/mosaic/dataset_of_images.h"
 #include "platform/mosaic/item_source.h"
+#include "platform/mosaic/missing_images.h"
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/own_key_properties.h"
@@ -251,12 +252,13 @@ protected:
     }
 
 private:
-    // Null if the row holds the pixels, or the image's file is gone, empty or closed to this user.
+    // Null if the row holds the pixels, or the image's file is gone, replaced, empty or closed to this user.
     Ref<IUnknown> imageItself() const {
         const std::string& path = record_.raster.path;
         if (!record_.file.empty() || (!isRasterPath(path) && datasetClass(path) == classes::RasterDataset))
             return nullptr;
         try {
+            if (isPlaceTaken(record_)) return nullptr;
             return openDataset(path).query<IUnknown>();
         } catch (const Failure& failure) {
             if (failure.code() == E_OUTOFMEMORY) throw;

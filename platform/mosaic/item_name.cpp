@@ -102,7 +102,11 @@ public:
 private:
     ItemPlace place() const { return {state.catalog, state.table, state.id, rows}; }
     ItemRecord record() const {
-        if (!state.record.empty()) return ItemRecord::unpack(state.record);
+        if (!state.record.empty()) {
+            ItemRecord record = ItemRecord::unpack(state.record);
+            record.findFrom(state.catalog);  // tells whether the image is missing beside it
+            return record;
+        }
         if (state.catalog.empty()) fail(E_PENDING, "The name says no image yet.");
         return MosaicStore::open(state.catalog).item(state.id);
     }

@@ -152,7 +152,9 @@ private:
         if (auto file = file_.lock()) return file;
         std::shared_ptr<RasterSource> file;
         try {
-            checkIsSameFile(item_);
+            if (isPlaceTaken(item_))
+                fail(STG_E_FILENOTFOUND,
+                     "There is no " + item_.missingAt + ", and " + item_.raster.path + " is another file by now.");
             file = !item_.file.empty() ? openImage(item_.file)
                    : isComputed()      ? openImage(item_.raster.path)
                                        : RasterSource::open(item_.raster, item_.stamp);

@@ -1,6 +1,7 @@
 #include "platform/mosaic/missing_images.h"
 
 #include "platform/com/error.h"
+#include "platform/core/coarse_time.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/mosaic/item_source.h"
@@ -8,8 +9,11 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <map>
+#include <mutex>
 #include <set>
 #include <sys/stat.h>
+#include <utility>
 
 namespace vexa {
 namespace {
@@ -51,6 +55,23 @@ bool holdsDisks(const std::filesystem::path& folder) {
     });
 }
 
+// The folders of images that came along when their catalog was moved or copied. What such a folder lacks was deleted from
+// the copy, or isn't copied yet. Images that were added after the move tell nothing of those from before.
+class FoldersThatCame {
+public:
+    void add(const ItemRecord& image) {  // any image of the catalog
+        for (const std::string& folder : image.cameFrom)
+            folders_.emplace(folder, splitPath(ExtractFileName(image.raster.path)).folder);
+    }
+    // `path` is where an image lay before the move, and `missingAt` where it would be now.
+    bool lack(const std::string& path, const std::string& missingAt) const {
+        return folders_.contains({splitPath(ExtractFileName(path)).folder, splitPath(missingAt).folder});
+    }
+
+private:
+    std::set<std::pair<std::string, std::string>> folders_;  // where they were, and where they are
+};
+
 }  // namespace
 
 bool isGone(const std::string& image) {
@@ -68,23 +89,30 @@ bool isGone(const std::string& image) {
     }
 }
 
-void FoldersThatCame::add(const ItemRecord& image) {
-    for (const std::string& folder : image.cameFrom)
-        folders_.emplace(folder, splitPath(ExtractFileName(image.raster.path)).folder);
-}
-bool FoldersThatCame::lack(const std::string& path, const std::string& missingAt) const {
-    return folders_.contains({splitPath(ExtractFileName(path)).folder, splitPath(missingAt).folder});
-}
-
-void checkIsSameFile(const ItemRecord& image) {
-    if (image.missingAt.empty() || !image.isReplaced() || !IsMosaicDataset(image.movedCatalog)) return;
-    FoldersThatCame folders;
+bool isPlaceTaken(const ItemRecord& image) {
+    if (image.missingAt.empty() || !IsMosaicDataset(image.movedCatalog) || !image.isReplaced()) return false;
+    // Going through all rows for each image would take hours for large catalogs.
+    struct Look {
+        int64_t nextTime = 0;
+        FoldersThatCame folders;
+    };
+    static std::mutex& mutex = *new std::mutex;
+    static auto& looks = *new std::map<std::string, Look>;
+    const int64_t now = hundredthsOfSecond();
+    {
+        const std::lock_guard lock(mutex);
+        if (const auto last = looks.find(image.movedCatalog); last != looks.end() && now < last->second.nextTime)
+            return last->second.folders.lack(image.raster.path, image.missingAt);
+    }
+    Look look;
     MosaicStore::open(image.movedCatalog, Database::read).forEachImage([&](int64_t, const ItemRecord& one) {
-        folders.add(one);
+        look.folders.add(one);
     });
-    if (folders.lack(image.raster.path, image.missingAt))
-        fail(STG_E_FILENOTFOUND,
-             "There is no " + image.missingAt + ", and " + image.raster.path + " is another file by now.");
+    look.nextTime = nextCheckAfter(now, 100);
+    const bool isTaken = look.folders.lack(image.raster.path, image.missingAt);
+    const std::lock_guard lock(mutex);
+    looks[image.movedCatalog] = std::move(look);
+    return isTaken;
 }
 
 MissingImages findMissingImages(const MosaicStore& catalog) {

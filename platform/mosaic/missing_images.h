@@ -4,8 +4,8 @@
 
 #include "platform/mosaic/mosaic_store.h"
 
-#include <set>
-#include <utility>
+#include <string>
+#include <vector>
 
 namespace vexa {
 
@@ -13,21 +13,10 @@ namespace vexa {
 // archives there: a server may be out of reach.
 bool isGone(const std::string& image);
 
-// The folders of images that came along when their catalog was moved or copied. What such a folder lacks was deleted from
-// the copy, or isn't copied yet. Images that were added after the move tell nothing of those from before.
-class FoldersThatCame {
-public:
-    void add(const ItemRecord& image);  // any image of the catalog
-    // `path` is where an image lay before the move, and `missingAt` where it would be now.
-    bool lack(const std::string& path, const std::string& missingAt) const;
-
-private:
-    std::set<std::pair<std::string, std::string>> folders_;  // where they were, and where they are
-};
-
-// Raises STG_E_FILENOTFOUND for an image that is missing beside its moved catalog, if another file has taken its old place:
-// cameras give the photos of each year the same names. A catalog that was moved without images follows their files.
-void checkIsSameFile(const ItemRecord& image);
+// Tells whether another file has taken the old place of an image that is missing beside its moved catalog, though others came
+// along from its folder: cameras give the photos of each year the same names. A catalog that was moved without images
+// follows their files.
+bool isPlaceTaken(const ItemRecord& image);
 
 struct MissingImages {
     std::vector<int64_t> rows;

@@ -150,23 +150,16 @@ bool MosaicStore::followImages(bool waits) {
     FollowedCatalog own(path_);
     if (!own.isNew()) return true;
     std::vector<std::string> changedPaths;
-    std::vector<std::pair<std::string, std::string>> replacedPaths;  // with where these images would be now
-    FoldersThatCame folders;
     FolderNames names;
     forEachImage([&](int64_t, const ItemRecord& image) {
         const std::string& path = image.raster.path;
-        folders.add(image);
         own.add(path);
         if (!fileExists(path)) return;
         const bool hasChanged = IsMosaicDataset(path)
                                     ? isComputedOtherwise(image, waits)
                                     : image.stamp != 0 && stampOfAll(companionsOf(path, &names)) != image.stamp;
-        if (!hasChanged) return;
-        if (!image.missingAt.empty() && image.isReplaced()) replacedPaths.emplace_back(path, image.missingAt);
-        else changedPaths.push_back(path);
+        if (hasChanged && !isPlaceTaken(image)) changedPaths.push_back(path);
     });
-    for (const auto& [path, missingAt] : replacedPaths)
-        if (!folders.lack(path, missingAt)) changedPaths.push_back(path);
     if (changedPaths.empty()) return own.remember(), true;
     const int answer = answerToWriter(base_.path());
     if (answer == SQLITE_BUSY && !waits) return false;

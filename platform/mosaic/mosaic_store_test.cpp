@@ -6,12 +6,14 @@
 
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
+#include "platform/function_rasters/chain_input.h"
 #include "platform/geometry/objects.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/key_properties.h"
+#include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/test_folder.h"
@@ -623,6 +625,16 @@ TEST_F(MosaicStoreTest, ACopyKnowsWhichOfItsImagesWereDeleted) {
         for (MosaicStore* catalog : {&copy, &alone}) catalog->followImages();
         EXPECT_EQ(codeOf([&] { read(copy); }), options.empty() ? S_OK : STG_E_FILENOTFOUND);
         EXPECT_NO_THROW(read(alone));
+        // The image alone, opened by the name that other threads get, never shows another file either.
+        Ref<IName> name;
+        Ref<IUnknown> item;
+        check(openDataset(path("Copy/City.qmd/Raster.OBJECTID=1")).query<IDataset>()->get_FullName(name.out()));
+        check(name->Open(item.out()));
+        EXPECT_EQ(codeOf([&] {
+                      const OwnedPlane cell(1, 1, PT_U16);
+                      pixelsBehind(Variant(item))->read(1, {0, 0, 1, 1}, cell.plane());
+                  }),
+                  options.empty() ? S_OK : STG_E_FILENOTFOUND);
     }
     EXPECT_EQ(copy.images(), (std::vector{first, copied, third}));
     std::filesystem::rename(path("Copy"), path("Again"));
