@@ -509,10 +509,10 @@ bool isReadOnce(const RasterInfo& info, const StoredBlocks& blocks, const CellAr
 // Threads then take turns, so that one of them decompresses for all.
 bool isDecompressedOnce(const RasterInfo& info) {
     constexpr std::string_view pictures[] = {"GIF", "PNG"};
+    if (!info.isInOneStrip && std::ranges::find(pictures, info.driver) == std::end(pictures)) return false;
     int64_t bytes = 0;
     for (const BandInfo& band : info.bands) bytes += int64_t{info.columns} * info.rows * bytesPerPixel(band.type);
-    return (info.isInOneStrip || std::ranges::find(pictures, info.driver) != std::end(pictures)) &&
-           bytes <= roomForBlocks();
+    return bytes <= roomForBlocks();
 }
 
 // The size of tiles that threads share after one of them has decompressed the blocks: whole blocks, and not too few
