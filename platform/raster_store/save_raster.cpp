@@ -340,11 +340,11 @@ void writeByGdal(const Translation& job, GDALDataset& dataset, const LockedCopy&
             translateArguments(*job.info, job.format, job.type, creation, dropsMask, job.dropsTables).List(), nullptr),
         GDALTranslateOptionsFree);
     std::exception_ptr exception;  // exceptions don't pass through GDAL, which would never close the file
-    const CopiedFile made(draft);
+    CopiedFile made(draft);
     const Progress progress = [&](double done) {
         try {
             turn.makeRoom();
-            if (!made.writeBlocks()) {
+            if (!made.writeBlocks(done)) {
                 checkLostWrites(draft, path);  // raises the reason, if it is known
                 errors.raise("can't be written", STG_E_WRITEFAULT);
             }

@@ -1,5 +1,6 @@
 #include "platform/raster_store/gdal_gaps/copied_file.h"
 
+#include <cmath>
 #include <utility>
 
 namespace vexa {
@@ -32,8 +33,12 @@ CopiedFile::~CopiedFile() {
     found = nullptr;
 }
 
-bool CopiedFile::writeBlocks() const {
+bool CopiedFile::writeBlocks(double done) {
     if (!found) return true;
+    // For a long series, GDAL may tell the progress after each band. To ask all bands each time would take minutes, so they get
+    // at least a hundred cells each between two times.
+    if (done < 1 && std::abs(done - written_) * found->GetRasterXSize() * found->GetRasterYSize() < 100) return true;
+    written_ = done;
     bool isWritten = true;
     for (GDALRasterBand* band : found->GetBands()) isWritten &= band->FlushCache(false) == CE_None;
     return isWritten;

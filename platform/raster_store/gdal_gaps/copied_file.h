@@ -16,11 +16,12 @@ public:
     ~CopiedFile();
     CopiedFile(const CopiedFile&) = delete;
 
-    // For GDAL's calls that tell the progress: the file is complete up to there. False after an error.
-    bool writeBlocks() const;
+    // For GDAL's calls that tell the progress, from 0 to 1: the file is complete up to there. False after an error.
+    bool writeBlocks(double done);
 
 private:
     const std::string path_;
+    double written_ = 0;
 };
 
 void noteCopiedFiles();  // call it when GDAL's drivers are registered
