@@ -17,8 +17,10 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
+#include <ctime>
 #include <filesystem>
 #include <thread>
+#include <tuple>
 
 using namespace vexa;
 
@@ -720,6 +722,26 @@ TEST_F(FaithfulCopyTest, ReadsManyBandsOnce) {
         EXPECT_EQ(*static_cast<uint8_t*>(cell.plane().pixels), 7);
     }
     GDALSetCacheMax64(room);
+}
+
+// With as many bands, steps that look at all of them for each one take longer than all others.
+TEST_F(FaithfulCopyTest, OfLongSeriesTakesSeconds) {
+    constexpr int bands = 20'000;
+    setUpGdal();
+    const char* const options[] = {"INTERLEAVE=BAND", nullptr};
+    DatasetHandle(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path("a.tif").c_str(), 1, 1, bands, GDT_Byte,
+                                                                           const_cast<char**>(options)))
+        ->GetRasterBand(bands)
+        ->Fill(7);
+    const auto source = RasterSource::open(path("a.tif"));
+    for (const auto& [name, format, type] : {std::tuple("b.tif", "TIFF", PT_U16), {"b.bsq", "BSQ", PT_U8}}) {
+        const std::clock_t start = std::clock();  // of the processor, as other programs may be at work
+        const auto copy = saveRaster(*source, path(name), formatNamed(format), {.type = type});
+        EXPECT_LT(std::clock() - start, 15 * CLOCKS_PER_SEC) << name;
+        const OwnedPlane cell(1, 1, PT_U8);
+        copy->read(bands, {0, 0, 1, 1}, cell.plane());
+        EXPECT_EQ(*static_cast<uint8_t*>(cell.plane().pixels), 7) << name;
+    }
 }
 
 // As they do when its cache is full, or before GDAL reads a JPEG 2000 file.
