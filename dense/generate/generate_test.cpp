@@ -140,15 +140,15 @@ TEST(GenerateDSM, MatchesInStripsAndOnlyWhereThereIsData) {
 
 using MatchedCloudTest = TestFolder;
 
-TEST_F(MatchedCloudTest, MapsInFeetGetAsManyPoints) {
+TEST_F(MatchedCloudTest, MapsInFeetAndWithADistantSiteGetAsManyPoints) {
     check(LoadServer(RASTER_LIBRARY));
     constexpr int metres = 32633;
     constexpr auto feet = "+proj=utm +zone=33 +datum=WGS84 +units=ft +type=crs";
-    constexpr double foot = 0.3048, cell = 0.7 / foot;
+    constexpr double foot = 0.3048, cell = 0.7 / foot, toOtherSite = 3e7;
     Json task{{"method", "SGM"},
               {"path", path("pair.las")},
               {"demGSD", cell},
-              {"minx", (east - 25) / foot},
+              {"minx", (east - 25) / foot - toOtherSite},
               {"miny", (north - 16) / foot},
               {"maxx", (east + 25) / foot},
               {"maxy", (north + 16) / foot},

@@ -29,7 +29,13 @@ void matchPair(const Task& task, const Json& left, const Json& right, const std:
     if (!(map == mapOf(right))) fail(E_INVALIDARG, "The cameras of both photos are in different maps.");
     // Rays are straight in the map of the cameras alone.
     const Projection toOutput(map, task.reference);
-    const Box2 area = projected(task.extent, Projection(task.reference, map));
+    auto [x, y, z] = leftPhoto.rays.centre();
+    toOutput.apply(&x, &y, &z, 1);
+    // The flight may have a second site in another country. Points so far from the photo are wrong, and a cloud couldn't
+    // hold them beside the others.
+    const double reach = 500'000 * task.cell;
+    const Box2 around{x - reach, y - reach, x + reach, y + reach},
+        extent = task.extent.intersection(around), area = projected(extent, Projection(task.reference, map));
     // The surface may be in feet, or on a map that stretches lengths. Its heights are in its own unit, too.
     double width = task.cell, height = task.cell;
     ProjectCellSize(width, height, task.reference, map, task.extent);
@@ -38,12 +44,12 @@ void matchPair(const Task& task, const Json& left, const Json& right, const std:
     GroundCells cells(cell);
     matchPair(leftPhoto, rightPhoto, {.cell = cell, .area = area},
               [&](const MatchedPoint& point) { cells.add(point); });
-    LasWriter cloud(output, task.reference, task.extent, task.cell);
+    LasWriter cloud(output, task.reference, around, task.cell);
     cells.forEach([&](const MatchedPoint& point) {
         constexpr int32_t unclassified = 1;
         auto [x, y, z] = point.place;
         toOutput.apply(&x, &y, &z, 1);
-        if (!task.extent.contains({x, y})) return;
+        if (!extent.contains({x, y})) return;
         LasPoint las{.place = {x, y, z * rise}, .kind = unclassified};
         for (size_t band = 0; band < 3; ++band) las.color[band] = static_cast<uint16_t>(point.color[band] * 257);
         cloud.add(las);
