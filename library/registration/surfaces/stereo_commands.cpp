@@ -75,6 +75,8 @@ public:
 protected:
     virtual bool take(Batcher::Item& item) = 0;
     virtual bool isBatched() const { return true; }
+    // A quick answer for the millions of empty tiles between distant sites.
+    virtual bool mayHavePoints(const Box2&) const { return true; }
     virtual void finish() { status_.Reset(); }
 
     bool is(const char* name) const { return equalNoCase(name_, name); }
@@ -108,9 +110,11 @@ protected:
         while (tile_ < grid_.count()) {
             status_.FirePosition(tile_ + 1);
             const Box2 fullTile = grid_.tile(tile_++);
-            writeTraceAt(100, "Current tile        : " + numberText(tile_) + " (" + numberText(column()) + ", " +
-                                  numberText(row()) + ").");
+            if (traces(100))
+                writeTraceAt(100, "Current tile        : " + numberText(tile_) + " (" + numberText(column()) + ", " +
+                                      numberText(row()) + ").");
             writeExtent("Current tile extent ", fullTile);
+            if (!mayHavePoints(fullTile)) continue;
             const Shape common = intersectionOf(area_, polygonOf(fullTile));
             if (!(areaOf(common) > 0)) {
                 writeTraceAt(100, "Skipped current tile. The intersection geometry was empty.");
@@ -131,6 +135,7 @@ protected:
         if (traces(level)) writeTrace("StereoPairCommands", text);
     }
     static void writeExtent(const std::string& what, const Box2& box) {
+        if (!traces(100)) return;
         writeTraceAt(100, what + ": xmin = " + numberText(box.xMin) + ", ymin = " + numberText(box.yMin) +
                               ", xmax = " + numberText(box.xMax) + ", ymax = " + numberText(box.yMax) + ".");
     }
@@ -341,6 +346,10 @@ public:
         status_.FireStart(grid_.count(), messageText(is("FuseDSM")     ? message::fusingSurface
                                                      : is("FilterDSM") ? message::filteringSurface
                                                                        : message::generatingMesh));
+        std::vector<Shape> areas;
+        for (const CatalogImage& image : CatalogImages(catalog, nullptr))
+            areas.push_back(inMap(extentOf(image.footprint), images_.reference(), map_));
+        imageAreas_.emplace(std::move(areas));
         if (!is("TextureDSM")) return;
         std::vector<Shape> footprints;
         for (const CatalogImage& image : images_) footprints.push_back(image.footprint);
@@ -362,6 +371,9 @@ public:
     }
 
 private:
+    bool mayHavePoints(const Box2& tile) const override {
+        return !imageAreas_->areasNear(tile.grown(grid_.width, grid_.height)).empty();
+    }
     static bool hasPoints(const std::string& las) {
         return files::exists(las) || files::exists(withExtension(las, ".zlas"));
     }
@@ -426,7 +438,7 @@ private:
         isFinished_ = true;
     }
 
-    std::optional<Overlaps> footprints_;
+    std::optional<Overlaps> footprints_, imageAreas_;
     std::vector<std::pair<std::string, std::string>> usedUp_;  // tiles, and what was to be made of them
     const int64_t startTime_ = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());
     bool isFinished_ = false;
