@@ -79,7 +79,9 @@ public:
         check(registration_->put_ThreadCount(processorCount()), "choosing threads");
         check(registration_->putref_ServerObject(distant.workers()), "choosing workers");
     }
-    void set(const char* parameter) { check(registration_->SetParameter(Bstr(parameter), Value(true)), "setting up"); }
+    void set(const char* parameter, const Value& value) {
+        check(registration_->SetParameter(Bstr(parameter), value), "setting up");
+    }
     // Returns what was left out, and why.
     std::string run(const std::string& step) {
         // Among the pairs that overlap by so much, those with the widest angles are used, as they tell heights best.
@@ -160,6 +162,26 @@ struct AdjustedPhotos {
     std::string cameras;    // a line for each, which changes when it moves
     double pixelSize = 0;   // on the ground
 };
+
+// Where these photos lie. One that was left out may lie in another country, with millions of empty tiles between.
+Ref<IEnvelope> areaOf(const RegistrationTables& tables, const std::string& selection) {
+    constexpr auto doing = "reading where the images lie";
+    const auto area = create<IEnvelope>(classes::Envelope);
+    Ref<ISpatialReference> reference;
+    check(tables.catalog().query<IGeoDataset>()->get_SpatialReference(reference.out()), doing);
+    check(area->putref_SpatialReference(reference.get()), doing);
+    Ref<ICursor> rows;
+    check(tables.catalog()->Search(where(selection).get(), rows.out()), doing);
+    for (Ref<IRow> row; check(rows->NextRow(row.out()), doing) == S_OK; row = nullptr) {
+        Ref<IGeometry> footprint;
+        Ref<IEnvelope> box;
+        check(row.query<IFeature>()->get_Shape(footprint.out()), doing);
+        if (!footprint) continue;
+        check(footprint->get_Envelope(box.out()), doing);
+        check(area->Union(box.get()), doing);
+    }
+    return area;
+}
 
 // The distance between points that suits photos, in two digits. Heights of single pixels are hardly more than noise.
 double suitedDistance(double pixelSize) {
@@ -255,7 +277,8 @@ void makeTiles(const Arguments& arguments, const RegistrationTables& tables, con
     if (findPairsAmong(tables, where(photos.selection).get()) == 0)
         throw std::runtime_error("no photos overlap enough to be matched");
     Steps steps(tables, pairs, stem, cell, arguments, distant);
-    steps.set("OnlyMissingPairs");
+    steps.set("OnlyMissingPairs", true);
+    steps.set("aoi", areaOf(tables, photos.selection));
     const std::string failures = steps.run("match");
     std::fprintf(stderr, "%s", failures.c_str());
     for (const char* step : {"fuse", "ground"})

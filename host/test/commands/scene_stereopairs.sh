@@ -12,7 +12,11 @@ expect "cells too large for any points" 1 'no heights were found' "$vexa" scene 
 
 # All steps at once, with a photo that was cut. When it is there again, only its own pairs are matched.
 cp flight/frame5.tif whole.tif; truncate -s 500000 flight/frame5.tif
+# An image that isn't adjusted lies in another country: tiles count from the photos.
+gdal_translate -q -a_ullr 12000 9200300 12400 9200000 ramp.tif distant.tif
+"$vexa" mosaic flight/City.qmd distant.tif >/dev/null
 expect "points of all other photos" 0 'frame5.*' "$vexa" scene flight/City.qmd clouds cellsize=2
+[ -s clouds/City_0_0.las ] || { echo "  FAILED: the first tile isn't that of the photos: $(ls clouds)"; wrong=1; }
 rm flight/frame5.tif
 expect "the name of a photo that is gone" 0 'There is no .*frame5.tif' "$vexa" scene flight/City.qmd clouds cellsize=2
 mv whole.tif flight/frame5.tif; touch mended
