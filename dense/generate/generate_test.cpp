@@ -118,8 +118,8 @@ TEST(GenerateDSM, FindsTheGroundAndAHouse) {
         EXPECT_LT(onWater, 20u) << "of 330, apart from the shore";
         ASSERT_GT(roof.size(), 200u) << "of 228";
         // A pixel of disparity is 1.4 m of height.
-        EXPECT_LT(upperMedian(errors), 0.3);
-        EXPECT_LT(upperMedian(roof), 0.5);
+        EXPECT_LT(upperMedian(errors), 0.1);
+        EXPECT_LT(upperMedian(roof), 0.1);
     }
 }
 

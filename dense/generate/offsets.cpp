@@ -24,11 +24,8 @@ cv::Mat1s match(const cv::Mat1b& picture, const cv::Mat1b& other, const OffsetRa
     return offsets.colRange(before, before + columns);
 }
 
-// Removes what looks alike only by chance: the noise of water, and trees whose leaves look different from each side. The
-// correlation is that of the pixels around, in half their size: the noise of a camera is fine, and the ground isn't.
-void removeUnlike(const cv::Mat1b& left, const cv::Mat1b& right, int margin, cv::Mat1s& offsets) {
-    constexpr float leastLikeness = 0.4F, roundingNoise = 0.25F;
-    constexpr int side = 7;
+// The right picture, with each pixel where its offset moves it to.
+cv::Mat1b moved(const cv::Mat1b& right, int margin, const cv::Mat1s& offsets) {
     cv::Mat1f columns(offsets.size()), rows(offsets.size());
     for (int row = 0; row < offsets.rows; ++row)
         for (int column = 0; column < offsets.cols; ++column) {
@@ -37,14 +34,23 @@ void removeUnlike(const cv::Mat1b& left, const cv::Mat1b& right, int margin, cv:
                                    (offset == noOffset ? 0 : static_cast<float>(offset) / offsetParts);
             rows(row, column) = static_cast<float>(row);
         }
-    cv::Mat moved, small, smallMoved;
-    cv::remap(right, moved, columns, rows, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+    cv::Mat1b result;
+    cv::remap(right, result, columns, rows, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+    return result;
+}
+
+// Removes what looks alike only by chance: the noise of water, and trees whose leaves look different from each side. The
+// correlation is that of the pixels around, in half their size: the noise of a camera is fine, and the ground isn't.
+void removeUnlike(const cv::Mat1b& left, const cv::Mat1b& right, cv::Mat1s& offsets) {
+    constexpr float leastLikeness = 0.4F, roundingNoise = 0.25F;
+    constexpr int side = 7;
+    cv::Mat small, smallRight;
     const cv::Size half((offsets.cols + 1) / 2, (offsets.rows + 1) / 2);
-    cv::resize(left.colRange(margin, margin + offsets.cols), small, half, 0, 0, cv::INTER_AREA);
-    cv::resize(moved, smallMoved, half, 0, 0, cv::INTER_AREA);
+    cv::resize(left, small, half, 0, 0, cv::INTER_AREA);
+    cv::resize(right, smallRight, half, 0, 0, cv::INTER_AREA);
     cv::Mat1f a, b, meanA, meanB, squaresA, squaresB, products;
     small.convertTo(a, CV_32F);
-    smallMoved.convertTo(b, CV_32F);
+    smallRight.convertTo(b, CV_32F);
     const auto meanAround = [](const cv::Mat& values, cv::Mat1f& mean) { cv::blur(values, mean, {side, side}); };
     meanAround(a, meanA);
     meanAround(b, meanB);
@@ -62,6 +68,38 @@ void removeUnlike(const cv::Mat1b& left, const cv::Mat1b& right, int margin, cv:
     for (int row = 0; row < offsets.rows; ++row)
         for (int column = 0; column < offsets.cols; ++column)
             if (!isAlike(row / 2, column / 2)) offsets(row, column) = noOffset;
+}
+
+// The matcher pulls offsets to whole pixels, by up to a third of one. They count from the trend, which trees and houses
+// lift, so that all level ground would lie too high. Where the brightness changes along a row, its differences between both
+// pictures tell how much is missing. `right` has the offsets already.
+void refine(const cv::Mat1b& left, const cv::Mat1b& right, cv::Mat1s& offsets) {
+    constexpr int side = 17;
+    constexpr float noise = 2, mostMissing = 0.5F;
+    cv::Mat1f slopes, known(offsets.size()), differences(offsets.size()), products, squares;
+    cv::Sobel(left, slopes, CV_32F, 1, 0, 1, 0.5);
+    for (int row = 0; row < offsets.rows; ++row)
+        for (int column = 0; column < offsets.cols; ++column) {
+            const bool isKnown = offsets(row, column) != noOffset;
+            known(row, column) = isKnown;
+            slopes(row, column) *= isKnown;
+            differences(row, column) = isKnown * static_cast<float>(right(row, column) - left(row, column));
+        }
+    const auto average = [&](const cv::Mat1f& values, cv::Mat1f& mean) { cv::blur(values, mean, {side, side}); };
+    average(slopes.mul(differences), products);
+    average(slopes.mul(slopes), squares);
+    average(slopes, slopes);
+    average(differences, differences);
+    average(known, known);
+    for (int row = 0; row < offsets.rows; ++row)
+        for (int column = 0; column < offsets.cols; ++column) {
+            if (offsets(row, column) == noOffset) continue;
+            const float slope = slopes(row, column) / known(row, column),
+                        missing = (products(row, column) - slope * differences(row, column)) /
+                                  (squares(row, column) - slope * slopes(row, column) + noise * known(row, column));
+            if (std::fabs(missing) > mostMissing) continue;
+            offsets(row, column) += static_cast<int16_t>(std::lround(missing * offsetParts));
+        }
 }
 
 cv::Mat1b grey(const cv::Mat& pixels) {
@@ -90,8 +128,10 @@ cv::Mat1s offsetsBetween(const Picture& left, const Picture& right, const Offset
                 std::abs(offset + back(row, other - firstBack)) > offsetParts)
                 offset = noOffset;
         }
-    removeUnlike(leftGrey, rightGrey, margin, offsets);
+    const cv::Mat1b same = leftGrey.colRange(margin, margin + columns), other = moved(rightGrey, margin, offsets);
+    removeUnlike(same, other, offsets);
     cv::filterSpeckles(offsets, noOffset, largestSpeck, offsetParts);
+    refine(same, other, offsets);
     return offsets;
 }
 
