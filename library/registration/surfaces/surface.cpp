@@ -213,26 +213,55 @@ int64_t freeSwap() {
 // Positions of the progress bar, out of 1000, when the laser points are read, and when their triangles are drawn.
 constexpr int64_t barWhenRead = 300, barWhenDrawn = 600;
 
+double inTwoDigits(double number) {
+    const double scale = std::pow(10, 1 - std::floor(std::log10(number)));
+    return std::round(number * scale) / scale;
+}
+
 // How far points lie apart where they are typically dense, in two digits.
 double distanceBetween(const Box2& extent, double mostCount, auto&& forEachPoint) {
     if (!(extent.width() > 0 && extent.height() > 0)) return 1;  // there will be no surface
-    const double block = 10 * std::sqrt(extent.width() * extent.height() / mostCount);
-    const auto columns = static_cast<size_t>(extent.width() / block) + 1,
-               rows = static_cast<size_t>(extent.height() / block) + 1;
-    std::vector<uint32_t> counts(columns * rows);
-    uint64_t all = 0, denser = 0;
-    forEachPoint([&](const Coord& point) {
-        if (!extent.contains(point)) return;
-        ++all;
-        ++counts[static_cast<size_t>((point.y - extent.yMin) / block) * columns +
-                 static_cast<size_t>((point.x - extent.xMin) / block)];
-    });
-    if (all == 0) return 1;
-    // Half of the points lie in denser blocks. Blocks at an edge have few.
-    std::ranges::sort(counts, std::greater());
-    const auto typical = std::ranges::find_if(counts, [&](uint32_t count) { return 2 * (denser += count) >= all; });
-    const double distance = block / std::sqrt(*typical), scale = std::pow(10, 1 - std::floor(std::log10(distance)));
-    return std::round(distance * scale) / scale;
+    constexpr ptrdiff_t fewBlocks = 20;
+    constexpr int mostRounds = 4;
+    double block = 10 * std::sqrt(extent.width() * extent.height() / mostCount), distance = 1;
+    for (int round = 0; round < mostRounds; ++round) {
+        const auto columns = static_cast<int64_t>(extent.width() / block) + 1;
+        std::unordered_map<int64_t, uint32_t> countOf;
+        int64_t last = -1;
+        uint32_t* count = nullptr;
+        uint64_t all = 0, denser = 0;
+        forEachPoint([&](const Coord& point) {
+            if (!extent.contains(point)) return;
+            const int64_t place = static_cast<int64_t>((point.y - extent.yMin) / block) * columns +
+                                  static_cast<int64_t>((point.x - extent.xMin) / block);
+            if (place != last) count = &countOf[last = place];
+            ++*count;
+            ++all;
+        });
+        if (all == 0) return 1;
+        // Half of the points lie in denser blocks. Blocks at an edge have few.
+        std::vector<uint32_t> counts;
+        for (const auto& entry : countOf) counts.push_back(entry.second);
+        std::ranges::sort(counts, std::greater());
+        const auto typical = std::ranges::find_if(counts, [&](uint32_t count) { return 2 * (denser += count) >= all; });
+        distance = block / std::sqrt(*typical);
+        // Points may lie in places far from each other, which only fill a part of such large blocks.
+        if (typical - counts.begin() >= fewBlocks || 20 * distance > block) break;
+        block = 10 * distance;
+    }
+    return inTwoDigits(distance);
+}
+
+// Between places far from each other, cells as small as the points lie apart could fill whole disks with nothing.
+double affordableCell(double distance, const Box2& area, double pointCount, RasterStatusHelper& status) {
+    constexpr double manyCells = 1e8, cellsAPoint = 1000;
+    const double least = std::sqrt(area.width() * area.height() / std::max(manyCells, cellsAPoint * pointCount));
+    if (distance >= least) return distance;
+    const double cell = inTwoDigits(least);
+    status.FireMessage("The points lie in places far from each other. With cells of " + numberText(distance) +
+                       ", which suit them, one surface of all would be too large, so its cells are " +
+                       numberText(cell) + " wide. Surfaces of single places show more.");
+    return cell;
 }
 
 // The files of laser points that a caller gives. Files of several zones come into the map of the first.
@@ -673,11 +702,17 @@ Ref<IDataset> makeSurface(const Job& job, SurfaceToMake surfaceToMake) {
                                                                                        : SurfaceTriangles;
     const bool isLaser = !queryAs<IFeatureClass>(surfaceToMake.points);
     const Cloud adjusted = isLaser ? Cloud() : adjustedPoints(surfaceToMake);
-    if (choosesCells)
-        width = height =
-            isLaser ? LaserFiles(surfaceToMake.points).distance(status)
-                    : distanceBetween(adjusted.extent, double(adjusted.points.points.size()),
-                                      [&](auto&& take) { std::ranges::for_each(adjusted.points.points, take); });
+    if (choosesCells && isLaser) {
+        const LaserFiles files(surfaceToMake.points);
+        const Box2 area =
+            surfaceToMake.extent ? boxIn(surfaceToMake.extent, newReference(files.map()).get()) : files.extent();
+        width = height = affordableCell(files.distance(status), area, static_cast<double>(files.count()), status);
+    } else if (choosesCells) {
+        const auto count = static_cast<double>(adjusted.points.points.size());
+        const double distance = distanceBetween(
+            adjusted.extent, count, [&](auto&& take) { std::ranges::for_each(adjusted.points.points, take); });
+        width = height = affordableCell(distance, adjusted.extent, count, status);
+    }
     const bool isContinued =
         !isLaser && !surfaceToMake.extent && !surfaceToMake.mask && job.args().flag("ExtendToImages");
     const auto mosaic = isContinued ? mosaicBeside(surfaceToMake.points) : nullptr;

@@ -171,6 +171,23 @@ TEST_F(SurfaceTest, PhotosLeaveWideGapsEmpty) {
     EXPECT_NEAR(read(interpolateSurface(job, surface)).at(5, 5), planeAt(500002.75, 5000002.25), 0.3);
 }
 
+TEST_F(SurfaceTest, CellsSuitThePointsOfDistantPlaces) {
+    std::vector<WKSPointZ> points;
+    for (const double place : {0, 4000})
+        for (int i = 0; i < 40 * 40; ++i)
+            points.push_back({500000 + place + i % 40 * 3, 5000000 + place + i / 40 * 3, 100});
+    writeLas("points.las", points);
+    const auto laser = newPropertySet();
+    setProperty(laser.get(), "path", path("points.las"));
+    const Ref<ITable> adjusted = tableOf(points);
+    for (IUnknown* source : {static_cast<IUnknown*>(laser.get()), static_cast<IUnknown*>(adjusted.get())}) {
+        SurfaceToMake surface = wanted(source == laser.get() ? "laser.tif" : "adjusted.tif", source);
+        surface.cellWidth = surface.cellHeight = 0;
+        surface.interpolation = "";
+        EXPECT_EQ(read(interpolateSurface(job, surface)).grid.cellWidth, 3) << surface.name;
+    }
+}
+
 TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
     std::vector<WKSPointZ> points = pointsOn(planeAt, 500);
     const Read adjusted = read(interpolateSurface(job, wanted("adjusted.tif", tableOf(points).get())));
