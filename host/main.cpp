@@ -257,6 +257,7 @@ that year's folder first. Programs can change the order by IMosaicDefinition::pu
      R"(Run `vexa adjust` first. Afterwards, `vexa surface FOLDER roofs.tif` makes a raster of the points.
 After photos were added and adjusted, or after it was interrupted, run the same command again: it only does what is
 missing. For that, FOLDER/pairs keeps the points of each pair of photos. It may be deleted.
+Give each mosaic dataset a folder of its own, as `vexa surface FOLDER` joins all points that it finds there.
 
 These steps are done one after the other. To do them singly, run `vexa stereopairs` first. Each calls the program in
 parentheses, which is found beside the library, or on PATH:

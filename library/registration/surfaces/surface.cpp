@@ -39,6 +39,8 @@
 
 #include <algorithm>
 #include <memory>
+#include <regex>
+#include <set>
 #include <tuple>
 #include <unordered_map>
 #include <vector>
@@ -264,6 +266,22 @@ double affordableCell(double distance, const Box2& area, double pointCount, Rast
     return cell;
 }
 
+// The clouds of photos are called City_3_1.las, and those of single pairs City_pair_7_9.las. Where both are there, the pairs
+// have been joined already, without their errors. Lasers' files may have any names.
+std::vector<LasFile> withoutJoinedPairs(const std::vector<LasFile>& all) {
+    const std::regex numbered(R"((.*)_\d+_\d+(_f)?\.las)");
+    const auto seriesOf = [&](const LasFile& file) {
+        std::smatch parts;
+        return file.isOfPhotos() && std::regex_match(file.path(), parts, numbered) ? parts.str(1) : "";
+    };
+    std::set<std::string> joined;
+    for (const LasFile& file : all) joined.insert(seriesOf(file) + "_pair");
+    std::vector<LasFile> rest;
+    for (const LasFile& file : all)
+        if (!joined.contains(seriesOf(file))) rest.push_back(file);
+    return rest;
+}
+
 // The files of laser points that a caller gives. Files of several zones come into the map of the first.
 class LaserFiles {
 public:
@@ -283,7 +301,7 @@ public:
         if (path.empty())
             fail(E_INVALIDARG, "The surface needs points: a feature class, or the path of a point cloud.");
         LaserPaths paths = filesAt(path);
-        for (const std::string& file : paths.plain) files_.emplace_back(file);
+        files_ = withoutJoinedPairs({paths.plain.begin(), paths.plain.end()});
         packedFiles_ = std::move(paths.packed);
         isMapGiven_ = map_.isKnown();
         for (const LasFile& file : files_)

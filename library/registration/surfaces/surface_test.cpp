@@ -188,6 +188,21 @@ TEST_F(SurfaceTest, CellsSuitThePointsOfDistantPlaces) {
     }
 }
 
+TEST_F(SurfaceTest, CloudsOfPairsAreLeftOutBesideThoseMadeOfThem) {
+    const auto folder = newPropertySet();
+    setProperty(folder.get(), "path", path(""));
+    for (const bool isOfPhotos : {true, false}) {
+        isOfPhotos_ = isOfPhotos;
+        std::vector<WKSPointZ> points = pointsOn(planeAt, 20'000);
+        writeLas("City_pair_1_2.las", points);
+        for (WKSPointZ& p : points) p.x = 500000 + (p.x - 500000) / 2;
+        writeLas("City_0_0.las", points);
+        SurfaceToMake surface = wanted(isOfPhotos ? "photos.tif" : "laser.tif", folder.get());
+        surface.interpolation = "";
+        EXPECT_NEAR(read(interpolateSurface(job, surface)).grid.columns, isOfPhotos ? 50 : 100, 1);
+    }
+}
+
 TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
     std::vector<WKSPointZ> points = pointsOn(planeAt, 500);
     const Read adjusted = read(interpolateSurface(job, wanted("adjusted.tif", tableOf(points).get())));
