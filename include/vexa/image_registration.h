@@ -282,7 +282,8 @@ struct IImageOperation : IUnknown {
     // ConvolutionKernel (pixel_filters.h), or 255 for none. Surfaces end at their outermost points, unless the parameter
     // "ExtendToImages" is true. Then those of adjusted points in a mosaic dataset go on as far as its images show ground,
     // by half their width at most, with heights like those of the nearest points. An extent or a mask prevents this. With
-    // cells of 0 x 0, InterpolateDSM makes them as large as the points lie apart.
+    // cells of 0 x 0, InterpolateDSM makes them as large as the points lie apart, or larger where these lie in places so far
+    // from each other that the raster would have next to nothing but holes.
     // If the parameter "OnlyMissingPairs" is true, GenerateDSM keeps the clouds of pairs that exist, and goes on when a
     // pair fails. The error info then tells of such pairs, though the operation succeeds.
     virtual HRESULT GenerateDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name,

@@ -222,10 +222,10 @@ double inTwoDigits(double number) {
 
 // How far points lie apart where they are typically dense, in two digits.
 double distanceBetween(const Box2& extent, double mostCount, auto&& forEachPoint) {
-    if (!(extent.width() > 0 && extent.height() > 0)) return 1;  // there will be no surface
     constexpr ptrdiff_t fewBlocks = 20;
-    constexpr int mostRounds = 4;
+    constexpr int mostRounds = 6;
     double block = 10 * std::sqrt(extent.width() * extent.height() / mostCount), distance = 1;
+    if (!(block > 0 && std::isfinite(block))) return distance;  // there will be no surface
     for (int round = 0; round < mostRounds; ++round) {
         const auto columns = static_cast<int64_t>(extent.width() / block) + 1;
         std::unordered_map<int64_t, uint32_t> countOf;
@@ -245,7 +245,7 @@ double distanceBetween(const Box2& extent, double mostCount, auto&& forEachPoint
         std::vector<uint32_t> counts;
         for (const auto& entry : countOf) counts.push_back(entry.second);
         std::ranges::sort(counts, std::greater());
-        const auto typical = std::ranges::find_if(counts, [&](uint32_t count) { return 2 * (denser += count) >= all; });
+        const auto typical = std::ranges::find_if(counts, [&](uint32_t some) { return 2 * (denser += some) >= all; });
         distance = block / std::sqrt(*typical);
         // Points may lie in places far from each other, which only fill a part of such large blocks.
         if (typical - counts.begin() >= fewBlocks || 20 * distance > block) break;
@@ -258,7 +258,7 @@ double distanceBetween(const Box2& extent, double mostCount, auto&& forEachPoint
 double affordableCell(double distance, const Box2& area, double pointCount, RasterStatusHelper& status) {
     constexpr double manyCells = 1e8, cellsAPoint = 1000;
     const double least = std::sqrt(area.width() * area.height() / std::max(manyCells, cellsAPoint * pointCount));
-    if (distance >= least) return distance;
+    if (distance >= least || !std::isfinite(least)) return distance;
     const double cell = inTwoDigits(least);
     status.FireMessage("The points lie in places far from each other. With cells of " + numberText(distance) +
                        ", which suit them, one surface of all would be too large, so its cells are " +
@@ -323,17 +323,21 @@ public:
         for (const Box2& area : areas_) all.add(area);
         return all;
     }
-    double distance(RasterStatusHelper& status) const {
+    // Headers may tell a larger area than the points have, which `extent` follows from then on.
+    double distance(RasterStatusHelper& status) {
         return distanceBetween(extent(), static_cast<double>(count()), [&](auto&& take) {
-            for (const LasFile& file : files_) {
-                const Projection onMap = toMap(file);
+            for (size_t i = 0; i < files_.size(); ++i) {
+                const Projection onMap = toMap(files_[i]);
                 int64_t readCount = 0;
-                file.readPoints([&](LasPoint point) {
+                Box2 area;
+                files_[i].readPoints([&](LasPoint point) {
                     if (++readCount % 65536 == 0) status.FireSteps(0);
-                    if (point.echo > 1) return;
                     if (!onMap.isIdentity()) onMap.apply(&point.place.x, &point.place.y, &point.place.z, 1);
-                    take({point.place.x, point.place.y});
+                    const Coord place{point.place.x, point.place.y};
+                    if (areas_[i].contains(place)) area.add(place);
+                    if (point.echo <= 1) take(place);
                 });
+                if (!area.isEmpty()) areas_[i] = area;
             }
         });
     }
@@ -664,10 +668,10 @@ Pixels continuedSurface(const SurfaceToMake& asked, IMosaicDataset* mosaic, Clou
     return pixelsOf(surfaceThrough(cloud.points, gridOf(asked, cloud.extent), cloud.map, method, 0, area).get()).source;
 }
 
-Pixels laserSurface(const SurfaceToMake& surfaceToMake, vexaSurfaceMethod method, RasterStatusHelper& status) {
+Pixels laserSurface(LaserFiles& files, const SurfaceToMake& surfaceToMake, vexaSurfaceMethod method,
+                    RasterStatusHelper& status) {
     // The cells have heights of their own. Inverse distances would pull them to the mean of millions of others.
     const bool isDrawn = method != SurfaceNaturalNeighbor;
-    LaserFiles files(surfaceToMake.points);
     if (const size_t count = files.packedFiles().size(); count > 0)
         status.FireMessage("Packed files are left out (" + std::to_string(count) + "), such as " +
                            files.packedFiles()[0] + ". " + LasFile::unpackFirst);
@@ -720,11 +724,13 @@ Ref<IDataset> makeSurface(const Job& job, SurfaceToMake surfaceToMake) {
                                                                                        : SurfaceTriangles;
     const bool isLaser = !queryAs<IFeatureClass>(surfaceToMake.points);
     const Cloud adjusted = isLaser ? Cloud() : adjustedPoints(surfaceToMake);
+    std::optional<LaserFiles> files;
+    if (isLaser) files.emplace(surfaceToMake.points);
     if (choosesCells && isLaser) {
-        const LaserFiles files(surfaceToMake.points);
+        const double distance = files->distance(status);
         const Box2 area =
-            surfaceToMake.extent ? boxIn(surfaceToMake.extent, newReference(files.map()).get()) : files.extent();
-        width = height = affordableCell(files.distance(status), area, static_cast<double>(files.count()), status);
+            surfaceToMake.extent ? boxIn(surfaceToMake.extent, newReference(files->map()).get()) : files->extent();
+        width = height = affordableCell(distance, area, static_cast<double>(files->count()), status);
     } else if (choosesCells) {
         const auto count = static_cast<double>(adjusted.points.points.size());
         const double distance = distanceBetween(
@@ -735,7 +741,7 @@ Ref<IDataset> makeSurface(const Job& job, SurfaceToMake surfaceToMake) {
         !isLaser && !surfaceToMake.extent && !surfaceToMake.mask && job.args().flag("ExtendToImages");
     const auto mosaic = isContinued ? mosaicBeside(surfaceToMake.points) : nullptr;
     const Pixels continued = mosaic ? continuedSurface(surfaceToMake, mosaic.get(), adjusted, method) : nullptr;
-    Pixels pixels = isLaser                            ? laserSurface(surfaceToMake, method, status)
+    Pixels pixels = isLaser                            ? laserSurface(*files, surfaceToMake, method, status)
                     : continued && !surfaceToMake.fill ? continued
                                                        : surfaceOf(surfaceToMake, adjusted, method);
     const GridGeometry grid = pixels->shape()->grid;
