@@ -56,7 +56,9 @@ bool holdsDisks(const std::filesystem::path& folder) {
 }
 
 // The folders of images that came along when their catalog was moved or copied. What such a folder lacks was deleted from
-// the copy, or isn't copied yet. Images that were added after the move tell nothing of those from before.
+// the copy, or isn't copied yet. For example, City.qmd was moved from /flight to /archive with town/1.jpg, but without
+// town/2.jpg: then /flight/town came to /archive/town, which lacks 2.jpg. Images that were added after the move tell nothing
+// of those from before.
 class FoldersThatCame {
 public:
     void add(const ItemRecord& image) {  // any image of the catalog

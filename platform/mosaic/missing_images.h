@@ -13,9 +13,10 @@ namespace vexa {
 // archives there: a server may be out of reach.
 bool isGone(const std::string& image);
 
-// Tells whether another file has taken the old place of an image that is missing beside its moved catalog, though others came
-// along from its folder: cameras give the photos of each year the same names. A catalog that was moved without images
-// follows their files.
+// Tells whether another file has taken the old place of an image that is missing beside its moved catalog. For example,
+// City.qmd, town/1.jpg and town/2.jpg were moved from /flight to /archive, and /archive/town/2.jpg was deleted. The next
+// flight was saved in /flight/town, and its photos have the same names: /flight/town/2.jpg isn't the missing photo. If only
+// City.qmd was moved to /archive, no photo is missing: it still shows those in /flight/town, even if they have changed.
 bool isPlaceTaken(const ItemRecord& image);
 
 struct MissingImages {
