@@ -6,6 +6,7 @@
 #include "host/interrupt.h"
 #include "host/lost_photos.h"
 #include "host/image_gaps.h"
+#include "host/photo_order.h"
 #include "host/registration_tables.h"
 #include "host/rows.h"
 #include "host/untied.h"
@@ -273,6 +274,7 @@ void undoAdjustment(ImageMover& images, const RegistrationTables& tables, const 
         const Bar bar;
         images.apply(resetToFirstPlaces, nullptr);
     }
+    restorePhotoOrder(tables);
     lost.forget();
     const auto leftOut = leftOutOf(images.registration.get());
     for (const auto& [id, reason] : leftOut)
@@ -335,6 +337,7 @@ void computeAndApply(ImageMover& images, const RegistrationTables& tables, ITabl
                                         solutionPoints.newRows("ImageID = 0 AND Status > 0"));
     images.apply(byTransform, solution.table());
     for (EarlierRows* rows : {&solution, &solutionPoints, &pairs}) rows->remove();
+    if (isOfPhotos) layObliquePhotosBelow(tables);
 }
 
 }  // namespace

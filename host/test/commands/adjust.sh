@@ -48,3 +48,13 @@ expect "a strip that nothing joins to the others" 0 'and 3 more overlap .* and 1
 expect "which isn't taken for hills" 1 '' bash -c '"$0" adjust apart/City.qmd 2>&1 | grep "vexa surface"' "$vexa"
 
 expect "an adjustment undone" 0 'back in their first places' "$vexa" adjust flight/City.qmd --undo
+
+# The points of the first photo as they would be if it looked aside by 30 degrees more.
+cp -r "$photos" aside
+ogrinfo -q aside/City.qmd -sql 'UPDATE City_TiePoints SET V1 = 319.5 + 700 * (V1 - 319.5) / (606.2 - 0.5 * (V2 + 239.5)),
+  V2 = 700 * (0.866 * (V2 + 239.5) + 350) / (606.2 - 0.5 * (V2 + 239.5)) - 239.5 WHERE ImageID = 1' >/dev/null 2>&1
+below_others() { ogrinfo -q aside/City.qmd -sql "SELECT COUNT(*) AS n, MAX(Name) AS one FROM QMD_City_CAT WHERE MinPS > 0" | tr '\n' ' '; }
+"$vexa" adjust aside/City.qmd >/dev/null 2>&1
+expect "a photo that looks aside lies below the others" 0 'n .* = 1 .* = frame1 ' below_others
+"$vexa" adjust aside/City.qmd --undo >/dev/null
+expect "until the adjustment is undone" 0 'n .* = 0 ' below_others
