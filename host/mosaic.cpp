@@ -2,6 +2,7 @@
 #include "host/bands.h"
 #include "host/bar.h"
 #include "host/interrupt.h"
+#include "host/named_images.h"
 #include "host/rows.h"
 
 #include <vexa/camera.h>
@@ -11,7 +12,6 @@
 #include <array>
 #include <cstdio>
 #include <filesystem>
-#include <fstream>
 #include <map>
 #include <set>
 #include <span>
@@ -21,53 +21,6 @@ namespace {
 
 using namespace vexa;
 
-bool isCalledLikeImage(const std::filesystem::path& file) {
-    const std::string ending = lowerCase(file.extension().string());
-    return !file.filename().string().starts_with('.') && !std::filesystem::is_directory(file) &&
-           std::ranges::count(std::array{".tif", ".tiff", ".jpg", ".jpeg", ".jp2", ".png"}, ending) > 0;
-}
-
-// The paths of the rasters in a folder; empty if the folder itself is a raster.
-std::vector<std::string> imagesOfFolder(const std::string& folder) {
-    std::vector<std::string> images;
-    if (!std::filesystem::is_directory(folder)) return images;
-    try {
-        openRaster(folder);
-        return images;
-    } catch (const std::runtime_error&) {}
-    Ref<IEnumDatasetName> names;
-    check(workspaceOf(folder)->get_DatasetNames(DatasetRaster, names.out()), "reading " + folder);
-    for (Ref<IDatasetName> one; check(names->Next(one.out()), "reading " + folder) == S_OK;) {
-        Bstr name;
-        check(one->get_Name(name.out()), "reading " + folder);
-        images.push_back((std::filesystem::path(folder) / name.str()).string());
-    }
-    // Files that are empty or may not be read aren't taken for rasters. They are added, so that they are refused with
-    // their reason: otherwise nobody would know of the hole in the map.
-    const std::set<std::string> rasters(images.begin(), images.end());
-    std::set<std::string> unreadableImages;
-    for (const auto& entry : std::filesystem::directory_iterator(folder))
-        if (const std::string path = entry.path().string(); !rasters.contains(path) && isCalledLikeImage(entry.path()))
-            unreadableImages.insert(path);
-    images.insert(images.end(), unreadableImages.begin(), unreadableImages.end());
-    if (images.empty()) throw std::runtime_error("there are no images in " + folder);
-    return images;
-}
-
-// Reads a list with one path in each line.
-std::vector<std::string> linesOf(const std::string& path) {
-    std::ifstream file(path);
-    std::vector<std::string> lines;
-    for (std::string line; std::getline(file, line);) {
-        // Some text editors begin a file with a byte order mark.
-        if (lines.empty() && line.starts_with("\xEF\xBB\xBF")) line.erase(0, 3);
-        if (line.ends_with('\r')) line.pop_back();
-        if (!line.empty()) lines.push_back(line);
-    }
-    if (!file.eof()) throw std::runtime_error(path + " can't be read");
-    return lines;
-}
-
 Ref<IFeatureClass> catalogOf(const std::string& path) {
     const auto mosaic = create<IMosaicDataset>(classes::MosaicDataset);
     Ref<IFeatureClass> catalog;
@@ -76,12 +29,12 @@ Ref<IFeatureClass> catalogOf(const std::string& path) {
     return catalog;
 }
 
-std::vector<std::string> newImageNames(ITable* catalog, int64_t lastRow) {
-    const auto newRows = where("OBJECTID > " + std::to_string(lastRow));
-    check(newRows->put_SubFields(Bstr("Name")), "reading the catalog");
+std::vector<std::string> imageNames(ITable* catalog, int64_t afterRow = 0) {
+    const auto laterRows = where("OBJECTID > " + std::to_string(afterRow));
+    check(laterRows->put_SubFields(Bstr("Name")), "reading the catalog");
     Ref<ICursor> rows;
     int32_t field = -1;
-    check(catalog->Search(newRows.get(), rows.out()), "reading the catalog");
+    check(catalog->Search(laterRows.get(), rows.out()), "reading the catalog");
     check(rows->FindField(Bstr("Name"), &field), "reading the catalog");
     std::vector<std::string> names;
     for (Ref<IRow> row; check(rows->NextRow(row.out()), "reading the catalog") == S_OK; row = nullptr) {
@@ -222,32 +175,6 @@ void removeMissing(const std::string& path, bool json) {
     std::printf("%zu removed\n", removedImages.size());
 }
 
-// Reads the words after the catalog: images, folders and lists.
-std::vector<std::string> imagesIn(std::span<const std::string> words, const std::string& catalog) {
-    std::vector<std::string> images;
-    const auto add = [&](const std::string& word) {
-        const std::vector<std::string> inside = imagesOfFolder(word);
-        if (inside.empty()) images.push_back(word);
-        images.insert(images.end(), inside.begin(), inside.end());
-    };
-    constexpr std::string_view list = "list=";
-    for (const std::string& word : words)
-        if (word.starts_with(list)) std::ranges::for_each(linesOf(word.substr(list.size())), add);
-        else add(word);
-    std::erase_if(images, [&](const std::string& image) {  // "*" includes the catalog itself
-        std::error_code none;
-        return std::filesystem::equivalent(image, catalog, none);
-    });
-    // Folders and "*" include depth maps beside photos. These aren't images of the ground, so they are added only if
-    // they are named.
-    const std::set<std::string> named(images.begin(), images.end());
-    std::erase_if(images, [&](const std::string& image) {
-        return image.ends_with(".dm") && named.contains(image.substr(0, image.size() - 3));
-    });
-    if (images.empty()) throw std::runtime_error("there is no image among these files that can be added");
-    return images;
-}
-
 Ref<ISpatialReference> referenceOfNew(const std::string& path, const std::vector<std::string>& images,
                                       const std::string& named) {
     if (!named.empty()) return referenceNamed(named);
@@ -260,10 +187,22 @@ Ref<ISpatialReference> referenceOfNew(const std::string& path, const std::vector
     return reference;
 }
 
+// A map that was added by its name belongs to the mosaic, also when its folder is added again.
+void takeKnownMaps(NamedImages& named, ITable* catalog) {
+    const std::vector<std::string> names = imageNames(catalog);
+    std::erase_if(named.mapsAmongPhotos, [&](const std::string& map) {
+        const std::string name = std::filesystem::path(map).stem().string();
+        if (std::ranges::find(names, name) == names.end()) return false;
+        named.images.push_back(map);
+        return true;
+    });
+}
+
 struct Outcome {
     int64_t addedCount = 0, knownCount = 0;  // `knownCount` images were in the catalog before
     std::vector<std::string> newNames;       // of images that came to those of an earlier run
     Problems refusedImages, withoutPlace;
+    std::vector<std::string> leftOutMaps;  // of folders with photos
 };
 
 void print(const Outcome& outcome, const Listener& heard) {
@@ -277,7 +216,10 @@ void print(const Outcome& outcome, const Listener& heard) {
         std::fprintf(stderr,
                      "`vexa align` places an image where another shows the same ground, and the command Register of "
                      "`vexa batch` by measured points. Then run `vexa mosaic` again.\n");
-    // A folder may also hold what nobody wants in the mosaic, such as the map that was saved of it.
+    if (!outcome.leftOutMaps.empty())
+        std::fprintf(stderr, "left out as maps among photos: %s. To add one, name its file.\n",
+                     firstFewOf(outcome.leftOutMaps).c_str());
+    // A folder may also hold what nobody wants in the mosaic.
     if (!outcome.newNames.empty()) std::fprintf(stderr, "new: %s\n", firstFewOf(outcome.newNames, 10).c_str());
     std::printf("%lld added", static_cast<long long>(outcome.addedCount));
     if (outcome.knownCount > 0) std::printf(", %lld were there already", static_cast<long long>(outcome.knownCount));
@@ -290,10 +232,11 @@ void print(const Outcome& outcome, const Listener& heard) {
 void printJson(const Outcome& outcome, const Listener& heard) {
     std::printf(
         "{\"added\": %lld, \"refused\": %s, \"known\": %lld, \"withoutPlace\": %s, \"notShown\": %s, "
-        "\"changed\": %s}\n",
+        "\"changed\": %s, \"leftOut\": %s}\n",
         static_cast<long long>(outcome.addedCount), json(outcome.refusedImages).c_str(),
         static_cast<long long>(outcome.knownCount), json(outcome.withoutPlace).c_str(),
-        host::list(heard.messages()).c_str(), host::list(heard.changedImages()).c_str());
+        host::list(heard.messages()).c_str(), host::list(heard.changedImages()).c_str(),
+        host::list(outcome.leftOutMaps).c_str());
 }
 
 }  // namespace
@@ -310,7 +253,9 @@ void fillMosaic(const Arguments& arguments) {
     if (!isNew && !namedReference.empty())
         throw Usage("reference= is for new mosaic datasets, and " + path +
                     " exists: delete it first, or choose another name");
-    const std::vector<std::string> images = imagesIn(std::span(words).subspan(1), path);
+    NamedImages named = imagesNamedBy(std::span(words).subspan(1), path);
+    if (!isNew && !named.mapsAmongPhotos.empty()) takeKnownMaps(named, catalogOf(path).get());
+    const std::vector<std::string>& images = named.images;
 
     const auto edit = create<IMosaicDatasetEdit>(classes::MosaicDataset);
     const auto names = create<IStringArray>(classes::StringArray);
@@ -329,11 +274,11 @@ void fillMosaic(const Arguments& arguments) {
     const auto taken = static_cast<int64_t>(images.size() - refusedPaths.size());
     if (taken > 0 && countOf(catalogOf(path).get(), "") == 0)
         throw std::runtime_error("none of the images stays in " + path + ": their files aren't found");
-    Outcome outcome;
+    Outcome outcome{.leftOutMaps = named.mapsAmongPhotos};
     // Other processes may add images at the same time, so there may be more new rows than images that were added here.
     outcome.addedCount = std::min(countOf(catalogOf(path).get(), "OBJECTID > " + std::to_string(lastRow)), taken);
     outcome.knownCount = taken - outcome.addedCount;
-    if (!isNew) outcome.newNames = newImageNames(catalogOf(path).get(), lastRow);
+    if (!isNew) outcome.newNames = imageNames(catalogOf(path).get(), lastRow);
     const bool isInUnknownMap = taken > 0 && referenceText(referenceOf(openRaster(path)).get()).empty();
     if (isInUnknownMap) outcome.withoutPlace = lostPhotos(images, refusedPaths);
     if (isInUnknownMap && !liesInPixels(path))
