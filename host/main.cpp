@@ -31,6 +31,7 @@ Satellite images can be shown over an elevation model by --heights without tie p
 After better GPS positions were written into photos, run `vexa mosaic` with their folder first.
 After photos were replaced by others of the same name, run `vexa tiepoints` again.
 Photos whose place can't be computed are hidden until the next adjustment, or until --undo.
+Photos that look aside by more than 25 degrees lie below all others.
 The command fails, and says why, if the images don't fit together or the whole mosaic is tilted.
 )"},
     {"align",
@@ -214,7 +215,7 @@ Clouds are excluded by the method points while they cover less than a sixth of t
      "CATALOG.qmd IMAGE...",
      "create a mosaic dataset, or add images to an existing one",
      &host::fillMosaic,
-     {{"", "IMAGE", "a raster, or a folder of rasters"},
+     {{"", "IMAGE", "a raster, or a folder of rasters. In a folder of photos, maps are left out unless they are named"},
       {"", "list=FILE", "a text file with the path of an image in each line"},
       {"reference=", "EPSG:CODE",
        "of a new mosaic dataset, or a reference as WKT, or a .prj file; by default, that of the first image that has "
