@@ -85,8 +85,9 @@ public:
     // Returns what was left out, and why.
     std::string run(const std::string& step) {
         // Among the pairs that overlap by so much, those with the widest angles are used, as they tell heights best.
-        // At wider angles, photos look too different to be matched. Other pairs are only used where these are missing.
-        constexpr double overlap = 0.8, pairsAnImage = 3, largestObject = 50;
+        // At wider angles, photos look too different to be matched. So does a photo from far above or aside, which may
+        // show all of another one. Other pairs are only used where these are missing.
+        constexpr double overlap = 0.8, pairsAnImage = 3, largestObject = 50, mostDiffGSD = 1.4, mostDiffOP = 22;
         IUnknown* const city = tables_.mosaic().get();
         ISpatialReference* const map = reference_.get();
         const double tile = cell_ * 1000;
@@ -94,7 +95,7 @@ public:
         const Bar bar;
         if (step == "match")
             check(registration_->GenerateDSM(city, nullptr, folder_, name_, map, cell_, method_, pairsAnImage, overlap,
-                                             0, 0, 0, options_, &interrupt),
+                                             0, mostDiffGSD, mostDiffOP, options_, &interrupt),
                   "matching images");
         else if (step == "fuse")
             check(registration_->FuseDSM(city, nullptr, folder_, name_, map, cell_, tile, tile, options_, &interrupt),
@@ -109,7 +110,7 @@ public:
                 "making scenes");
         else if (step == "mesh")
             check(registration_->GenerateMesh(city, nullptr, folder_, name_, map, cell_, tile, tile, pairsAnImage,
-                                              overlap, 0, 0, 0, options_, &interrupt),
+                                              overlap, 0, mostDiffGSD, mostDiffOP, options_, &interrupt),
                   "making scenes");
         else throw Usage("there is no step \"" + step + "\"; known are match, fuse, ground, texture and mesh");
         return takeStory();

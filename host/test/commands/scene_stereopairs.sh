@@ -4,6 +4,14 @@ gdal_translate -q -srcwin 20 0 20 30 ramp.tif east.tif
 expect "images side by side" 0 '0 pairs' "$vexa" stereopairs City.qmd
 adjusted_flight
 expect "pairs of adjusted images" 0 '^[1-9][0-9]* pairs' "$vexa" stereopairs flight/City.qmd
+
+# An overview shows all that a photo below it shows, but it helps less than the photos beside that one.
+cp flight/City.qmd flight/Overview.qmd
+ogrinfo -q flight/Overview.qmd -sql 'DELETE FROM QMD_City_STR WHERE ImageID1 <> 12 AND ImageID2 <> 12'
+ogrinfo -q flight/Overview.qmd -sql 'UPDATE QMD_City_STR SET Overlap = 1, DiffGSD = 2 WHERE ImageID1 = 13'
+expect "pairs beside an overview" 0 '^3 files' "$vexa" scene flight/Overview.qmd beside match cellsize=2
+[ ! -e beside/Overview_pair_13_12.las ] || { echo "  FAILED: the overview was matched"; wrong=1; }
+
 expect "a missing program" 1 'Failed to execute GenerateMesh' "$vexa" scene flight/City.qmd clouds mesh cellsize=1
 expect "a step too early" 1 'There are no points to work on' "$vexa" scene flight/City.qmd clouds fuse cellsize=1
 
