@@ -73,5 +73,23 @@ TEST_F(FusedCloudTest, PairsAgreeOnTheSurface) {
     EXPECT_TRUE(run(&fuseClouds, {clouds.back()}, all).empty());
 }
 
+TEST_F(FusedCloudTest, ManyPairsDontAgreeOnWaterByChance) {
+    const auto isWater = [](double x) { return x > 15 && x < 45; };
+    std::vector<std::string> clouds;
+    for (unsigned pair = 0; pair < 15; ++pair) {
+        std::mt19937 random(pair);
+        const auto height = [&](double x, double) {
+            if (isWater(x)) return random() % 5 == 0 ? 300 + random() % 200 * 0.01 : NAN;
+            return 300 + random() % 100 * 0.001;
+        };
+        clouds.push_back(writeCloud(std::to_string(pair) + ".las", {0, 0, 60, 30}, height));
+    }
+    int onWater = 0, onLand = 0;
+    for (const LasPoint& point : run(&fuseClouds, clouds, {0, 0, 60, 30}))
+        ++(isWater(point.place.x) ? onWater : onLand);
+    EXPECT_LT(onWater, 100) << "of 3600 cells";
+    EXPECT_EQ(onLand, 3600);
+}
+
 }  // namespace
 }  // namespace vexa
