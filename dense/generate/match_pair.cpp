@@ -10,7 +10,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 namespace vexa {
 namespace {
@@ -166,33 +165,8 @@ private:
             strip.area.height = to - from;
             const OffsetRange range = rangeIn(strip);
             if (range.count == 0) continue;
-            keepCommonColumns(strip, range);
-            if (strip.area.width > 0) give(match(photos, strip, range, speck), top - from, end - from);
+            give(match(photos, strip, range, speck), top - from, end - from);
         }
-    }
-
-    // Leaves out the columns that only one of the photos shows.
-    void keepCommonColumns(Window& strip, const OffsetRange& range) const {
-        constexpr int step = 4 * nodeStep;
-        const auto isSeen = [](const PhotoRays& photo, Coord pixel) {
-            return pixel.x > -1 && pixel.y > -1 && pixel.x < photo.columns() && pixel.y < photo.rows();
-        };
-        int first = strip.area.width, end = 0;
-        for (int row = 0; row < strip.area.height + step; row += step)
-            for (int column = 0; column < strip.area.width + step; column += step) {
-                const Coord place = strip.placeOf(column, row);
-                if (!isSeen(left_.rays, pair_.leftPixelAt(place))) continue;
-                for (const int offset : {range.from, std::midpoint(range.from, range.end()), range.end()}) {
-                    const Coord other{place.x - offset / strip.focalLength, place.y};
-                    if (!isSeen(right_.rays, pair_.rightPixelAt({other.x - trend_.at(other), other.y}))) continue;
-                    first = std::min(first, column - step);
-                    end = std::max(end, column + step);
-                }
-            }
-        first = std::max(first, 0);
-        end = std::min(end, strip.area.width);
-        strip.area.x += first;
-        strip.area.width = end - first;
     }
 
     void give(const Found& strip, int firstRow, int endRow) const {
