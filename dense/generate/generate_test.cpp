@@ -13,6 +13,7 @@
 
 #include <gtest/gtest.h>
 #include <nlohmann/json.hpp>
+#include <opencv2/imgproc.hpp>
 
 #include <map>
 #include <random>
@@ -136,6 +137,30 @@ TEST(GenerateDSM, MatchesInStripsAndOnlyWhereThereIsData) {
     right.mask = cv::Mat1b(right.pixels.size(), uint8_t{255});
     right.mask.rowRange(0, 100) = 0;  // the north
     for (const auto& [cell, place] : match(left, right)) EXPECT_LT(place[1], north + 1);
+}
+
+TEST(GenerateDSM, TakesLargerPhotosThanOpenCV) {
+    // Two photos of level ground, whose longer sides lie across the flight.
+    constexpr int columns = 33000, rows = 300, shift = 120;
+    constexpr double focalLength = 20000, height = 100;
+    cv::Mat1b ground(rows + shift, columns, uint8_t{0});
+    for (const int step : {2, 8, 30}) {
+        cv::Mat1b coarse(ground.rows / step, ground.cols / step), spots;
+        cv::randu(coarse, 0, 80);
+        cv::resize(coarse, spots, ground.size());
+        ground += spots;
+    }
+    const auto photo = [&](int top) {
+        const Camera camera{
+            {east, north - top * height / focalLength, 300 + height}, 0, 0, 0, columns, rows, focalLength};
+        return Photo{PhotoRays(camera.model(), columns, rows), ground.rowRange(top, top + rows), {}};
+    };
+    std::vector<double> errors;
+    matchPair(photo(shift), photo(0),
+              {.cell = height / focalLength, .area = {east - 5, north - 2, east + 5, north + 2}},
+              [&](const MatchedPoint& point) { errors.push_back(std::fabs(point.place[2] - 300)); });
+    ASSERT_GT(errors.size(), 200'000u) << "of 360,000";
+    EXPECT_LT(upperMedian(errors), 0.1) << "an eighth of a pixel";
 }
 
 using MatchedCloudTest = TestFolder;

@@ -20,18 +20,20 @@ constexpr double pixelsPerCell = 2;  // smaller ones would take longer, and thei
 constexpr int rowsAround = 32;       // of a strip, as each row depends on those above and below
 constexpr int speck = 100;           // pixels
 constexpr double rare = 0.001;       // the share of offsets that a pass may ignore
+constexpr int mostPixels = 30'000;   // along a side, with some room for margins: OpenCV counts them in 16 bits
 
 int roundedUp(double number, int step) { return static_cast<int>(std::ceil(number / step)) * step; }
 int roundedDown(double number, int step) { return static_cast<int>(std::floor(number / step)) * step; }
 
 cv::Size sizeOf(const Photo& photo) { return {photo.rays.columns(), photo.rays.rows()}; }
 
-// Shrinks a photo to the size that a pass needs, if it is much larger.
+// Shrinks a photo to the size that a pass needs, if it is much larger or too large for OpenCV.
 Picture sized(const Photo& photo, double focalLength) {
     Picture picture{photo.pixels, photo.mask};
-    const double share = focalLength / photo.rays.focalLength();
+    const int longerSide = std::max(photo.rays.columns(), photo.rays.rows());
+    const double share = std::min(focalLength / photo.rays.focalLength(), static_cast<double>(mostPixels) / longerSide);
     const cv::Size size(cvRound(photo.rays.columns() * share), cvRound(photo.rays.rows() * share));
-    if (size.width > 0.75 * photo.pixels.cols) return picture;
+    if (size.width > 0.75 * photo.pixels.cols && longerSide <= mostPixels) return picture;
     cv::resize(photo.pixels, picture.pixels, size, 0, 0, cv::INTER_AREA);
     if (!photo.mask.empty()) {
         cv::Mat1b known;
@@ -124,7 +126,8 @@ private:
                 pair_.groundAt(found_.window.placeOf(column, row), disparity / found_.window.focalLength);
             depths.push_back(lengthOf(minus(ground, left_.rays.centre())));
         });
-        return std::min(pair_.focalLength(), pixelsPerCell * upperMedian(depths) / terms_.cell);
+        return std::min(
+            {pair_.focalLength(), pixelsPerCell * upperMedian(depths) / terms_.cell, mostPixels / view_.width()});
     }
 
     // The offsets from the trend that the last pass has found in a part of the view, for the next one.
