@@ -141,6 +141,7 @@ private:
             const auto offsetAt = [&](double at) {
                 return disparity - trend_.at(found_.window.placeOf(at, row)) * focalLength;
             };
+            // The next pass moves the right photo by the trend, so the trend counts where the point lies in that photo.
             offsets.push_back(offsetAt(column - offsetAt(column)));
         });
         if (offsets.empty()) return {};
