@@ -3,6 +3,7 @@
 // pairs that are new, or whose cameras have moved.
 #include "host/bands.h"
 #include "host/bar.h"
+#include "host/cloud_notes.h"
 #include "host/dask_workers.h"
 #include "host/image_gaps.h"
 #include "host/interrupt.h"
@@ -11,17 +12,12 @@
 #include "host/values.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <cmath>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <map>
 #include <regex>
-
-#include <fcntl.h>
-#include <sys/file.h>
-#include <unistd.h>
 
 namespace host {
 namespace {
@@ -220,60 +216,17 @@ bool hasPoints(const fs::path& cloud) {
     return file && fs::file_size(cloud) > start;
 }
 
-void write(const fs::path& path, const std::string& text) {
-    std::ofstream file(path);
-    file << text;
-    file.close();
-    if (!file) throw std::runtime_error(path.string() + " can't be written");
-}
-
-// Lets one run work on a cloud at a time: another would remove what it takes for the rest of an interrupted one.
-class Turn {
-public:
-    explicit Turn(const fs::path& file) : file_(::open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666)) {
-        if (file_ >= 0 && ::flock(file_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
-            ::close(file_);
-            throw std::runtime_error("another run is working on " + file.parent_path().string());
-        }
-    }
-    ~Turn() { ::close(file_); }
-    Turn(const Turn&) = delete;
-
-private:
-    const int file_;
-};
-
-// Keeps two mosaic datasets of one name from replacing each other's points. The notes name theirs as it is seen from their
-// own folder, so that a copied project isn't taken for its model.
-constexpr std::string_view ownerMark = "mosaic=";
-void checkOwner(const fs::path& notes, const std::string& text, const std::string& owner) {
-    const size_t mark = text.rfind(ownerMark);
-    if (mark == std::string::npos) return;
-    const std::string other = text.substr(mark + ownerMark.size(), text.find('\n', mark) - mark - ownerMark.size());
-    const fs::path path = (fs::canonical(notes.parent_path()) / other).lexically_normal();
-    if (other != owner && fs::exists(path))
-        throw std::runtime_error(notes.parent_path().parent_path().string() + " has the points of " + path.string() +
-                                 ", which has the same name: choose another folder");
-}
-
 // Makes the tiles of a cloud, unless they are there.
 void makeTiles(const Arguments& arguments, const RegistrationTables& tables, const AdjustedPhotos& photos,
                const std::string& stem, double cell, DaskWorkers& distant) {
-    const fs::path folder = arguments.words[1], pairs = folder / "pairs", notes = pairs / (stem + ".txt");
-    const std::string madeOf = "cellsize=" + numberText(cell) + " method=" + arguments.text("method") +
-                               " options=" + arguments.text("options") + "\n" + photos.cameras,
-                      complete = "complete\n";
+    const fs::path folder = arguments.words[1], pairs = folder / "pairs";
     fs::create_directories(pairs);
-    const std::string owner = fs::relative(arguments.words[0], pairs),
-                      ownerLine = std::string(ownerMark) + owner + "\n";
-    const Turn turn(notes);
-    std::ifstream file(notes);
-    const std::string earlier{std::istreambuf_iterator(file), {}};
-    checkOwner(notes, earlier, owner);
-    if (earlier.starts_with(madeOf + complete) && !filesIn(folder, stem, tiles).empty()) return;
-    for (const fs::path& old : filesIn(pairs, stem, earlier.starts_with(madeOf) ? unfinishedFiles : allFiles))
-        fs::remove(old);
-    write(notes, madeOf + ownerLine);
+    const CloudNotes notes(pairs / (stem + ".txt"), arguments.words[0],
+                           "cellsize=" + numberText(cell) + " method=" + arguments.text("method") +
+                               " options=" + arguments.text("options") + "\n" + photos.cameras);
+    if (notes.isComplete() && !filesIn(folder, stem, tiles).empty()) return;
+    for (const fs::path& old : filesIn(pairs, stem, notes.isBegun() ? unfinishedFiles : allFiles)) fs::remove(old);
+    notes.begin();
 
     if (findPairsAmong(tables, where(photos.selection).get()) == 0)
         throw std::runtime_error("no photos overlap enough to be matched");
@@ -296,7 +249,7 @@ void makeTiles(const Arguments& arguments, const RegistrationTables& tables, con
         std::erase(oldTiles, target);
     }
     for (const fs::path& old : oldTiles) fs::remove(old);
-    if (failures.empty()) write(notes, madeOf + complete + ownerLine);
+    if (failures.empty()) notes.finish();
 }
 
 }  // namespace
