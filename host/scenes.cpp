@@ -60,6 +60,15 @@ Ref<ISpatialReference> mapOfSurfaces(const RegistrationTables& tables) {
     return map;
 }
 
+void checkMap(const RegistrationTables& tables, const std::string& path) {
+    Ref<ISpatialReference> map;
+    check(tables.catalog().query<IGeoDataset>()->get_SpatialReference(map.out()), "reading the reference");
+    if (map.query<IGeographicCoordinateSystem>())
+        throw std::runtime_error(path +
+                                 " is in degrees, and surfaces need metres or feet. Make a new mosaic dataset by "
+                                 "`vexa mosaic NEW.qmd PHOTOS reference=EPSG:CODE`, and adjust that one.");
+}
+
 // The steps in which programs make clouds and scenes. Their files lie in a folder and begin with the same name.
 class Steps {
 public:
@@ -267,9 +276,13 @@ void runSurfaceTools(const Arguments& arguments) {
         method != "sgm" && method != "etm" && method != "mvm")
         throw Usage("there is no method \"" + method + "\"; known are SGM, ETM and MVM");
     const std::string &path = arguments.words[0], &folder = arguments.words[1], stem = fs::path(path).stem();
+    if (fs::is_regular_file(folder))
+        throw Usage(folder +
+                    " is a file, and points need a folder. `vexa surface FOLDER NEW.tif` makes a raster of them");
     DaskWorkers distant(arguments, {path, folder + "/pairs/" + stem});
     const RegistrationTables tables(path);
     if (arguments.words.size() == 2) {
+        checkMap(tables, path);
         const AdjustedPhotos photos(tables);
         const double cell = arguments.has("cellsize") ? cellSizeIn(arguments) : suitedDistance(photos.pixelSize);
         checkCells(cell, photos.pixelSize);

@@ -2,6 +2,9 @@
 gdal_translate -q -srcwin 20 0 20 30 ramp.tif east.tif
 "$vexa" mosaic City.qmd ramp.tif east.tif >/dev/null
 expect "images side by side" 0 '0 pairs' "$vexa" stereopairs City.qmd
+expect "a file in place of a folder" 2 'points need a folder' "$vexa" scene City.qmd ramp.tif
+"$vexa" mosaic Degrees.qmd ramp.tif reference=EPSG:4326 >/dev/null
+expect "a map in degrees" 1 'vexa mosaic .* reference=' "$vexa" scene Degrees.qmd none
 adjusted_flight
 expect "pairs of adjusted images" 0 '^[1-9][0-9]* pairs' "$vexa" stereopairs flight/City.qmd
 
