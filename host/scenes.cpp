@@ -18,6 +18,7 @@
 #include <fstream>
 #include <map>
 #include <regex>
+#include <set>
 
 namespace host {
 namespace {
@@ -225,11 +226,26 @@ bool hasPoints(const fs::path& cloud) {
     return file && fs::file_size(cloud) > start;
 }
 
+// Surfaces are made of all points in a folder, whose names tell whose they are.
+void tellOtherPoints(const fs::path& folder, const std::string& stem) {
+    std::set<std::string> others;
+    for (const auto& entry : fs::directory_iterator(folder))
+        if (const std::string name = entry.path().filename(); name.ends_with(".las"))
+            others.insert(std::regex_replace(name, std::regex(tiles), ""));
+    others.erase(stem);
+    if (!others.empty())
+        std::fprintf(stderr,
+                     "%s also has the points of %s. `vexa surface` joins all points in a folder, so choose another one "
+                     "if you want to compare them.\n",
+                     folder.c_str(), firstFewOf({others.begin(), others.end()}).c_str());
+}
+
 // Makes the tiles of a cloud, unless they are there.
 void makeTiles(const Arguments& arguments, const RegistrationTables& tables, const AdjustedPhotos& photos,
                const std::string& stem, double cell, DaskWorkers& distant) {
     const fs::path folder = arguments.words[1], pairs = folder / "pairs";
     fs::create_directories(pairs);
+    tellOtherPoints(folder, stem);
     const CloudNotes notes(pairs / (stem + ".txt"), arguments.words[0],
                            "cellsize=" + numberText(cell) + " method=" + arguments.text("method") +
                                " options=" + arguments.text("options") + "\n" + photos.cameras);

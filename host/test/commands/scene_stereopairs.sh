@@ -36,6 +36,8 @@ newer=$(find clouds/pairs -name '*_pair_*' -newer mended | grep -vE '_5[_.]'); [
 find clouds/pairs -name '*_pair_*' -newer mended | grep -q . || { echo "  FAILED: nothing new was matched"; wrong=1; }
 expect "a surface of them" 0 'is written' "$vexa" surface clouds roofs.tif
 expect "its height" 0 '^ *30[23]\.' gdallocationinfo -valonly -geoloc roofs.tif 412000 5200000
+cp clouds/City_0_0.las clouds/May_0_0.las
+expect "points of another month" 0 'has the points of May\.' "$vexa" scene flight/City.qmd clouds cellsize=2
 cp -r flight twin
 expect "another flight under the same name" 1 'has the points of .*flight/City.qmd' "$vexa" scene twin/City.qmd clouds
 "$vexa" adjust flight/City.qmd --undo >/dev/null
