@@ -260,6 +260,8 @@ void makeTiles(const Arguments& arguments, const RegistrationTables& tables, con
     steps.set("aoi", areaOf(tables, photos.selection));
     const std::string failures = steps.run("match");
     std::fprintf(stderr, "%s", failures.c_str());
+    if (filesIn(pairs, stem, R"(_pair_\d+_\d+\.las)").empty())
+        throw std::runtime_error("no photos were matched; those that look aside by more than 30 degrees never are");
     for (const char* step : {"fuse", "ground"})
         if (const std::string problem = steps.run(step); !problem.empty()) throw std::runtime_error(problem);
 
