@@ -2,13 +2,18 @@
 
 #include "host/rows.h"
 
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
+#include <string>
+
 namespace host {
 namespace {
 
-constexpr double belowOthers = 1e-12;
+constexpr auto doing = "sorting the photos";
 
 void setOrder(const RegistrationTables& tables, const std::string& images, double value) {
-    constexpr auto doing = "sorting the photos";
     const Ref<IFeatureClass>& catalog = tables.catalog();
     int32_t field = -1;
     Ref<IRow> changes;
@@ -19,17 +24,6 @@ void setOrder(const RegistrationTables& tables, const std::string& images, doubl
     check(catalog->UpdateSearchedRows(where(images).get(), changes.get()), doing);
 }
 
-// The first image in the order lies on top, unless the mosaic dataset shows the last one or sorts them the other way round.
-bool isLowestOnTop(const RegistrationTables& tables) {
-    Ref<IMosaicDefinition> definition;
-    VARIANT_BOOL isAscending = VARIANT_TRUE;
-    rstMosaicOperatorType shown = MosaicFirst;
-    check(tables.mosaic()->get_Definition(definition.out()), "reading the order of the images");
-    check(definition->get_Ascending(&isAscending), "reading the order of the images");
-    check(definition->get_MosaicOperatorType(&shown), "reading the order of the images");
-    return (isAscending != VARIANT_FALSE) == (shown != MosaicLast);
-}
-
 }  // namespace
 
 void restorePhotoOrder(const RegistrationTables& tables) { setOrder(tables, "MinPS <> 0 AND abs(MinPS) < 1e-9", 0); }
@@ -37,16 +31,31 @@ void restorePhotoOrder(const RegistrationTables& tables) { setOrder(tables, "Min
 void layObliquePhotosBelow(const RegistrationTables& tables) {
     restorePhotoOrder(tables);
     std::string obliquePhotos;
-    bool isAnyVertical = false;  // otherwise photos that are added later would lie above all that are here
+    int64_t firstVertical = std::numeric_limits<int64_t>::max(), lastVertical = 0;
     eachRow(tables.find(RegistrationTables::solution).get(), "RMS < " + std::to_string(noPlaceRMS),
             std::array{"ImageID", "ObliquenessAngle"}, [&](int64_t, const auto& photo) {
                 constexpr double mostOfVertical = 25;  // degrees
-                if (photo[1] > mostOfVertical) obliquePhotos += ", " + std::to_string(std::lround(photo[0]));
-                else isAnyVertical = true;
+                const int64_t id = std::llround(photo[0]);
+                if (photo[1] > mostOfVertical)
+                    obliquePhotos += (obliquePhotos.empty() ? "" : ", ") + std::to_string(id);
+                else firstVertical = std::min(firstVertical, id), lastVertical = std::max(lastVertical, id);
             });
-    if (!obliquePhotos.empty() && isAnyVertical)
-        setOrder(tables, "MinPS = 0 AND OBJECTID IN (" + obliquePhotos.substr(2) + ")",
-                 isLowestOnTop(tables) ? belowOthers : -belowOthers);
+    if (obliquePhotos.empty() || lastVertical == 0) return;
+
+    Ref<IMosaicDefinition> definition;
+    VARIANT_BOOL isAscending = VARIANT_TRUE;
+    rstMosaicOperatorType shown = MosaicFirst;
+    check(tables.mosaic()->get_Definition(definition.out()), doing);
+    check(definition->get_Ascending(&isAscending), doing);
+    check(definition->get_MosaicOperatorType(&shown), doing);
+    // The first images lie on top, or at the bottom if the mosaic dataset shows the last one. Images that lay above or below
+    // all photos, such as a map or a satellite image, stay there.
+    const std::string isOblique = "OBJECTID IN (" + obliquePhotos + ")",
+                      firstOnes = shown == MosaicLast
+                                      ? "(OBJECTID < " + std::to_string(firstVertical) + " OR " + isOblique + ")"
+                                      : "OBJECTID <= " + std::to_string(lastVertical) + " AND NOT " + isOblique;
+    constexpr double first = -1e-12;
+    setOrder(tables, "MinPS = 0 AND " + firstOnes, isAscending != VARIANT_FALSE ? first : -first);
 }
 
 }  // namespace host

@@ -53,8 +53,9 @@ expect "an adjustment undone" 0 'back in their first places' "$vexa" adjust flig
 cp -r "$photos" aside
 ogrinfo -q aside/City.qmd -sql 'UPDATE City_TiePoints SET V1 = 319.5 + 700 * (V1 - 319.5) / (606.2 - 0.5 * (V2 + 239.5)),
   V2 = 700 * (0.866 * (V2 + 239.5) + 350) / (606.2 - 0.5 * (V2 + 239.5)) - 239.5 WHERE ImageID = 1' >/dev/null 2>&1
-below_others() { ogrinfo -q aside/City.qmd -sql "SELECT COUNT(*) AS n, MAX(Name) AS one FROM QMD_City_CAT WHERE MinPS > 0" | tr '\n' ' '; }
 "$vexa" adjust aside/City.qmd >/dev/null 2>&1
-expect "a photo that looks aside lies below the others" 0 'n .* = 1 .* = frame1 ' below_others
+"$vexa" mosaic aside/City.qmd coarse.tif >/dev/null 2>&1
+lowest_two() { ogrinfo -q aside/City.qmd -sql 'SELECT Name FROM QMD_City_CAT ORDER BY MinPS DESC, OBJECTID DESC LIMIT 2' | tr '\n' ' '; }
+expect "a photo that looks aside lies below the others, and above a satellite image behind them" 0 '= coarse .*= frame1 ' lowest_two
 "$vexa" adjust aside/City.qmd --undo >/dev/null
-expect "until the adjustment is undone" 0 'n .* = 0 ' below_others
+expect "until the adjustment is undone" 0 '= coarse .*= frame24 ' lowest_two
