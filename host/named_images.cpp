@@ -9,8 +9,10 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <set>
 
 namespace host {
@@ -77,16 +79,31 @@ Kind kindOf(const std::string& image) {
     }
 }
 
+// Opening an image is mostly waiting where its drive is slow, so several are opened at once.
+std::vector<Kind> kindsOf(std::span<const std::string> images) {
+    std::vector<Kind> kinds(images.size());
+    std::atomic<size_t> next = 0;
+    std::array<std::future<void>, 8> workers;
+    for (std::future<void>& worker : workers)
+        worker = std::async(std::launch::async, [&] {
+            for (size_t i = next++; i < images.size(); i = next++) kinds[i] = kindOf(images[i]);
+        });
+    for (std::future<void>& worker : workers) worker.get();
+    return kinds;
+}
+
 // If a folder has more photos than maps, removes the maps from its images, and returns them.
 std::vector<std::string> removeMapsAmongPhotos(std::vector<std::string>& images) {
     std::set<std::string> maps;
     size_t photoCount = 0;
     // So many more maps than photos tell a folder of map tiles. Opening thousands of them could take long.
-    constexpr size_t enough = 10;
-    for (size_t i = 0; i < images.size() && maps.size() <= photoCount + enough; ++i) {
-        const Kind kind = kindOf(images[i]);
-        if (kind == Kind::map) maps.insert(images[i]);
-        photoCount += kind == Kind::photo;
+    constexpr size_t enough = 10, atOnce = 100;
+    for (size_t first = 0; first < images.size() && maps.size() <= photoCount + enough; first += atOnce) {
+        const std::span some = std::span(images).subspan(first, std::min(atOnce, images.size() - first));
+        const std::vector<Kind> kinds = kindsOf(some);
+        for (size_t i = 0; i < some.size(); ++i)
+            if (kinds[i] == Kind::map) maps.insert(some[i]);
+        photoCount += static_cast<size_t>(std::ranges::count(kinds, Kind::photo));
     }
     if (maps.size() >= photoCount) return {};
     std::erase_if(images, [&](const std::string& image) { return maps.contains(image); });
@@ -130,7 +147,9 @@ NamedImages imagesNamedBy(std::span<const std::string> words, const std::string&
         else add(word);
     std::erase_if(images, [&](const std::string& image) { return areSameFile(image, catalog); });  // in "*"
     std::erase_if(maps, [&](const std::string& map) {
-        return std::ranges::any_of(images, [&](const std::string& image) { return areSameFile(image, map); });
+        const std::string name = std::filesystem::path(map).filename().string();
+        return std::ranges::any_of(
+            images, [&](const std::string& image) { return image.ends_with(name) && areSameFile(image, map); });
     });
     // "*" includes depth maps beside photos. These aren't images of the ground, so they are added only if they are named
     // alone.
