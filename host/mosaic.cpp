@@ -125,11 +125,10 @@ bool liesInPixels(const std::string& image) {
 Problems lostPhotos(const std::vector<std::string>& images, const std::vector<std::string>& refused) {
     Problems result, silentImages;
     for (const std::string& image : images)
-        if (std::ranges::find(refused, image) == refused.end()) {
+        if (std::ranges::find(refused, image) == refused.end() && liesInPixels(image)) {
             if (const auto photo = photoPlaceOf(image); photo && !photo->problem.empty())
                 result.emplace_back(image, photo->problem);
-            else if (!photo && liesInPixels(image))
-                silentImages.emplace_back(image, "The image doesn't tell where it lies.");
+            else if (!photo) silentImages.emplace_back(image, "The image doesn't tell where it lies.");
         }
     // A single one may be a drawing or the first tile of a scan.
     if (silentImages.size() > 1) result.insert(result.end(), silentImages.begin(), silentImages.end());
