@@ -188,10 +188,13 @@ Ref<ISpatialReference> referenceOfNew(const std::string& path, const std::vector
 
 // A map that was added by its name belongs to the mosaic, also when its folder is added again.
 void takeKnownMaps(NamedImages& named, ITable* catalog) {
-    const std::vector<std::string> names = imageNames(catalog);
+    const auto nameOf = [](const std::string& image) { return std::filesystem::path(image).stem().string(); };
+    // Rows of each name, without those of photos: maps that were made of single photos are often named like these.
+    std::map<std::string, int64_t> rowCounts;
+    for (const std::string& name : imageNames(catalog)) ++rowCounts[name];
+    for (const std::string& photo : named.images) --rowCounts[nameOf(photo)];
     std::erase_if(named.mapsAmongPhotos, [&](const std::string& map) {
-        const std::string name = std::filesystem::path(map).stem().string();
-        if (std::ranges::find(names, name) == names.end()) return false;
+        if (rowCounts[nameOf(map)] <= 0) return false;
         named.images.push_back(map);
         return true;
     });

@@ -54,10 +54,12 @@ for photo in 1:9 2:15 3:15; do
 done
 expect "a flight lies where most of its photos do" 0 'the reference of photo2.tif, EPSG:32633' "$vexa" mosaic zones.qmd photo?.tif
 expect "two bands of a flight" 0 'share their places.* make a mosaic dataset of each band' "$vexa" mosaic bands.qmd photo[23].tif
-mkdir flight && cp photo?.tif flight && cp ramp.tif flight/city.tif && cp ramp.tif flight/deleted.jpg.dm
-expect "the map that was saved among photos isn't one of them" 0 'maps among photos: flight/city.tif\. .* 3 added' in_one_line mosaic flight.qmd flight
+mkdir flight && cp photo?.tif flight && cp ramp.tif flight/city.tif && cp half.img flight/photo1.img && cp ramp.tif flight/deleted.jpg.dm
+expect "maps that were saved among photos aren't among them" 0 'maps among photos: flight/city.tif, flight/photo1.img\. .* 3 added' in_one_line mosaic flight.qmd flight
 expect "unless it is named" 0 '^new: city 1 added' in_one_line mosaic flight.qmd flight/city.tif
-expect "from then on it belongs to them" 0 '^0 added, 4 were there already' "$vexa" mosaic flight.qmd flight
+mv flight flown
+expect "from then on it belongs to them, unlike the map with a photo's name" 0 'photos: flown/photo1.img\. .* 0 added, 4 were there already' \
+  in_one_line mosaic flight.qmd flown
 cp nowhere.vrt copy.vrt
 expect "images without any place" 0 'vexa align. places .* 2 images have no place' \
   bash -c '"$0" mosaic pieces.qmd nowhere.vrt copy.vrt 2>&1 | tr "\n" " "' "$vexa"
