@@ -96,6 +96,8 @@ CASES = {
     "woods and fields in tiles": Case(TILES, lambda image: 1 + .1 * image.chance, ground="woods", hours=None),
     "trees beside roads": Case(BLOCK, lambda image: 1 + .1 * image.chance, ground="trees"),
     "trees in haze": Case(BLOCK, haze=lambda image: .3 * (image.chance > .5), ground="trees"),
+    "houses beside streets": Case(BLOCK, ground="houses"),
+    "houses in dark corners": Case(BLOCK, lambda image: 1 - .12 * (image.x ** 2 + image.y ** 2), ground="houses"),
     "satellite scenes": Case(SCENES, lambda image: 1 + .15 * image.chance, lambda image: .1 + .1 * image.strip, hours=None),
     "photos added later": Case(BLOCK, lambda image: 1 + .1 * image.chance, isLater=True),
     "tiles added later": Case(TILES, lambda image: 1 + .1 * image.chance, ground="woods", hours=None, isLater=True),
@@ -103,7 +105,7 @@ CASES = {
 
 
 def landscape(kind, shape, random):
-    """Colours of the ground, and where trees hide it."""
+    """Colours of the ground, and of the trees and roofs that hide it, or not-a-number."""
     broad, fine = (gaussian_filter(random.normal(size=shape), width, mode="wrap") * width * 3.5 for width in (25, 3))
     land = (rgb(105, 115, 85) + 22 * broad + 12 * fine).clip(20, 235)  # black or white ground would have no contrast
     if kind == "coast":
@@ -112,9 +114,15 @@ def landscape(kind, shape, random):
         land = np.where(broad < 2, 215 + 8 * fine, land)
     if kind == "woods":
         land = np.where(broad > 0, 55, 140) + .3 * (land - 100)
+    higher = np.full(land.shape, np.nan)
     if kind == "trees":
         land[:, :, np.arange(shape[1]) % 60 < 20] = 180  # roads
-    return land, (fine > 1) & (kind == "trees")
+        higher[:, fine > 1] = 45
+    if kind == "houses":
+        land[:] = 150
+        for top, left in np.ndindex(shape[0] // 50, shape[1] // 50):
+            higher[:, top * 50:top * 50 + 38, left * 50:left * 50 + 38] = rgb(*random.uniform(40, 220, 3))
+    return land, higher
 
 
 def write(path, pixels, left, top, tags):
@@ -129,12 +137,13 @@ def write(path, pixels, left, top, tags):
 def photograph(case, random, folder):
     """Makes each image twice: as it is, and as it would be without any differences."""
     columns, rows, step = case.layout
-    land, trees = landscape(case.ground, (SIDE + step * (rows - 1), SIDE + step * (columns - 1)), random)
-    leaning = np.rint(SIDE / 2 + (np.arange(SIDE) - SIDE / 2) / 1.25).astype(int)  # outwards, as photos show trees
+    land, higher = landscape(case.ground, (SIDE + step * (rows - 1), SIDE + step * (columns - 1)), random)
+    leaning = np.rint(SIDE / 2 + (np.arange(SIDE) - SIDE / 2) / 1.25).astype(int)  # outwards, as photos show what is high
     for row, column in np.ndindex(rows, columns):
         image = Image(column, row, columns, random)
         top, left = row * step, column * step
-        ground = np.where(trees[np.ix_(top + leaning, left + leaning)], 45, land[:, top:top + SIDE, left:left + SIDE])
+        hidden = higher[:, top + leaning[:, None], left + leaning]
+        ground = np.where(np.isnan(hidden), land[:, top:top + SIDE, left:left + SIDE], hidden)
         haze, noise = case.haze(image), random.normal(0, 2, ground.shape)
         seen = (ground * (1 - haze) + 170 * haze) * case.light(image)
         if random.random() < case.clouds:

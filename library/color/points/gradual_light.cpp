@@ -2,9 +2,30 @@
 
 #include "platform/core/median.h"
 
+#include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace vexa {
+namespace {
+
+// The mean product of nodes that are so far apart in a row or column of their grid; not-a-number without such nodes.
+double meanProduct(std::span<const ImageDifferences> images, int32_t distance) {
+    double sum = 0, count = 0;
+    for (const ImageDifferences& image : images) {
+        const auto columns = static_cast<size_t>(image.columns), apart = static_cast<size_t>(distance);
+        for (size_t node = 0; node < image.nodes.size(); ++node)
+            for (const auto& [other, isInside] :
+                 {std::pair(node + apart, node % columns + apart < columns), std::pair(node + apart * columns, true)})
+                if (isInside && other < image.nodes.size() && image.nodes[node] != 0 && image.nodes[other] != 0) {
+                    sum += image.nodes[node] * image.nodes[other];
+                    ++count;
+                }
+    }
+    return sum / count;
+}
+
+}  // namespace
 
 std::vector<double> gradualLight(std::span<const double> differences, int32_t columns) {
     constexpr int32_t reach = 2;  // bench/colors.py tells which mosaics another one makes worse
@@ -27,6 +48,27 @@ std::vector<double> gradualLight(std::span<const double> differences, int32_t co
             light.push_back(std::isnan(at(column, row)) ? 0 : upperMedian(means));
         }
     return light;
+}
+
+void keepLight(std::span<const ImageDifferences> images) {
+    double spreads = 0, count = 0;
+    for (const ImageDifferences& image : images) {
+        std::ranges::copy(gradualLight(image.nodes, image.columns), image.nodes.begin());
+        for (size_t node = 0; node < image.nodes.size(); ++node)
+            if (image.nodes[node] != 0) spreads += image.spreads[node], ++count;
+    }
+    // Several nodes away, light is still similar, while a roof has ended. So what nodes have in common there, extended to
+    // the node itself by a straight line, is light.
+    constexpr int32_t near = 6, far = 8;  // bench/colors.py tells which mosaics others make worse
+    const double all = meanProduct(images, 0), nearby = meanProduct(images, near),
+                 light = nearby + (nearby - meanProduct(images, far)) * near / (far - near);
+    if (!(light < all)) return;  // also if images are too small to tell
+    // All else is as strong around each node as images are apart there, so even ground keeps nearly all of its light.
+    const double others = (all - std::max(light, 0.0)) * count / spreads;
+    for (const ImageDifferences& image : images)
+        for (size_t node = 0; node < image.nodes.size(); ++node)
+            if (image.nodes[node] != 0)
+                image.nodes[node] *= light > 0 ? light / (light + others * image.spreads[node]) : 0;
 }
 
 }  // namespace vexa

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
+#include <random>
 
 namespace vexa {
 namespace {
@@ -19,6 +21,37 @@ TEST(GradualLight, FollowsSlopesUpToTheEdgesWithoutCrowns) {
             differences.push_back(!isKnown ? NAN : isCrown ? -90 : light.back());
         }
     EXPECT_EQ(gradualLight(differences, columns), light);
+}
+
+// Roofs are so wide that they pass for gradual light. Streets beside them have to keep their colours, while haze has to go.
+TEST(GradualLight, ReachesFartherThanRoofs) {
+    constexpr int32_t columns = 40, rows = 30, roof = 5, block = 8;
+    std::minstd_rand random;
+    const auto shareLeft = [&](double roofs, double haze) {
+        std::vector<std::vector<double>> differences(20, std::vector<double>(columns * rows));
+        std::vector<ImageDifferences> images;
+        double before = 0, after = 0;
+        for (std::vector<double>& nodes : differences) {
+            std::array<double, columns / block + 1> roofsOfRow{};
+            for (int32_t row = 0; row < rows; ++row) {
+                if (row % block == 0)
+                    for (double& one : roofsOfRow) one = random() % 2 ? roofs : -roofs;
+                for (int32_t column = 0; column < columns; ++column) {
+                    const bool isRoof = row % block < roof && column % block < roof;
+                    double& node = nodes[static_cast<size_t>(row * columns + column)];
+                    node = haze * std::sin(column / 12.0) + isRoof * roofsOfRow[static_cast<size_t>(column / block)];
+                    before += std::fabs(node);
+                }
+            }
+            images.push_back({columns, nodes, std::vector<double>(nodes.size(), 1)});
+        }
+        keepLight(images);
+        for (const std::vector<double>& nodes : differences)
+            for (const double node : nodes) after += std::fabs(node);
+        return after / before;
+    };
+    EXPECT_LT(shareLeft(50, 0), 0.4);
+    EXPECT_GT(shareLeft(0, 10), 0.9);
 }
 
 }  // namespace

@@ -324,16 +324,20 @@ private:
                   const std::vector<PointColors>& colors, const std::vector<double>& targets,
                   std::vector<ColorModel>& models) const {
         std::vector<std::vector<double>> weights;
-        for (const ColorModel& model : models)
-            weights.emplace_back(model.residuals.size() / static_cast<size_t>(mosaic_.bands()));
-        const auto restOf = [&](int32_t image) {
-            return models[static_cast<size_t>(image)].residuals.begin() +
-                   static_cast<ptrdiff_t>(band * weights[static_cast<size_t>(image)].size());
-        };
+        std::vector<ImageDifferences> rest;
+        for (ColorModel& model : models) {
+            const size_t count = model.residuals.size() / static_cast<size_t>(mosaic_.bands());
+            weights.emplace_back(count);
+            rest.push_back({nodes(places_.cellsOf(rest.size()).columns),
+                            std::span(model.residuals).subspan(band * count, count), std::vector<double>(count)});
+        }
         size_t next = 0, nextSample = 0;
         for (const auto& [place, samples] : places_.samplesByPlace()) {
             const SharedPlace& point = points[next];
             const double target = targets[next++];
+            double spread = 0;
+            for (const ColorSight& sight : point)
+                spread += std::pow(correctedValue(sight, colors) - target, 2) / static_cast<double>(point.size());
             size_t nextSight = 0;
             for (const PlaceSample& sample : samples) {
                 if (isOdd[nextSample++]) continue;
@@ -341,8 +345,7 @@ private:
                 if (isFixed_[static_cast<size_t>(sample.image)]) continue;
                 const auto image = static_cast<size_t>(sample.image);
                 const double residual = (correctedValue(sight, colors) - target) * highestValue;
-                const int32_t columnCount = nodes(places_.cellsOf(image).columns),
-                              rowCount = nodes(places_.cellsOf(image).rows);
+                const int32_t columnCount = rest[image].columns, rowCount = nodes(places_.cellsOf(image).rows);
                 const int32_t column = sample.column / places_.step(), row = sample.row / places_.step();
                 for (int32_t y = std::max(row - 1, 0); y <= std::min(row + 1, rowCount - 1); ++y)
                     for (int32_t x = std::max(column - 1, 0); x <= std::min(column + 1, columnCount - 1); ++x) {
@@ -350,16 +353,17 @@ private:
                                                              sample.row - y * places_.step() - places_.step() / 2, 1);
                         const auto node = static_cast<size_t>(y * columnCount + x);
                         weights[image][node] += weight;
-                        restOf(sample.image)[static_cast<ptrdiff_t>(node)] += weight * residual;
+                        rest[image].nodes[node] += weight * residual;
+                        rest[image].spreads[node] += weight * spread;
                     }
             }
         }
-        for (size_t image = 0; image < weights.size(); ++image) {
-            const std::span rest(restOf(static_cast<int32_t>(image)), weights[image].size());
-            for (size_t node = 0; node < rest.size(); ++node)
-                rest[node] /= weights[image][node];  // 0 / 0: nothing is known
-            std::ranges::copy(gradualLight(rest, nodes(places_.cellsOf(image).columns)), rest.begin());
-        }
+        for (size_t image = 0; image < weights.size(); ++image)
+            for (size_t node = 0; node < weights[image].size(); ++node) {
+                rest[image].nodes[node] /= weights[image][node];  // 0 / 0: nothing is known
+                rest[image].spreads[node] /= weights[image][node];
+            }
+        keepLight(rest);
     }
 
     const std::vector<ImageColors>& images_;
