@@ -34,6 +34,9 @@ cat > chips.json <<'END'
 END
 expect "a photo in its own pixels" 0 'ExportTrainingData' "$vexa" batch chips.json
 expect "its labels" 0 '^  1 .* 10\.8[67] +8\.71 +29\.33 +22\.2[0-9] ' cat taken/labels/000000000000.txt
+ogr2ogr -f GPKG numbers.gpkg fields.gpkg -dialect SQLite -sql 'SELECT geom, Class AS ClassName FROM fields' -nln numbers
+expect "classes by name that are numbers" 1 'ClassName has no text' \
+    "$vexa" chips ramp.tif numbers.gpkg none --format MultiLabeled_Tiles
 expect "chips of half cells" 2 'size 2.5 isn.t a whole number' "$vexa" chips ramp.tif fields.gpkg chips --size 2.5
 expect "labels without their classes" 2 'needs classes: --class FIELD' "$vexa" chips ramp.tif fields.gpkg chips --format rcnn_masks
 expect "labels of no known form" 1 'no labels of the format' "$vexa" chips ramp.tif fields.gpkg chips --format Nonsense

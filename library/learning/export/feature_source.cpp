@@ -38,10 +38,15 @@ public:
         : singleField_(args.number<int32_t>("ClassNameFieldIndex", -1)) {
         for (const char* name : {"ClassName", "Class_Name", "ClassLabel", "Class_Label", "Caption"})
             if (singleField_ < 0) singleField_ = fieldIndex(table.get(), name);
-        if (singleField_ >= 0) return;
-        constexpr std::string_view start = "MultiLabel_";
         Ref<IFields> fields;
         check(table->get_Fields(fields.out()));
+        if (singleField_ >= 0) {
+            const Ref<IField> field = fieldsIn(fields.get()).at(static_cast<size_t>(singleField_));
+            if (typeOf(field) != FieldString)
+                fail(E_INVALIDARG, "Classes need names, but the field " + nameOf(field) + " has no text.");
+            return;
+        }
+        constexpr std::string_view start = "MultiLabel_";
         for (int32_t place = 0; const Ref<IField>& field : fieldsIn(fields.get())) {
             const std::string name = nameOf(field);
             if (equalNoCase(name.substr(0, start.size()), start))
