@@ -332,7 +332,7 @@ TEST_F(AdjustmentTest, DescribesTheBlock) {
     for (const char* type : {"CSM", "RPC"}) {
         const DescribedBlock none = of(type);
         EXPECT_EQ(none.images, 0);
-        EXPECT_EQ(none.leftOut.at(2), "Wrong sensor type at ImageID = 3.");
+        EXPECT_EQ(none.leftOut.at(2), "Wrong sensor type at ImageID = 3 (" + TestBlock::nameOf(2) + ").");
     }
     EXPECT_EQ(of("POLYORD").images, TestBlock::images);
     EXPECT_EQ(parseJson(readFile(file))["GCPs"].back()["z"], 0) << "maps need none";

@@ -199,8 +199,9 @@ private:
 
     // ---- images
 
-    void leaveOut(const std::string& why, int32_t id) {
-        descriptionFacts_.leftOut.push_back(why + " at ImageID = " + numberText(id) + ".");
+    void leaveOut(const std::string& why, const CatalogImage& image) {
+        descriptionFacts_.leftOut.push_back(why + " at ImageID = " + numberText(image.id) +
+                                            (image.name.empty() ? "." : " (" + image.name + ")."));
         if (traces(1))
             writeTrace("Raster.ImageRegistration.CreateBlockAdjustmentDescription", descriptionFacts_.leftOut.back());
     }
@@ -218,13 +219,13 @@ private:
             if (!findStrip(member)) continue;
             const auto dataset = image.dataset();
             if (!dataset) {
-                leaveOut("Invalid raster rataset (Null)", image.id);
+                leaveOut("Invalid raster rataset (Null)", image);
                 continue;
             }
             if (isFlat_) {
                 member.view = SensorView(dataset.get(), descriptionFacts_.map).withoutCorrection();
             } else if (const char* why = findSensor(member, dataset)) {
-                leaveOut(why, image.id);
+                leaveOut(why, image);
                 continue;
             }
             members.push_back(std::move(member));
@@ -303,7 +304,7 @@ private:
         std::erase_if(members, [&](const Member& member) {
             const bool isElsewhere = farOff.contains(member.image->id);
             if (isElsewhere) descriptionFacts_.distantImages.insert(member.image->id);
-            else if (member.isFarOff && !member.pose) leaveOut("Missing sensor model", member.image->id);
+            else if (member.isFarOff && !member.pose) leaveOut("Missing sensor model", *member.image);
             return isElsewhere || (member.isFarOff && !member.pose);
         });
     }
