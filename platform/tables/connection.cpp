@@ -56,10 +56,18 @@ bool hasCommonJournal(const std::string& path) {
            end == mark;
 }
 
-bool hasLog(const std::string& path) {
+// The stamps of a file and of its logs. SQLite leaves empty logs beside files that are only read, so they don't count.
+std::array<FileStamp, 3> stateOf(const std::string& path) {
     std::error_code none;
     const std::string file = std::filesystem::weakly_canonical(path, none).string();
-    return stampOf(file + "-wal").size > 0 || stampOf(file + "-journal").size > 0;
+    std::array<FileStamp, 3> all{stampOf(file), stampOf(file + "-wal"), stampOf(file + "-journal")};
+    for (FileStamp& one : all)
+        if (one.size == 0) one = {};
+    return all;
+}
+bool hasLog(const std::string& path) {
+    const auto [file, log, journal] = stateOf(path);
+    return log.size > 0 || journal.size > 0;
 }
 
 // The path as an SQLite URI that makes the file count as unchanging: it is read without locks or a log beside it.
@@ -86,16 +94,15 @@ Connection::Connection(const std::string& path, int flags, const char* access)
         }
         sqlite3_extended_result_codes(handle_, 1);
         waitForWriters(handle_);
+        file_ = DatabaseFile(handle_, this->path);
     };
     open(path, 0);
-    const FileStamp file = stampOf(path);
-    device_ = file.device;
-    number_ = file.number;
+    const bool hasForeignLog = !file_.removeForeignLog();
     const auto firstAnswer = [&] {
         return sqlite3_exec(handle_, "SELECT 1 FROM sqlite_master", nullptr, nullptr, nullptr) & 0xFF;
     };
     // SQLite also opens a file only for reading when nobody may write to it.
-    int answer = sqlite3_db_readonly(handle_, "main") == 1 ? firstAnswer() : SQLITE_OK;
+    int answer = !hasForeignLog && sqlite3_db_readonly(handle_, "main") == 1 ? firstAnswer() : SQLITE_OK;
     // An incomplete transaction of a killed writer must be rolled back before the file can be read, which a read-only
     // connection can't do.
     if (answer == SQLITE_READONLY && flags & SQLITE_OPEN_READONLY) {
@@ -106,10 +113,10 @@ Connection::Connection(const std::string& path, int flags, const char* access)
     }
     // A file that was copied while a program had it open may still ask for a write-ahead log. SQLite would create one
     // beside it, which fails in a read-only place. Without a log, the file has all rows.
-    if ((answer == SQLITE_READONLY || answer == SQLITE_CANTOPEN) && !hasLog(path)) {
+    if (hasForeignLog || ((answer == SQLITE_READONLY || answer == SQLITE_CANTOPEN) && !hasLog(path))) {
         sqlite3_close(handle_);
         open(unchangingFile(this->path), SQLITE_OPEN_URI);
-        unchanging_ = file;
+        unchanging_ = stateOf(this->path);
     }
     sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);  // files may come from untrusted sources
     sqlite3_exec(handle_, "PRAGMA cache_size = -65536", nullptr, nullptr, nullptr);  // 64 MB instead of 2
@@ -129,15 +136,12 @@ Connection::Connection(const std::string& path, int flags, const char* access)
 
 Connection::~Connection() {
     for (const auto& [sql, statement] : reusableStatements_) sqlite3_finalize(statement);
+    // Otherwise the last one out writes the log into the file, and removes the log that has this name now.
+    if (!isThere()) sqlite3_db_config(handle_, SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
     sqlite3_close_v2(handle_);
 }
 
-bool Connection::isThere() const {
-    if (number_ == 0) return true;  // a database in memory
-    const FileStamp file = stampOf(path);
-    if (unchanging_ && (file != *unchanging_ || hasLog(path))) return false;  // others have written to it after all
-    return file.device == device_ && file.number == number_;
-}
+bool Connection::isThere() const { return unchanging_ ? stateOf(path) == *unchanging_ : file_.isThere(); }
 void Connection::checkIsThere() const {
     if (!isThere())
         fail(E_FAIL, "The database " + withoutDrafts(path) + " was removed or replaced since it was opened.");

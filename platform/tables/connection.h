@@ -2,12 +2,13 @@
 // with their text. A connection belongs to one thread at a time.
 #pragma once
 
-#include "platform/core/file_stamp.h"
+#include "platform/tables/database_file.h"
 #include "platform/tables/spatial_index.h"
 #include "platform/tables/value.h"
 
 #include <sqlite3.h>
 
+#include <array>
 #include <functional>
 #include <map>
 #include <memory>
@@ -39,9 +40,11 @@ public:
     [[noreturn]] void complain() const;
 
     // Whether the path still leads to the opened file. SQLite would go on with a file that was removed or replaced:
-    // changes would be lost, and reads would give old rows. The same holds for a file in a read-only place that was
-    // opened as an unchanging one, once another program has written to it.
+    // changes would be lost, and reads would give old rows. The same holds for a file that another one was copied over,
+    // and for a file in a read-only place that was opened as an unchanging one, once a program has written to it.
     bool isThere() const;
+    // Call this before the database gets a log of its own.
+    void removeForeignLog() const { file_.removeForeignLog(); }
     void checkIsThere() const;  // raises when the file was removed or replaced
 
     static constexpr int patience = 30000;  // milliseconds to wait for another writer
@@ -88,8 +91,8 @@ public:
 private:
     friend class Statement;
     sqlite3* handle_ = nullptr;
-    uint64_t device_ = 0, number_ = 0;     // device and inode of the file
-    std::optional<FileStamp> unchanging_;  // the state of a file that SQLite takes for unchanging
+    mutable DatabaseFile file_;
+    std::optional<std::array<FileStamp, 3>> unchanging_;  // the state of a file that SQLite takes for unchanging
     std::map<std::string, Box2> grown_;
     std::unordered_map<std::string, sqlite3_stmt*> reusableStatements_;  // prepared statements for reuse
 };

@@ -23,18 +23,25 @@ namespace {
 std::shared_ptr<Connection> writableFile(const std::string& path, int flags) {
     const auto isChanged = std::make_shared<bool>(false);
     std::shared_ptr<Connection> connection(new Connection(path, flags), [isChanged](Connection* closingConnection) {
-        if (*isChanged) {
-            sqlite3_busy_timeout(closingConnection->handle(), 0);
+        if (*isChanged && closingConnection->isThere()) {
+            sqlite3* const handle = closingConnection->handle();
+            sqlite3_busy_timeout(handle, 0);
             try {
                 closingConnection->writeExtents();
             } catch (const Failure&) {}  // another connection is writing; the extents follow with the next change
-            sqlite3_exec(closingConnection->handle(), "PRAGMA journal_mode = DELETE", nullptr, nullptr,
-                         nullptr);  // refused while other connections are open
+            // While others have the file open, the log has to stay. The changes are written to the file itself, so that
+            // copies of it are complete.
+            if (sqlite3_exec(handle, "PRAGMA journal_mode = DELETE", nullptr, nullptr, nullptr) != SQLITE_OK) {
+                sqlite3_busy_timeout(handle, 100);  // milliseconds to wait for readers
+                sqlite3_wal_checkpoint_v2(handle, nullptr, SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
+            }
         }
         delete closingConnection;
     });
-    connection->beforeWriting = [isChanged, handle = connection->handle()] {
+    connection->beforeWriting = [isChanged, file = connection.get()] {
+        sqlite3* const handle = file->handle();
         *isChanged = true;
+        file->removeForeignLog();
         sqlite3_busy_timeout(handle, 1000);  // other programs that are reading may prevent the change of mode
         sqlite3_exec(handle, sharesWithMachines() ? "PRAGMA journal_mode = DELETE" : "PRAGMA journal_mode = WAL",
                      nullptr, nullptr, nullptr);

@@ -322,6 +322,41 @@ TEST_F(Tables, StayWholeWhenTheirProcessLooksAtTheFilesAndAnotherWrites) {
     EXPECT_FALSE(Database::copyWithJournal(path, folder + "/none.gpkg"));
 }
 
+// A nightly job renews a file that a service has open. The service has read while others wrote, so the file has a log.
+TEST_F(Tables, ComeFromTheFileThatTookTheirPlace) {
+    const auto fill = [](const std::string& file, int rows) {
+        Database base = Database::open(file, Database::create);
+        Table table = base.createTable("Places", places());
+        for (int i = 0; i < rows; ++i) table.insert(place(i));
+    };
+    const auto count = [](const std::string& file) { return Database::open(file).table("Places").count(); };
+    const std::string next = folder + "/next.gpkg", copy = folder + "/copy.gpkg";
+    for (const bool isCopied : {false, true}) {
+        SCOPED_TRACE(isCopied ? "copied over it" : "renamed");
+        std::filesystem::remove(path);
+        std::filesystem::remove(copy);
+        fill(path, 2);
+        fill(next, 4);
+        {
+            const Database service = Database::open(path);
+            {
+                const Database other = Database::open(path);
+                other.table("Places").insert(place(2));
+                EXPECT_EQ(service.table("Places").count(), 3);
+            }
+            std::filesystem::copy_file(path, copy);
+            EXPECT_EQ(count(copy), 3) << "whoever copies the file gets all rows";
+            Database::open(path).table("Places").insert(place(3));
+            if (isCopied) std::filesystem::copy_file(next, path, std::filesystem::copy_options::overwrite_existing);
+            else std::filesystem::rename(next, path);
+            EXPECT_EQ(count(path), 4);
+            EXPECT_FALSE(service.isThere());
+        }
+        Database::open(path).table("Places").insert(place(4));
+        EXPECT_EQ(count(path), 5);
+    }
+}
+
 TEST_F(Tables, AreFlushedByTwoAtOnce) {
     Database base = Database::open(path, Database::create);
     base.createTable("Places", places());

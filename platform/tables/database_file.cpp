@@ -1,0 +1,101 @@
+#include "platform/tables/database_file.h"
+
+#include <functional>
+#include <string_view>
+#include <unistd.h>
+
+namespace vexa {
+namespace {
+
+// The lock by which SQLite's connections keep each other off a file. At the end, the connection has the same lock as
+// before.
+class Lock {
+public:
+    explicit Lock(sqlite3_file* file) : file_(file) {
+        file_->pMethods->xFileControl(file_, SQLITE_FCNTL_LOCKSTATE, &levelBefore_);
+    }
+    ~Lock() { file_->pMethods->xUnlock(file_, levelBefore_); }
+    Lock(const Lock&) = delete;
+    Lock& operator=(const Lock&) = delete;
+
+    bool wasHeld() const { return levelBefore_ != SQLITE_LOCK_NONE; }
+    bool reach(int level, int patience = 0) {
+        int result = file_->pMethods->xLock(file_, level);
+        for (int waited = 0; result == SQLITE_BUSY && waited < patience; waited += 5) {
+            sqlite3_sleep(5);
+            result = file_->pMethods->xLock(file_, level);
+        }
+        return result == SQLITE_OK;
+    }
+
+private:
+    sqlite3_file* const file_;
+    int levelBefore_ = SQLITE_LOCK_NONE;
+};
+
+// The header says whether the database has a log. Only a connection that has the file for itself changes that.
+constexpr size_t headerSize = 100, placeOfVersion = 19, placeOfChanges = 24;
+bool saysItHasALog(std::string_view header) { return header[placeOfVersion] > 1; }
+
+}  // namespace
+
+DatabaseFile::DatabaseFile(sqlite3* database, const std::string& path)
+    : path_(path), database_(database), opened_(stampOf(path)) {
+    sqlite3_file_control(database, "main", SQLITE_FCNTL_FILE_POINTER, &file_);
+    if (file_ && !file_->pMethods) file_ = nullptr;  // a database in memory
+}
+
+bool DatabaseFile::removeForeignLog() const {
+    if (!file_) return true;
+    const char* const name = sqlite3_db_filename(database_, "main");
+    const std::string log = sqlite3_filename_wal(name), index = std::string(name) + "-shm";
+    if (stampOf(log).number == 0 && stampOf(index).number == 0) return true;
+
+    Lock lock(file_);
+    std::string header(headerSize, '\0');
+    // Errors are left to the first statement, which reports them. So are files that aren't SQLite's.
+    if (lock.wasHeld() || !lock.reach(SQLITE_LOCK_SHARED, 1000) ||
+        file_->pMethods->xRead(file_, header.data(), headerSize, 0) != SQLITE_OK ||
+        !header.starts_with("SQLite format 3"))
+        return true;
+    // A copy of a file that was in use says that it has a log, though it has none. If nobody has the copy open, an empty
+    // log is of no use.
+    if (saysItHasALog(header) && (stampOf(log).size > 0 || !lock.reach(SQLITE_LOCK_EXCLUSIVE))) return true;
+    if (!isOpened(stampOf(path_))) return true;
+    ::unlink(log.c_str());
+    ::unlink(index.c_str());
+    return stampOf(log).size == 0;
+}
+
+bool DatabaseFile::isThere() {
+    if (!file_) return true;
+    const FileStamp now = stampOf(path_);
+    return isOpened(now) && (now == seen_ || !isWrittenOver());
+}
+
+// SQLite counts the changes of a file, and keeps its pages in memory as long as the count stays. The count of a new file
+// may be lower, or the same by chance.
+bool DatabaseFile::isWrittenOver() {
+    if (sqlite3_txn_state(database_, "main") != SQLITE_TXN_NONE) return false;
+    Lock lock(file_);
+    const bool usesLog = lock.wasHeld();
+    // With a journal of a killed writer, the file is in a state that SQLite takes back.
+    const char* const journal = sqlite3_filename_journal(sqlite3_db_filename(database_, "main"));
+    if (!lock.reach(SQLITE_LOCK_SHARED) || stampOf(journal).size > 0) return false;
+    std::string start(1 << 16, '\0');
+    const int result = file_->pMethods->xRead(file_, start.data(), static_cast<int>(start.size()), 0);
+    if (result != SQLITE_OK && result != SQLITE_IOERR_SHORT_READ) return false;
+    Content now{.hasLog = saysItHasALog(start), .start = std::hash<std::string>()(start)};
+    for (size_t i = 0; i < 4; ++i) now.changes = now.changes << 8 | static_cast<uint8_t>(start[placeOfChanges + i]);
+    const FileStamp stamp = stampOf(path_);
+    if (seen_.number != 0) {
+        if (now.changes < content_.changes || (usesLog && !now.hasLog)) return true;
+        const bool isUnchanged = now.changes == content_.changes && !now.hasLog && !content_.hasLog;
+        if (isUnchanged && (stamp.size != seen_.size || now.start != content_.start)) return true;
+    }
+    seen_ = stamp;
+    content_ = now;
+    return false;
+}
+
+}  // namespace vexa
