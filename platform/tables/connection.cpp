@@ -4,6 +4,7 @@
 #include "platform/core/draft.h"
 #include "platform/core/file_stamp.h"
 #include "platform/tables/database_locks.h"
+#include "platform/tables/file_access.h"
 #include "platform/tables/gpkg_shape.h"
 #include "platform/tables/patience.h"
 
@@ -85,6 +86,7 @@ Connection::Connection(const std::string& path, int flags, const char* access)
         fail(E_FAIL,
              path + " can't be opened: " + path + "-journal belongs to several databases, and may harm others.");
     keepDatabaseLocks();
+    const bool canHaveLog = access || !(access = accessTo(this->path));
     const auto open = [&](const std::string& name, int more) {
         const int result = sqlite3_open_v2(name.c_str(), &handle_, flags | more | SQLITE_OPEN_NOMUTEX, access);
         if (result != SQLITE_OK) {
@@ -102,18 +104,32 @@ Connection::Connection(const std::string& path, int flags, const char* access)
         return sqlite3_exec(handle_, "SELECT 1 FROM sqlite_master", nullptr, nullptr, nullptr) & 0xFF;
     };
     // SQLite also opens a file only for reading when nobody may write to it.
-    int answer = !hasForeignLog && sqlite3_db_readonly(handle_, "main") == 1 ? firstAnswer() : SQLITE_OK;
+    const bool isReadOnly = sqlite3_db_readonly(handle_, "main") == 1;
+    int answer = !hasForeignLog && (isReadOnly || !canHaveLog) ? firstAnswer() : SQLITE_OK;
+    const bool hasUselessLog = answer == SQLITE_CANTOPEN && !canHaveLog;
+    if (hasUselessLog && !isReadOnly) {
+        // Ends the log, if nobody else has the file open.
+        sqlite3_busy_timeout(handle_, 500);
+        sqlite3_exec(handle_, "PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = DELETE", nullptr, nullptr,
+                     nullptr);
+        sqlite3_exec(handle_, "PRAGMA locking_mode = NORMAL", nullptr, nullptr, nullptr);
+        waitForWriters(handle_);
+        answer = firstAnswer();
+    }
     // An incomplete transaction of a killed writer must be rolled back before the file can be read, which a read-only
-    // connection can't do.
-    if (answer == SQLITE_READONLY && flags & SQLITE_OPEN_READONLY) {
+    // connection can't do. Nor can it end a log.
+    if ((answer == SQLITE_READONLY || hasUselessLog) && flags & SQLITE_OPEN_READONLY) {
         try {
             Connection(path, SQLITE_OPEN_READWRITE).runScript("SELECT 1 FROM sqlite_master");
         } catch (const Failure&) {}  // the first query reports the reason
         answer = firstAnswer();
     }
     // A file that was copied while a program had it open may still ask for a write-ahead log. SQLite would create one
-    // beside it, which fails in a read-only place. Without a log, the file has all rows.
-    if (hasForeignLog || ((answer == SQLITE_READONLY || answer == SQLITE_CANTOPEN) && !hasLog(path))) {
+    // beside it, which fails in a read-only place. Without a log, the file has all rows. The latest ones are missing while
+    // another machine uses a log.
+    isUsedElsewhere_ = hasUselessLog && answer == SQLITE_CANTOPEN && !isReadOnly;
+    if (hasForeignLog ||
+        ((answer == SQLITE_READONLY || answer == SQLITE_CANTOPEN) && (hasUselessLog || !hasLog(path)))) {
         sqlite3_close(handle_);
         open(unchangingFile(this->path), SQLITE_OPEN_URI);
         unchanging_ = stateOf(this->path);
@@ -156,8 +172,10 @@ void Connection::complain() const {
                                                                             : E_FAIL;
     // SQLite doesn't tell which disk it is: large changes also need room for temporary files.
     const std::string answer = kind == SQLITE_FULL ? "its disk, or the one of temporary files (TMPDIR), is full"
-                               : reason            ? std::strerror(reason)
-                                                   : sqlite3_errmsg(handle_);
+                               : kind == SQLITE_READONLY && isUsedElsewhere_
+                                   ? "another program has it open, with a log that only works on one machine"
+                               : reason ? std::strerror(reason)
+                                        : sqlite3_errmsg(handle_);
     fail(result, "The database " + withoutDrafts(path) + " answers: " + answer + ".");
 }
 

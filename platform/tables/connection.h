@@ -26,7 +26,7 @@ class Transaction;
 
 class Connection {
 public:
-    // `access` is the name of an SQLite VFS.
+    // `access` is the name of an SQLite VFS. null: the one that suits the file's disk.
     Connection(const std::string& path, int flags, const char* access = nullptr);
     ~Connection();
     Connection(const Connection&) = delete;
@@ -93,6 +93,7 @@ private:
     sqlite3* handle_ = nullptr;
     mutable DatabaseFile file_;
     std::optional<std::array<FileStamp, 3>> unchanging_;  // the state of a file that SQLite takes for unchanging
+    bool isUsedElsewhere_ = false;  // by a program on another machine whose log can't be used here
     std::map<std::string, Box2> grown_;
     std::unordered_map<std::string, sqlite3_stmt*> reusableStatements_;  // prepared statements for reuse
 };

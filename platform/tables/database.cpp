@@ -19,7 +19,7 @@ namespace {
 // Uses a write-ahead log (WAL): readers can go on during a write, and a killed writer leaves either the old state or
 // the new. The last connection to close returns the file to the plain journal mode, in which it can also be read from
 // read-only disks. The log only works on one machine, so databases that several machines use stay in the plain mode, and
-// their readers wait for writers.
+// their readers wait for writers. On network drives, file_access.h sees to that.
 std::shared_ptr<Connection> writableFile(const std::string& path, int flags) {
     const auto isChanged = std::make_shared<bool>(false);
     std::shared_ptr<Connection> connection(new Connection(path, flags), [isChanged](Connection* closingConnection) {

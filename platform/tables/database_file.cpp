@@ -89,7 +89,8 @@ bool DatabaseFile::isWrittenOver() {
     for (size_t i = 0; i < 4; ++i) now.changes = now.changes << 8 | static_cast<uint8_t>(start[placeOfChanges + i]);
     const FileStamp stamp = stampOf(path_);
     if (seen_.number != 0) {
-        if (now.changes < content_.changes || (usesLog && !now.hasLog)) return true;
+        const bool canUseLog = file_->pMethods->iVersion > 1;
+        if (now.changes < content_.changes || (usesLog ? !now.hasLog : now.hasLog && !canUseLog)) return true;
         const bool isUnchanged = now.changes == content_.changes && !now.hasLog && !content_.hasLog;
         if (isUnchanged && (stamp.size != seen_.size || now.start != content_.start)) return true;
     }

@@ -4,12 +4,24 @@
 
 #include <gtest/gtest.h>
 
+#include <linux/magic.h>
+#include <sys/syscall.h>
+#include <sys/vfs.h>
+
 #include <csignal>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <random>
 #include <sys/wait.h>
 #include <unistd.h>
+
+// Makes files look as if they were on a network drive if their path says so.
+extern "C" int statfs(const char* path, struct statfs* info) noexcept {
+    const long result = ::syscall(SYS_statfs, path, info);
+    if (result == 0 && std::strstr(path, "network")) info->f_type = NFS_SUPER_MAGIC;
+    return static_cast<int>(result);
+}
 
 namespace vexa {
 namespace {
@@ -355,6 +367,38 @@ TEST_F(Tables, ComeFromTheFileThatTookTheirPlace) {
         Database::open(path).table("Places").insert(place(4));
         EXPECT_EQ(count(path), 5);
     }
+}
+
+// A machine on the network sees the file and its log, but not the memory that tells what the log holds.
+TEST_F(Tables, KeepARowOfAnotherMachineOrRefuseIt) {
+    int go[2];
+    ASSERT_EQ(pipe(go), 0);
+    const std::string there = folder + "/network";  // another name of the folder
+    std::filesystem::create_directory_symlink(folder, there);
+    const auto addFromAfar = [&] { Database::open(there + "/base.gpkg").table("Places").insert(place(9)); };
+    const auto isDone = [](pid_t machine) {
+        int status = -1;
+        waitpid(machine, &status, 0);
+        return status == 0;
+    };
+    const pid_t early = inAnotherProcess([&] {  // started before any database is open in this process
+        char now;
+        if (read(go[0], &now, 1) != 1) _exit(2);
+        addFromAfar();
+    });
+    {
+        Database base = Database::open(path, Database::create);
+        Table table = base.createTable("Places", places());
+        base.flush();
+        table.insert(place(0));
+        ASSERT_EQ(write(go[1], "", 1), 1);
+        EXPECT_FALSE(isDone(early)) << "it can't know what else is written";
+        table.insert(place(1));
+    }
+    EXPECT_TRUE(isDone(inAnotherProcess(addFromAfar)));
+    EXPECT_EQ(Database::open(path).table("Places").count(), 3);
+    close(go[0]);
+    close(go[1]);
 }
 
 TEST_F(Tables, AreFlushedByTwoAtOnce) {
