@@ -109,6 +109,7 @@ protected:
 class AlphaMaskedImage final : public RemaskedImage {
 public:
     AlphaMaskedImage(const SourceBands& image, int32_t opacity) : RemaskedImage(image), opacity_(opacity) {}
+    bool keepsFractions() const override { return true; }
 
 private:
     void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,

@@ -219,6 +219,9 @@ TEST_F(MosaicRaster, SeesThroughTransparentPixels) {
         file->SetGeoTransform(transform);
         file->GetRasterBand(1)->Fill(100 + opacity / 5);
         file->GetRasterBand(2)->Fill(opacity);
+        uint8_t brighter = 152;
+        ASSERT_EQ(file->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, 1, 1, &brighter, 1, 1, GDT_Byte, 0, 0, nullptr),
+                  CE_None);
         file.reset();
         check(members->Append(full(open(name.c_str())).get()));
     }
@@ -226,6 +229,9 @@ TEST_F(MosaicRaster, SeesThroughTransparentPixels) {
     check(mosaic.query<IRaster2>()->GetPixelValue(0, 2, 2, color.out()));
     check(mosaic.query<IRaster2>()->GetPixelValue(1, 2, 2, opacity.out()));
     EXPECT_EQ(std::pair(color.as<int>(), opacity.as<int>()), std::pair(151, 255));
+    const OwnedPlane mixed(1, 1, PT_F32);  // of whole numbers
+    pixelsOf(mosaic.get()).source->read(1, {0, 0, 2, 2}, mixed.plane(), Resampling::bilinear);
+    EXPECT_NEAR(mixed.plane().as<float>().at(0, 0), 151.25, 0.2);
 
     Ref<IRasterDataset> saved;
     check(mosaic.query<ISaveAs2>()->SaveAsRasterDataset(Bstr("both.tif"), place.get(), Bstr("TIFF"), nullptr,
