@@ -3,8 +3,11 @@
 // place than their middle.
 //
 // Few files say what their integers are, but the pixels show it. Between two amounts lies a slope, whose pixels differ from
-// both ends. Between two codes lies an edge: the pixel in the middle equals one of them. Thin lines in black and white are
-// amounts despite their edges, as grey is a share of both: those of scanned plans would break up without it.
+// both ends. Between two codes lies an edge: the pixel in the middle equals one of them. Two kinds of amounts have edges, too:
+//
+// - Pixels that were repeated, as in heights put onto a map with smaller cells. Four different ones meet at a point, whereas
+//   areas of codes meet in threes.
+// - Thin lines in black and white. Grey is a share of both: those of scanned plans would break up without it.
 #pragma once
 
 class GDALDataset;
