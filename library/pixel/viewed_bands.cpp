@@ -37,7 +37,10 @@ CellWindow windowAround(std::span<const Coord> places) {
 }
 
 // How far from its place a pixel may be mixed from cells, if it covers so many of them.
-int64_t marginOf(Coord spread) { return static_cast<int64_t>(std::ceil(2 * std::max({spread.x, spread.y, 1.0}))) + 2; }
+int64_t marginOf(Coord spread, Resampling sampling) {
+    const double reach = sampling == Resampling::majority ? 0.5 : 2;
+    return static_cast<int64_t>(std::ceil(reach * std::max({spread.x, spread.y, 1.0}))) + 2;
+}
 
 // The axis is computed once for all blocks. Cell sizes are rarely exact, so deviations of less than a thousandth of a
 // cell are rounded away, unless the whole view is that small.
@@ -172,16 +175,23 @@ ViewedBands::Steps ViewedBands::stepsFor(double scaleX, double scaleY, const Res
     const Coord cells{std::max(cells_.x * scaleX, 1e-3), std::max(cells_.y * scaleY, 1e-3)};
     const auto wholeStep = [](double step) { return std::max(1.0, std::floor(step)); };
     if (view_.ignoresPyramids) return {{1, 1}, cells, method};
+    const auto levelUpTo = [&](double most) {
+        double coarsestLevel = 1;
+        for (const double level : shape_->levels)
+            if (level <= most * 1.0001) coarsestLevel = std::max(coarsestLevel, std::round(level));
+        return coarsestLevel;
+    };
+    const double least = std::min(cells.x, cells.y);
     Coord step{1, 1};
     if (isInterpolating(method.sampling)) {
         step = {wholeStep(cells.x / 3), wholeStep(cells.y / 3)};
     } else if (method.sampling == Resampling::majority) {
-        step = {wholeStep(cells.x / 4), wholeStep(cells.y / 4)};
+        // All cells are counted, as small classes get lost in a majority of majorities. Without pyramids, all are read anyway.
+        constexpr double mostAlong = 256;  // a pixel, so that those of a few pixels fit into memory
+        const double level = levelUpTo(least / 4);
+        step = {std::max(level, wholeStep(cells.x / mostAlong)), std::max(level, wholeStep(cells.y / mostAlong))};
     } else {  // a single pixel is wanted, unless that would mean reading all of a large file
-        const double least = std::min(cells.x, cells.y);
-        double level = least > 64 ? wholeStep(least / 32) : 1;
-        for (const double pyramid : shape_->levels)
-            if (pyramid <= least * 1.0001) level = std::max(level, std::round(pyramid));
+        const double level = std::max(levelUpTo(least), least > 64 ? wholeStep(least / 32) : 1);
         step = {level, level};
     }
     // A whole number of steps covers the bands, as in pyramids.
@@ -214,7 +224,8 @@ void ViewedBands::warp(int32_t first, const GridGeometry& grid, const CellWindow
     CellWindow touched = windowAround(places);
     // On the opposite meridian, pixels lie far beyond both ends of the bands. All between them would be read for nothing.
     if (!goesRound && touched.columns > columns) {
-        const auto margin = static_cast<double>(marginOf(steps.spread)), end = static_cast<double>(columns) + margin;
+        const auto margin = static_cast<double>(marginOf(steps.spread, steps.method.sampling)),
+                   end = static_cast<double>(columns) + margin;
         for (Coord& place : places)
             if (place.x < -margin || place.x > end) place.x = place.y = std::numeric_limits<double>::quiet_NaN();
         touched = windowAround(places);
@@ -236,7 +247,7 @@ void ViewedBands::resampleAt(int32_t first, std::vector<Coord>& places, const Ce
                              int32_t column, int32_t row) const {
     if (touchedCells.isEmpty()) return;
     const bool goesRound = std::abs(way_.turn() - shape_->grid.columns) < 0.5;
-    const int64_t margin = marginOf(steps.spread);
+    const int64_t margin = marginOf(steps.spread, steps.method.sampling);
     CellWindow window{touchedCells.column - margin, touchedCells.row - margin, touchedCells.columns + 2 * margin,
                       touchedCells.rows + 2 * margin};
     window = window.intersection({goesRound ? window.column : 0, 0, goesRound ? window.columns : columns, rows});

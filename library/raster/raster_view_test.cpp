@@ -341,21 +341,27 @@ TEST(RasterView, RoundsWhatItMixed) {
     }
 }
 
-// Roads are narrow, and take as much of the map in any reference.
+// Roads are narrow, and take as much of the map in any reference. Where a pixel covers many cells, a class may have most of
+// them and no majority in any part.
 TEST(RasterView, CountsTheCellsThatAPixelCovers) {
     const GridGeometry grid{500000, 5500000, 10, 10, 400, 400};
     const auto source = rampIn(grid, "EPSG:32633", PT_U8);
-    const auto pixels = source->plane(1).as<uint8_t>();
-    for (int32_t y = 0; y < 400; ++y)
-        for (int32_t x = 0; x < 400; ++x) pixels.at(x, y) = x % 20 < 2 ? 5 : 1;
     const SpatialReference reference = SpatialReference::fromText("EPSG:32632");
     const Box2 box = projected(grid.extent(), Projection(source->shape()->reference, reference));
-    const RasterView view({GridGeometry::fitted(box, 10, 10), reference, nullptr, ResampleMajority}, onlyBandOf(source),
-                          PT_U8);
-    const OwnedPlane shown(300, 300, PT_U8);
-    view.readFrom(1, 50, 50, {&shown.plane(), 1});
-    const auto* const first = static_cast<const uint8_t*>(shown.plane().pixels);
-    EXPECT_NEAR(static_cast<double>(std::count(first, first + 90'000, 5)) / 90'000, 0.1, 0.01);
+    const auto shareOfFive = [&](int32_t cell, auto&& value) {
+        const auto pixels = source->plane(1).as<uint8_t>();
+        for (int32_t y = 0; y < 400; ++y)
+            for (int32_t x = 0; x < 400; ++x) pixels.at(x, y) = static_cast<uint8_t>(value(x, y));
+        const RasterView view({GridGeometry::fitted(box, cell, cell), reference, nullptr, ResampleMajority},
+                              onlyBandOf(source), PT_U8);
+        const OwnedPlane shown(3000 / cell, 3000 / cell, PT_U8);
+        view.readFrom(1, 500 / cell, 500 / cell, {&shown.plane(), 1});
+        const auto* const first = static_cast<const uint8_t*>(shown.plane().pixels);
+        const auto size = static_cast<ptrdiff_t>(shown.plane().size());
+        return static_cast<double>(std::count(first, first + size, 5)) / static_cast<double>(size);
+    };
+    EXPECT_NEAR(shareOfFive(10, [](int x, int) { return x % 20 < 2 ? 5 : 1; }), 0.1, 0.01);
+    EXPECT_EQ(shareOfFive(100, [](int x, int y) { return x % 2 + y % 2 == 0 ? 5 : (x / 2 + y / 2) % 4; }), 1);
 }
 
 // Alpha that is interpolated beyond the edge of the colours would show as a black rim.
