@@ -2,7 +2,9 @@
 #include "platform/com/error.h"
 #include "platform/core/file.h"
 #include "platform/geometry/projection.h"
+#include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/georeference/file_place.h"
 #include "platform/raster_store/gdal.h"
@@ -741,6 +743,11 @@ TEST_F(FaithfulCopyTest, OfLongSeriesTakesSeconds) {
         const OwnedPlane cell(1, 1, PT_U8);
         copy->read(bands, {0, 0, 1, 1}, cell.plane());
         EXPECT_EQ(*static_cast<uint8_t*>(cell.plane().pixels), 7) << name;
+        const OwnedPlanes cells(1, 1, bands, type);
+        for (const Plane& one : cells) fillPlane(one, 8), one.mask.setAll();
+        const std::clock_t copied = std::clock();
+        copy->write(1, 0, 0, cells);
+        EXPECT_LT(std::clock() - copied, 4 * CLOCKS_PER_SEC) << name;
     }
 }
 

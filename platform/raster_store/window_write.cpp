@@ -64,6 +64,16 @@ int32_t rowsAtOnce(GDALDataset& dataset, int32_t row, int32_t columns) {
     return static_cast<int32_t>(std::min<int64_t>((row / height + blocks) * height, band.GetYSize()) - row);
 }
 
+// How many bands have their blocks held at once, if they share none. Each time, GDAL asks all bands of the file for blocks that
+// other threads are writing.
+size_t bandsAtOnce(GDALRasterBand& band, const CellWindow& part) {
+    int width = 0, height = 0;
+    band.GetBlockSize(&width, &height);
+    const int64_t bytes =
+        (part.columns + width) * (part.rows + height) * GDALGetDataTypeSizeBytes(band.GetRasterDataType());
+    return static_cast<size_t>(std::max<int64_t>(GDALGetCacheMax64() / 16 / bytes, 1));
+}
+
 // Writes blocks that are complete after this part, so that they don't stay in the cache.
 void writeCompleteBlocks(GDALDataset& dataset, std::vector<GDALRasterBand*> bands, const CellWindow& part,
                          const GdalErrors& errors) {
@@ -116,9 +126,6 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
     const bool share = !plainCells && shareBlocks(dataset);
     const auto put = [&](GDALRasterBand& to, void* cells, GDALDataType type) {
         if (plainCells) return plainCells->put(to, cells, type);
-        GDALRasterBand* const alone[] = {&to};
-        std::optional<HeldBlocks> held;
-        if (!share) held.emplace(alone, part, errors);
         const bool isWritten = share ? to.RasterIO(GF_Write, column, row, width, height, cells, width, height, type, 0,
                                                    0, nullptr) == CE_None
                                      : writeCells(to, part, cells, type);
@@ -129,13 +136,16 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
     // another thread might write some of them at the same time to make room in the cache, and would find tiles without
     // a size.
     if (isTiff(dataset)) dataset.GetRasterBand(1)->GetMaskFlags();
-    std::optional<HeldBlocks> sharedBlocks;
-    const auto holdShared = [&] {
-        if (!share) return;
-        sharedBlocks.emplace(bands, part, errors);
-        if (isTiff(dataset)) sharedBlocks->completeNewOnes();
+    std::optional<HeldBlocks> held;
+    size_t heldEnd = 0;  // after the last band whose blocks are held
+    const auto holdFrom = [&](size_t first) {
+        held.reset();
+        if (plainCells) return;
+        heldEnd = share ? bands.size() : std::min(first + bandsAtOnce(*bands[first], part), bands.size());
+        held.emplace(share ? std::span(bands) : std::span(bands).subspan(first, heldEnd - first), part, errors);
+        if (share && isTiff(dataset)) held->completeNewOnes();
     };
-    holdShared();
+    holdFrom(0);
     std::optional<WholeTiles> tiles(std::in_place, dataset, part, errors);
     GDALRasterBand* sharedMask = nullptr;  // the mask for all bands
     bool madeMask = false;
@@ -165,12 +175,12 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
         const bool marksNone =
             !isNoDataUnseen(noData, type, oldFlags) && (oldFlags & GMF_ALL_VALID || (oldFlags & GMF_NODATA && !noData));
         if (!allValid && !isAlpha && !laterNoData && marksNone) {
-            sharedBlocks.reset();
+            held.reset();
             renewHeader(dataset, band, errors);
             makeMask(dataset, band, errors);
             madeMask = true;
-            holdShared();
-        }
+            holdFrom(i);
+        } else if (i == heldEnd) holdFrom(i);
         put(band, pixels.pixels, gdalTypeOf(type));
 
         if (isAlpha || laterNoData) continue;
@@ -180,8 +190,8 @@ bool writePlanes(GDALDataset& dataset, int32_t firstBand, int32_t column, int32_
         if (flags & GMF_PER_DATASET) sharedMask = band.GetMaskBand();
         else putMask(dataset, *band.GetMaskBand(), part, pixels.mask, errors);
     }
-    if (sharedBlocks && mixesRows(dataset)) sharedBlocks->write(errors);
-    sharedBlocks.reset();
+    if (held && mixesRows(dataset)) held->write(errors);
+    held.reset();
     tiles.reset();
     if (sharedMask) putMask(dataset, *sharedMask, part, anyValid, errors);
     writeCompleteBlocks(dataset, std::move(bands), part, errors);

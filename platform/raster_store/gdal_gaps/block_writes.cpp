@@ -184,6 +184,7 @@ bool fillMask(GDALRasterBand& mask) {
 }
 
 bool writeMissingBlocks(GDALDataset& file) {
+    { const FileTurn waiting(file); }
     int width = 0, height = 0;
     file.GetRasterBand(1)->GetBlockSize(&width, &height);
     // The same in all missing blocks.

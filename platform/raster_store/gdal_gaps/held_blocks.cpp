@@ -17,7 +17,8 @@ struct Opened : GDALDataset {
     using GDALDataset::LeaveReadWrite;
 };
 
-bool take(GDALDataset& file) {
+bool take(GDALDataset& file, bool waits) {
+    if (!waits) return (file.*&Opened::EnterReadWrite)(GF_Write);
     // A thread may just be choosing a block to take out. It holds the lock of the cache meanwhile, for which the end of
     // any block waits.
     { const GDALRasterBlock none(file.GetRasterBand(1), 0, 0); }
@@ -77,7 +78,7 @@ bool flushBlock(GDALRasterBand& band, int x, int y) {
 
 }  // namespace
 
-FileTurn::FileTurn(GDALDataset& file) : file_(file), isTaken_(take(file)) {}
+FileTurn::FileTurn(GDALDataset& file, bool waits) : file_(file), isTaken_(take(file, waits)) {}
 FileTurn::~FileTurn() {
     if (isTaken_) (file_.*&Opened::LeaveReadWrite)();
 }
@@ -146,7 +147,7 @@ void HeldBlocks::completeNewOnes() {
 }
 
 bool isInFile(GDALRasterBand& band, int x, int y) {
-    const FileTurn turn(*band.GetDataset());  // other threads may be writing blocks that wait, too
+    const FileTurn turn(*band.GetDataset(), false);  // other threads may be writing other blocks
     return band.GetMetadataItem(("BLOCK_OFFSET_" + std::to_string(x) + "_" + std::to_string(y)).c_str(), "TIFF");
 }
 

@@ -48,7 +48,9 @@ bool isInFile(GDALRasterBand& band, int x, int y);
 // it lives, unless a KeptChanges does, too: to make room for it, GDAL may write one of another file, whose owner waits for this.
 class FileTurn {
 public:
-    explicit FileTurn(GDALDataset& file);
+    // GDAL asks each band of the file for threads that are about to write a block. Where nobody waits for these, they write it
+    // after the turn.
+    explicit FileTurn(GDALDataset& file, bool waits = true);
     ~FileTurn();
     FileTurn(const FileTurn&) = delete;
 
