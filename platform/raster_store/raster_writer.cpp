@@ -9,7 +9,7 @@
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/gdal_gaps/locked_copy.h"
-#include "platform/raster_store/gdal_gaps/telling_source.h"
+#include "platform/raster_store/gdal_gaps/series_source.h"
 #include "platform/raster_store/georeference/file_place.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_describe.h"
@@ -394,9 +394,9 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
                 s.format.driver, int64_t{s.shape.columns} * s.shape.rows * GDALGetDataTypeSizeBytes(gdalTypeOf(s.type)),
                 s.shape.bands}};
             GDALDataset& shown = view ? *view : dataset;
-            const DatasetHandle telling = TellingSource::whereNeeded(
-                s.format.driver, shown, [&](double done) { return goesOn(done, nullptr, &status) != FALSE; });
-            DatasetHandle copy(driver.CreateCopy(s.save.path().c_str(), telling ? telling.get() : &shown, FALSE,
+            const DatasetHandle series =
+                SeriesSource::whereNeeded(s.format.driver, shown, [&] { return goesOn(0, nullptr, &status) != FALSE; });
+            DatasetHandle copy(driver.CreateCopy(s.save.path().c_str(), series ? series.get() : &shown, FALSE,
                                                  const_cast<char**>(options.List()), goesOn, &status));
             try {
                 checkGoesOn(status.status);

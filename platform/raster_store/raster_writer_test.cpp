@@ -125,22 +125,32 @@ TEST_F(RasterWriterTest, NetCdfFilesAreSavedWhileTheCacheIsFull) {
     EXPECT_TRUE(fileExists(path("0-4.nc")) && fileExists(path("1-4.nc")));
 }
 
-// GDAL itself tells no progress of bands with so few rows.
+// GDAL asks after each band whether to go on, but ignores the answer if it has so few rows.
 TEST_F(RasterWriterTest, LongSeriesCanBeCancelledOnTheirWayToNetCdf) {
     NewRaster shape = plain;
     shape.columns = 4;
     shape.rows = 5;
     shape.bands = 300;
     shape.transform = transformOf({500000, 5500000, 10, 10, 4, 5});
+    RasterWriter writer(path("none.nc"), formatNamed("netCDF"), shape);
+    const OwnedPlanes planes(4, 5, 300, PT_U8);
+    for (const Plane& plane : planes) fillPlane(plane, 1), plane.mask.setAll();
+    writer.write(0, 0, planes);
+    int asked = 0;
+    {
+        const StillWanted asking([&] {
+            if (++asked > 100) fail(E_CANCELLED, "Cancelled.");
+        });
+        EXPECT_THROW(writer.finish(), Failure);
+    }
+    EXPECT_LT(asked, 200);
+
+    double last = 0;
     const auto series = write("series.nc", "netCDF", shape);
-    int told = 0;
-    const auto copy = [&](int most) {
-        return saveRaster(*series, path("copy.nc"), formatNamed("netCDF"),
-                          {.progress = [&, most](double) { return ++told <= most; }});
-    };
-    EXPECT_THROW(copy(9), Failure);
-    EXPECT_EQ(told, 10);
-    EXPECT_EQ(copy(1000)->info()->bands.size(), 300u);
+    saveRaster(*series, path("copy.nc"), formatNamed("netCDF"), {.progress = [&](double done) {
+        EXPECT_GE(done, std::exchange(last, done));
+        return true;
+    }});
 }
 
 // GDAL looks through all blocks for each further one once its cache is full.

@@ -13,7 +13,7 @@
 #include "platform/raster_store/gdal_gaps/copied_file.h"
 #include "platform/raster_store/gdal_gaps/locked_copy.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
-#include "platform/raster_store/gdal_gaps/telling_source.h"
+#include "platform/raster_store/gdal_gaps/series_source.h"
 #include "platform/raster_store/key_properties.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_writer.h"
@@ -369,10 +369,10 @@ void writeByGdal(const Translation& job, GDALDataset& dataset, const LockedCopy&
     if (isAlone) FileTurn known(dataset);
     const ThreadOption unlocked("GDAL_ENABLE_READ_WRITE_MUTEX", isAlone ? "NO" : nullptr);
     GDALDataset& shown = view ? *view : dataset;
-    const DatasetHandle telling = TellingSource::whereNeeded(job.format.driver, shown, progress);
+    const DatasetHandle series = SeriesSource::whereNeeded(job.format.driver, shown, [&] { return !exception; });
     int wrongUse = FALSE;
     DatasetHandle copy(GDALDataset::FromHandle(
-        GDALTranslate(draft.c_str(), GDALDataset::ToHandle(telling ? telling.get() : &shown), how.get(), &wrongUse)));
+        GDALTranslate(draft.c_str(), GDALDataset::ToHandle(series ? series.get() : &shown), how.get(), &wrongUse)));
     if (errors.hasDamage()) job.source.noteDamage();
     if (exception) std::rethrow_exception(exception);
     if (!copy) checkLostWrites(draft, path);  // some formats report no reason
