@@ -14,6 +14,7 @@
 #include "platform/raster_store/georeference/georeference_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/slices/variable_path.h"
+#include "platform/raster_store/value_scale.h"
 #include "raster/synchronize_description.h"
 #include "xform/file_place.h"
 #include "xform/transform_chain.h"
@@ -134,14 +135,16 @@ uint64_t RasterDataset::revision() {
         const std::lock_guard lock(placing_);
         if (!shape || shape == lay_) return movedAt_;
     }
+    const auto info = source->info();
     std::vector<Colors> colors;
-    for (const auto info = source->info(); const BandInfo& band : info->bands)
+    for (const BandInfo& band : info->bands)
         colors.push_back(band.hasColors ? source->colors(static_cast<int32_t>(colors.size() + 1)) : Colors());
     const std::lock_guard lock(placing_);
     const bool isSame = lay_ && shape->grid == lay_->grid && shape->reference == lay_->reference &&
-                        shape->bands == lay_->bands && colors == colorsThen_;
+                        shape->bands == lay_->bands && colors == colorsThen_ && haveSameScales(*info, *infoThen_);
     if (lay_ && !isSame) movedAt_ = nextArgumentsRevision();
     lay_ = shape;
+    infoThen_ = info;
     colorsThen_ = std::move(colors);
     return movedAt_;
 }

@@ -234,6 +234,7 @@ private:
     std::shared_ptr<const RasterInfo> placedInfo_;  // the file's state for which xform_ was made
     Ref<IGeodataXform> xform_;
     std::shared_ptr<const SourceShape> lay_;  // the file's shape at the last call of revision()
+    std::shared_ptr<const RasterInfo> infoThen_;
     std::vector<Colors> colorsThen_;
     uint64_t movedAt_ = 0;
     bool permanent_ = true, isRegistered_ = true, isEntered_ = false;

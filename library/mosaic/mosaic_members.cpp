@@ -53,7 +53,7 @@ void MosaicMembers::readCatalog() {
 }
 
 bool MosaicMembers::follow() {
-    // Also checks whether the files of other members have moved; the more members there are, the less often.
+    // Also checks whether the files of other members have changed; the more members there are, the less often.
     const int64_t start = hundredthsOfSecond(), usualRest = 1 + static_cast<int64_t>(members.size()) / 10;
     const bool areDue = !catalog.isGiven() && start >= nextLook_;
     if (areDue) nextLook_ = start + usualRest;  // keeps other threads from checking at the same time
@@ -61,12 +61,14 @@ bool MosaicMembers::follow() {
     for (MosaicMember& member : members) {
         if (!member.isHeld && !(areDue && member.raster.query<IPixelSource>())) continue;
         SourceBands now = pixelsOf(member.raster.get());
+        if (now.source == member.pixels.source && now.firstBand == member.pixels.firstBand) continue;
+        // A new source may only tell that statistics were stored.
         const auto place = now.source->shape(), before = member.pixels.source->shape();
-        if (member.isHeld ? now.source == member.pixels.source && now.firstBand == member.pixels.firstBand
-                          : place->grid == before->grid && place->reference == before->reference)
-            continue;
+        std::vector<Description> descriptions = descriptionsOf(*now.source);
+        isAny = isAny || member.isHeld || !(place->grid == before->grid && place->reference == before->reference) ||
+                scalesOf(descriptions) != scalesOf(member.descriptions);
         member.pixels = std::move(now);
-        isAny = true;
+        member.descriptions = std::move(descriptions);
     }
     if (areDue) nextLook_ = nextCheckAfter(start, usualRest);
     return isAny;

@@ -31,7 +31,8 @@ struct MosaicMembers {
     void checkFree() const;  // raises when the members come from a catalog, as they can't be changed then
     void readCatalog();
     void clear() { members.clear(), shownMembers.reset(); }
-    bool follow();  // updates members that hosts have changed or whose files have moved; true if there were any
+    // Updates members that hosts have changed, or whose files have moved or got another scale; true if there were any.
+    bool follow();
 
     bool has(int32_t index) const { return index >= 0 && index < static_cast<int32_t>(members.size()); }
     size_t shownCount() const { return shownMembers ? shownMembers->size() : members.size(); }

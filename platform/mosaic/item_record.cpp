@@ -507,6 +507,10 @@ ItemRecord ItemRecord::unpack(std::span<const uint8_t> bytes) {
         if (band.statistics) band.statistics->excludedValues = excluded;
     }
     while (hasMore()) record.cameFrom.push_back(in.text());
+    for (size_t i = 0; i < record.raster.bands.size() && i + 1 < record.descriptions.size(); ++i) {
+        record.raster.bands[i].scale = record.descriptions[i + 1].scale;
+        record.raster.bands[i].offset = record.descriptions[i + 1].offset;
+    }
     return record;
 }
 

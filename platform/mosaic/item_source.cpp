@@ -13,9 +13,11 @@
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/value_scale.h"
 
 #include <cpl_vsi.h>
 
+#include <algorithm>
 #include <atomic>
 #include <deque>
 #include <map>
@@ -109,7 +111,18 @@ public:
     int32_t colorRole(int32_t band) const override {
         return item_.raster.bands.at(static_cast<size_t>(band) - 1).colorRole;
     }
-    std::vector<Description> descriptions() const override { return item_.descriptions; }
+    // The row's descriptions, with the scale that the open file has by now.
+    std::vector<Description> descriptions() const override {
+        std::vector<Description> result = item_.descriptions;
+        const std::lock_guard lock(mutex_);
+        const auto file = file_.lock();
+        const auto info = file ? file->info() : nullptr;
+        for (size_t band = 1; info && band < result.size() && band <= info->bands.size(); ++band) {
+            result[band].scale = info->bands[band - 1].scale;
+            result[band].offset = info->bands[band - 1].offset;
+        }
+        return result;
+    }
 
 private:
     bool isComputed() const { return isComputedPath(item_.raster.path); }
@@ -125,17 +138,18 @@ private:
                                       "the file, and run `vexa mosaic CATALOG.qmd --prune`.");
         // A file that was georeferenced anew is still shown at the place in the row, because the catalog may be
         // read-only.
-        if (!isWhereItWas(*file)) noteAsMoved();
+        if (!isAsItWas(*file)) noteAsMoved();
     }
 
-    // Tells whether the file is still placed as it was when it was opened. Called after a read, which updates the
-    // file's shape.
-    bool isWhereItWas(const RasterSource& file) const {
+    // Tells whether the file still has the place and the scale that it had when it was opened. Called after a read, which
+    // updates its description.
+    bool isAsItWas(const RasterSource& file) const {
         const uint64_t moves = RasterSource::moves();
         if (moves == movesSeen_) return true;
         const std::lock_guard lock(mutex_);
         const auto now = file.shape();
-        if (!openedShape_ || !(now->grid == openedShape_->grid && now->reference == openedShape_->reference))
+        if (!openedShape_ || !(now->grid == openedShape_->grid && now->reference == openedShape_->reference) ||
+            !haveSameScales(*file.info(), *openedInfo_))
             return false;
         movesSeen_ = moves;
         return true;
@@ -172,7 +186,12 @@ private:
         keepOpen(file);
         file_ = file;
         if (openedShape_ && !(fileShape->reference == openedShape_->reference)) noteAsMoved();
+        if (!item_.descriptions.empty() && !haveSameScales(*file->info(), item_.raster)) {
+            noteAsMoved();
+            RasterSource::noteMove();  // whoever is reading asks for the scale again
+        }
         openedShape_ = fileShape;
+        openedInfo_ = file->info();
         return file;
     }
 
@@ -181,8 +200,9 @@ private:
     const std::optional<SharedBy> key_;
     mutable std::mutex mutex_;
     mutable std::weak_ptr<RasterSource> file_;
-    mutable std::shared_ptr<const SourceShape> openedShape_;  // the file's shape when it was opened
-    mutable std::atomic<uint64_t> movesSeen_ = 0;             // the count of moves of any raster at the last look
+    mutable std::shared_ptr<const SourceShape> openedShape_;  // what the file was like when it was opened
+    mutable std::shared_ptr<const RasterInfo> openedInfo_;
+    mutable std::atomic<uint64_t> movesSeen_ = 0;  // the count of moves of any raster at the last look
     mutable std::atomic<bool> isMoved_ = false;
 };
 
@@ -194,15 +214,37 @@ std::shared_ptr<RasterSource> openImage(const std::string& path) {
     return RasterSource::open(isComputedPath(path) ? nameOf(pixelsBehind(Variant(path))) : path);
 }
 
+namespace {
+
+// What the pixels of a catalog are and mean. Attribute tables don't count, as rows may have their own.
+struct Meaning {
+    SourceShape shape;
+    Colors colors;
+    std::vector<Description> descriptions;
+
+    static Meaning of(const RasterSource& image) {
+        return {*image.shape(), image.info()->bands.size() == 1 ? image.colors(1) : Colors(), descriptionsOf(image)};
+    }
+    bool isThatOf(const ItemRecord& item) const {
+        const auto areAlike = [](const Description& a, const Description& b) {
+            return a.name == b.name && a.unit == b.unit && a.scale == b.scale && a.offset == b.offset &&
+                   a.classNames == b.classNames;
+        };
+        return haveSameCells(shape, shapeOf(item.raster)) && colors == item.colors &&
+               std::ranges::equal(descriptions, item.descriptions, areAlike);
+    }
+};
+
+}  // namespace
+
 bool isComputedOtherwise(const ItemRecord& item, bool waits) {
     struct Look {
         int64_t state;
-        std::shared_ptr<const SourceShape> shape;
+        std::shared_ptr<const Meaning> meaning;
     };
     static std::mutex& mutex = *new std::mutex;
     static auto& looks = *new std::map<std::string, Look>;
     const std::string& path = item.raster.path;
-    const auto differs = [&](const SourceShape& shape) { return !haveSameCells(shape, shapeOf(item.raster)); };
     try {
         // Whoever opens the catalog gets its images as they are now. So their changes have to reach its file first, from
         // however far below.
@@ -218,12 +260,12 @@ bool isComputedOtherwise(const ItemRecord& item, bool waits) {
         {
             const std::lock_guard lock(mutex);
             if (const auto last = looks.find(path); last != looks.end() && last->second.state == state)
-                return differs(*last->second.shape);
+                return !last->second.meaning->isThatOf(item);
         }
-        const std::shared_ptr<const SourceShape> shape = openImage(path)->shape();
+        const auto meaning = std::make_shared<const Meaning>(Meaning::of(*openImage(path)));
         const std::lock_guard lock(mutex);
-        looks[path] = {state, shape};
-        return differs(*shape);
+        looks[path] = {state, meaning};
+        return !meaning->isThatOf(item);
     } catch (const Failure& failure) {
         if (failure.code() == E_OUTOFMEMORY) throw;
         return false;  // reading its pixels raises the same error

@@ -25,8 +25,8 @@ struct MemoryFolder {
     const std::string path;
 };
 
-// Whether another catalog among the images now has another grid or other bands than the item tells. Its file doesn't tell
-// this: it changes whenever statistics are stored, for example.
+// Whether another catalog among the images now has another grid or other bands than the item tells, or other scales,
+// classes or colours. Its file doesn't tell this: it changes whenever statistics are stored, for example.
 bool isComputedOtherwise(const ItemRecord& item, bool waits);
 
 // Reading raises E_FAIL if the file's grid or bands aren't those of the row when it is opened. If the file is

@@ -215,6 +215,46 @@ TEST_F(LivingHost, ShowsWhatOthersHaveMadeOfAFile) {
     }
 }
 
+// Each forecast packs its values by a scale of its own. Whatever shows the file reads new cells by the new scale.
+TEST_F(LivingHost, ReadsNewCellsByTheirOwnScale) {
+    const auto packed = [&](const char* name, double left, double scale) {
+        return image(name, left, 100, {.descriptions = {{}, {.scale = scale}}});
+    };
+    const std::string now = packed("now.tif", 500000, 0.5), other = packed("other.tif", 500100, 2);
+    const auto rasterOf = [](const Ref<IUnknown>& dataset) {
+        Ref<IRaster> raster;
+        check(dataset.query<IRasterDataset2>()->CreateFullRaster(raster.out()));
+        return raster;
+    };
+    const auto terms = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
+    const auto sum = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    check(terms->PutValue(Bstr("Raster"), Variant(openDataset(now))));
+    check(terms->PutValue(Bstr("Raster2"), Variant(0)));
+    check(sum->Init(create<IUnknown>(classes::ArithmeticFunction).get(), terms.get()));
+    const auto joined = create<IRaster>(classes::MosaicRaster);
+    for (const std::string& file : {now, other})
+        check(joined.query<IRasterCollection>()->Append(rasterOf(openDataset(file)).get()));
+    MosaicStore::create(path("Inner.qmd"), utm33).add({now});
+    MosaicStore::create(path("City.qmd"), utm33).add({path("Inner.qmd"), other});
+    const std::pair<const char*, Ref<IRaster>> all[] = {
+        {"sum", rasterOf(sum)}, {"mosaic", joined}, {"catalog of a catalog", rasterOf(open())}};
+    const auto expectAll = [&](int value) {
+        for (const auto& [name, raster] : all) {
+            int shown = 0;
+            for (int turn = 0; turn < 100 && shown != value; ++turn) {
+                if (turn > 0) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+                const OwnedPlane pixel(1, 1, PT_U8);
+                pixelsOf(raster.get()).read({0, 0, 1, 1}, {&pixel.plane(), 1});
+                shown = pixel.plane().as<uint8_t>().at(0, 0);
+            }
+            EXPECT_EQ(shown, value) << name;
+        }
+    };
+    expectAll(50);
+    std::filesystem::rename(packed("next.tif", 500000, 0.25), now);
+    expectAll(25);
+}
+
 // Only what the inner mosaic shows counts. Its file also changes when its statistics are stored, for example.
 TEST_F(LivingHost, ShowsAMosaicThatGrowsWithinAnother) {
     MosaicStore inner = MosaicStore::create(path("Inner.qmd"), utm33);

@@ -8,7 +8,7 @@
 #include "platform/raster_store/raster_source.h"
 
 #include <algorithm>
-#include <cmath>
+#include <tuple>
 
 namespace vexa {
 namespace {
@@ -39,11 +39,7 @@ Description descriptionOf(GDALDataset& dataset, int band) {
         name && isNetCdf && result.name.empty() && dataset.GetRasterCount() == 1)
         result.name = name;
     result.unit = unitOf(numbers);
-    const double scale = numbers.GetScale(), offset = numbers.GetOffset();
-    if (std::isfinite(scale) && scale != 0 && std::isfinite(offset)) {
-        result.scale = scale;
-        result.offset = offset;
-    }
+    std::tie(result.scale, result.offset) = scaleAndOffsetOf(numbers);
     return result;
 }
 

@@ -18,6 +18,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <tuple>
 
 namespace vexa {
 
@@ -57,6 +58,11 @@ std::string unitOf(GDALRasterBand& band) {
     // GDAL stores a unit that was set in a GeoPackage, but tells only that of the standard's own grids.
     auto* const stored = dynamic_cast<GDALPamRasterBand*>(&band);
     return stored ? textOf(stored->GDALPamRasterBand::GetUnitType()) : "";
+}
+
+std::pair<double, double> scaleAndOffsetOf(GDALRasterBand& band) {
+    const double scale = band.GetScale(), offset = band.GetOffset();
+    return std::isfinite(scale) && scale != 0 && std::isfinite(offset) ? std::pair(scale, offset) : std::pair(1.0, 0.0);
 }
 
 std::optional<std::array<double, 6>> geoTransformOf(GDALDataset& dataset) {
@@ -118,6 +124,7 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
     info.hasTable = table && table->GetRowCount() > 0 && table->GetColumnCount() > 0;
     info.hasHistogram = histogramOf(band).has_value();
     info.unit = unitOf(band);
+    std::tie(info.scale, info.offset) = scaleAndOffsetOf(band);
     return info;
 }
 

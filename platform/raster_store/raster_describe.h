@@ -22,6 +22,7 @@ bool isLevelOf(GDALRasterBand& whole, GDALRasterBand* level);
 bool hasLevelsBeside(GDALRasterBand& band);  // tells whether pyramids are in NAME.ovr
 
 std::string unitOf(GDALRasterBand& band);                              // of its values
+std::pair<double, double> scaleAndOffsetOf(GDALRasterBand& band);      // 1 and 0 where there are none of any use
 std::string itemOf(GDALMajorObject& object, const std::string& name);  // of the metadata; empty if there is none
 std::optional<std::array<double, 6>> geoTransformOf(GDALDataset& dataset);
 

@@ -56,6 +56,7 @@ struct BandInfo {
     bool isAlpha = false;                               // holds the opacity of the other bands' pixels
     bool hasColors = false, hasTable = false, hasHistogram = false;
     std::string unit;
+    double scale = 1, offset = 0;  // value = stored number * scale + offset
 };
 
 struct GroundPoint {

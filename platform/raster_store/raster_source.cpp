@@ -28,6 +28,7 @@
 #include "platform/raster_store/save_folder.h"
 #include "platform/raster_store/shared_tiles.h"
 #include "platform/raster_store/turns.h"
+#include "platform/raster_store/value_scale.h"
 #include "platform/raster_store/slices/variable_path.h"
 #include "platform/raster_store/waiting_edits.h"
 #include "platform/raster_store/window_read.h"
@@ -196,7 +197,8 @@ struct RasterSource::State {
         // The pyramid levels of the files below help readers at lower resolution.
         if (const auto pixels = computedPixels()) newShape->levels = pixels->shape()->levels;
         const std::lock_guard lock(infoMutex);
-        const bool hasMoved = shape && !(shape->grid == newShape->grid && shape->reference == newShape->reference);
+        const bool hasMoved = shape && !(shape->grid == newShape->grid && shape->reference == newShape->reference &&
+                                         haveSameScales(*info, *newInfo));
         info = std::move(newInfo);
         shape = std::move(newShape);
         blocks.reset();

@@ -100,7 +100,7 @@ public:
 
     // Describes the file again after other code has changed it.
     void refresh();
-    // How often any open raster of the process got another grid or reference.
+    // How often any open raster of the process got another grid, reference or scale.
     static uint64_t moves();
     static void noteMove();              // call it after replacing a raster by another one
     uint64_t revision() const override;  // unique among all sources

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <mutex>
 
 namespace vexa {
 
@@ -16,6 +17,12 @@ std::vector<ValueScale> scalesOf(const std::vector<Description>& told) {
     std::vector<ValueScale> scales;
     for (size_t band = 1; band < told.size(); ++band) scales.push_back({told[band].scale, told[band].offset});
     return scales;
+}
+
+bool haveSameScales(const RasterInfo& a, const RasterInfo& b) {
+    return std::ranges::equal(a.bands, b.bands, [](const BandInfo& one, const BandInfo& other) {
+        return one.scale == other.scale && one.offset == other.offset;
+    });
 }
 
 namespace {
@@ -27,12 +34,18 @@ std::vector<ValueScale> scalesOf(const PixelSource& source) {
     return scales;
 }
 
+using Scales = std::vector<ValueScale>;
+
 class ScaledSource final : public ColoredSource {
 public:
-    // `scales` convert stored numbers to those that come out, and `left` is the scale that these still have.
-    ScaledSource(std::shared_ptr<const PixelSource> stored, std::vector<ValueScale> scales, rstPixelType type,
-                 std::vector<ValueScale> left = {})
-        : source_(std::move(stored)), scales_(std::move(scales)), left_(std::move(left)) {
+    // `scales` convert stored numbers to those that come out, and `left` is the scale that these still have. If they are
+    // the source's own scales, they follow it.
+    ScaledSource(std::shared_ptr<const PixelSource> stored, Scales scales, rstPixelType type, Scales left = {},
+                 bool areOwn = false)
+        : source_(std::move(stored)),
+          left_(std::move(left)),
+          areOwn_(areOwn),
+          scales_(std::make_shared<const Scales>(std::move(scales))) {
         SourceShape shape = *source_->shape();
         for (SourceBand& band : shape.bands) band = {type, std::nullopt};
         shape_ = std::make_shared<const SourceShape>(std::move(shape));
@@ -55,10 +68,18 @@ public:
 private:
     void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
-        source_->read(firstBand, area, planes, resampling);
-        auto scale = scales_.begin() + firstBand - 1;
+        // The file may be replaced during the read by one with another scale, as each forecast has its own.
+        std::shared_ptr<const Scales> scales;
+        uint64_t moves = 0;
+        int turns = 3;
+        do {
+            moves = RasterSource::moves();
+            scales = scalesAt(moves);
+            source_->read(firstBand, area, planes, resampling);
+        } while (areOwn_ && moves != RasterSource::moves() && --turns > 0);
+        auto scale = scales->begin() + firstBand - 1;
         for (const Plane& plane : planes) {
-            const auto [factor, offset] = scale != scales_.end() ? *scale++ : ValueScale();
+            const auto [factor, offset] = scale != scales->end() ? *scale++ : ValueScale();
             visitPlane(plane, [&](const auto& view) {
                 view.forEachValid([&](auto& value) {
                     using T = std::decay_t<decltype(value)>;
@@ -68,9 +89,22 @@ private:
         }
     }
 
+    std::shared_ptr<const Scales> scalesAt(uint64_t moves) const {
+        const std::lock_guard lock(mutex_);
+        if (areOwn_ && moves != movesSeen_) {
+            scales_ = std::make_shared<const Scales>(scalesOf(*source_));
+            movesSeen_ = moves;
+        }
+        return scales_;
+    }
+
     const std::shared_ptr<const PixelSource> source_;
-    const std::vector<ValueScale> scales_, left_;
+    const Scales left_;
+    const bool areOwn_;
     std::shared_ptr<const SourceShape> shape_;
+    mutable std::mutex mutex_;  // for the members below
+    mutable std::shared_ptr<const Scales> scales_;
+    mutable uint64_t movesSeen_ = 0;
 };
 
 }  // namespace
@@ -101,19 +135,19 @@ SourceBands trueValues(const SourceBands& stored, const ValueScale& scale) {
 
 namespace {
 
-std::shared_ptr<const PixelSource> scaled(const std::shared_ptr<const PixelSource>& stored,
-                                          const std::vector<ValueScale>& scales, std::vector<ValueScale> left = {}) {
+std::shared_ptr<const PixelSource> scaled(const std::shared_ptr<const PixelSource>& stored, const Scales& scales,
+                                          Scales left = {}, bool areOwn = false) {
     if (std::ranges::all_of(scales, &ValueScale::isPlain)) return stored;
     const rstPixelType type = stored->shape()->type();
     const bool isSmall = bitsPerPixel(type) <= 16 || type == PT_F32;
-    return std::make_shared<ScaledSource>(stored, scales, isSmall ? PT_F32 : PT_F64, std::move(left));
+    return std::make_shared<ScaledSource>(stored, scales, isSmall ? PT_F32 : PT_F64, std::move(left), areOwn);
 }
 
 }  // namespace
 
 std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored,
                                               const std::vector<ValueScale>& scales) {
-    return scaled(stored, scales);
+    return scaled(stored, scales, {}, true);
 }
 
 std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored) {

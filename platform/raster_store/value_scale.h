@@ -17,6 +17,7 @@ struct ValueScale {
 };
 
 std::vector<ValueScale> scalesOf(const std::vector<Description>& told);  // for each band
+bool haveSameScales(const RasterInfo& a, const RasterInfo& b);
 
 // The first band of a dataset, raster or band, as a source for which `descriptionsOf` finds its description. Empty if
 // there is none.
@@ -27,11 +28,12 @@ ValueScale scaleOf(const Ref<IUnknown>& shown);
 
 // The same bands with their scale applied.
 SourceBands trueValues(const SourceBands& stored, const ValueScale& scale);
-// Applies the scale of each band. The result has 32-bit floats if these are precise enough, otherwise 64-bit floats.
+// Applies the scales that the bands themselves have, also when a file gets other cells with another scale. The result has
+// 32-bit floats if these are precise enough, otherwise 64-bit floats.
+std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored);
+// The same for callers who know the scales already.
 std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored,
                                               const std::vector<ValueScale>& scales);
-// Applies the scales that the bands themselves have.
-std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored);
 // Converts pixels to the stored numbers of another raster, into which they will be written.
 SourceBands storedAs(const SourceBands& pixels, const PixelSource& other);
 
