@@ -83,7 +83,7 @@ public:
         : item_{.raster = std::move(item.raster),
                 .colors = std::move(item.colors),
                 .descriptions = std::move(item.descriptions),
-                .stamp = item.stampOfPixels(),
+                .stamp = item.stamp,
                 .content = item.content,
                 .time = item.time,
                 .file = std::move(item.file),
@@ -171,7 +171,7 @@ private:
                      "There is no " + item_.missingAt + ", and " + item_.raster.path + " is another file by now.");
             file = !item_.file.empty() ? openImage(item_.file)
                    : isComputed()      ? openImage(item_.raster.path)
-                                       : RasterSource::open(item_.raster, item_.stamp);
+                                       : RasterSource::open(item_.raster, item_.stampOfPixels());
         } catch (const Failure& failure) {
             if (failure.code() != STG_E_FILENOTFOUND) throw;
             fail(failure.code(), failure.text() +

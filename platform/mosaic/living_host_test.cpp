@@ -255,6 +255,26 @@ TEST_F(LivingHost, ReadsNewCellsByTheirOwnScale) {
     expectAll(25);
 }
 
+// The virtual rasters' own files stay as they are.
+TEST_F(LivingHost, ShowsNewFilesBelowVirtualRasters) {
+    const auto virtualRaster = [&](const char* name, const char* below) {
+        std::ofstream(path(name)) << "<VRTDataset rasterXSize=\"10\" rasterYSize=\"10\"><SRS>EPSG:32633</SRS>"
+                                     "<GeoTransform>500000,10,0,5000000,0,-10</GeoTransform><VRTRasterBand "
+                                     "dataType=\"Byte\" band=\"1\"><SimpleSource><SourceFilename relativeToVRT=\"1\">"
+                                  << below << "</SourceFilename></SimpleSource></VRTRasterBand></VRTDataset>";
+        return path(name);
+    };
+    const std::string file = image("a.tif", 500000, 7);
+    virtualRaster("inner.vrt", "a.tif");
+    MosaicStore::create(path("City.qmd"), utm33).add({virtualRaster("outer.vrt", "inner.vrt")});
+    const auto city = open();
+    ASSERT_EQ(valueAt(city), 7);
+    std::filesystem::rename(image("b.tif", 500000, 9), file);
+    for (int turn = 0; turn < 100 && valueAt(city) != 9; ++turn)
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_EQ(valueAt(city), 9);
+}
+
 // Only what the inner mosaic shows counts. Its file also changes when its statistics are stored, for example.
 TEST_F(LivingHost, ShowsAMosaicThatGrowsWithinAnother) {
     MosaicStore inner = MosaicStore::create(path("Inner.qmd"), utm33);

@@ -56,13 +56,6 @@ bool areFilesScarce() {
     return static_cast<rlim_t>(number) > files.rlim_cur / 4 * 3;
 }
 
-double secondsSince(const FileStamp& change) {
-    timespec now;
-    ::clock_gettime(CLOCK_REALTIME_COARSE, &now);
-    return static_cast<double>(now.tv_sec - change.seconds) +
-           static_cast<double>(now.tv_nsec - change.nanoseconds) * 1e-9;
-}
-
 // Two changes of a file may get the same time, since the clock of the file system advances in steps of a few
 // milliseconds.
 bool mayChangeUnseen(std::span<const FileStamp> files) {

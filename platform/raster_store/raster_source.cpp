@@ -12,6 +12,7 @@
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/file_change.h"
+#include "platform/raster_store/files_below.h"
 #include "platform/raster_store/fixed_file.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/handle_pool.h"
@@ -41,6 +42,7 @@
 #include <atomic>
 #include <cmath>
 #include <filesystem>
+#include <limits>
 #include <thread>
 #include <unistd.h>
 
@@ -118,6 +120,9 @@ struct RasterSource::State {
     std::shared_ptr<const PixelSource> computedSource;  // source of the pixels of a computed raster
     std::optional<CutFile> cutFile;
     std::vector<FileStamp> companions;  // at the last description; guarded by `writerMutex`
+    FilesBelow filesBelow;              // those that a virtual raster shows; guarded as well
+    static constexpr int64_t never = std::numeric_limits<int64_t>::max();
+    std::atomic<int64_t> nextLookBelow = never;
 
     // From the first write until the flush, all reads go through the writer's dataset, one after the other.
     std::atomic<bool> isWriting = false;
@@ -179,6 +184,11 @@ struct RasterSource::State {
 
     void describe(GDALDataset& dataset) {
         companions = companionsOf(handles.path());
+        if (EQUAL(dataset.GetDriverName(), "VRT")) {
+            const int64_t start = hundredthsOfSecond();
+            filesBelow = FilesBelow(handles.path());
+            waitBelow(start);
+        }
         {
             const std::lock_guard lock(infoMutex);
             computedSource = sourceBehind(dataset);
@@ -251,13 +261,26 @@ struct RasterSource::State {
         }
         renew(true);
     }
+    // Sets the time of the next look at the files below a virtual raster, after one that began at `start`.
+    void waitBelow(int64_t start) {
+        const auto count = static_cast<int64_t>(filesBelow.count());
+        nextLookBelow = count == 0 ? never : nextCheckAfter(start, 1 + count / 10);
+    }
+    bool areReplacedBelow() {
+        const int64_t start = hundredthsOfSecond();
+        if (start < nextLookBelow) return false;  // another thread was faster
+        const bool are = filesBelow.areReplaced();
+        waitBelow(start);
+        return are;
+    }
     // Checks for changes by others; true if there were any. If the caller isn't reading, it doesn't wait for locks.
     bool checkForChanges(bool isToRead = true) {
-        if (!handles.seemsOutdated(isToRead)) return false;
+        const bool isDueBelow = hundredthsOfSecond() >= nextLookBelow;
+        if (!handles.seemsOutdated(isToRead) && !isDueBelow) return false;
         std::unique_lock lock(writerMutex, std::defer_lock);
         if (isToRead) lock.lock();
         else if (!lock.try_lock() || isBeingWritten(handles.path())) return true;
-        if (!writer && handles.isOutdated()) describeAgain(isToRead);
+        if (!writer && (handles.isOutdated() || areReplacedBelow())) describeAgain(isToRead);
         return true;
     }
     // Looks for changes before a question about the raster is answered. If the file is missing, the last known answer
@@ -419,8 +442,7 @@ bool RasterSource::isStillTrue() {
     if (state_->writer && stampOfRaster(path()).number != state_->writtenFile) state_->isReplaced = true;
     if (state_->isReplaced || state_->writer) return !state_->isReplaced;
     const bool same = !state_->handles.isRewritten() && state_->companions == companionsOf(path());
-    // For a virtual raster this isn't sufficient, because it also shows other files, which weren't checked.
-    if (same && state_->info->driver != "VRT") return true;
+    if (same && state_->filesBelow.areKnown() && !state_->filesBelow.haveChanged()) return true;
     try {
         return state_->describeAgain(), true;
     } catch (const Failure&) {

@@ -14,6 +14,7 @@
 #include <cpl_vsi.h>
 
 #include <algorithm>
+#include <ctime>
 #include <iterator>
 #include <mutex>
 #include <optional>
@@ -156,6 +157,13 @@ FileStamp stampOfRaster(const std::string& path, std::chrono::milliseconds age) 
     if (IsDatasetURL(path)) return stampAtServer(files::gdalName(path), age);
     const FileStamp stamp = BlockStore::stampOf(holderOf(path));
     return stamp == FileStamp{} && IsSubDataset(path) ? BlockStore::stampOf(holderOf(ExtractFileName(path))) : stamp;
+}
+
+double secondsSince(const FileStamp& change) {
+    timespec now;
+    ::clock_gettime(CLOCK_REALTIME_COARSE, &now);
+    return static_cast<double>(now.tv_sec - change.seconds) +
+           static_cast<double>(now.tv_nsec - change.nanoseconds) * 1e-9;
 }
 
 void forgetRemote(const std::string& path) {

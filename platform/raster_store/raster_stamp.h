@@ -18,6 +18,8 @@ FileStamp stampOfRaster(const std::string& path, std::chrono::milliseconds age =
 // Sets the files on servers that a STAC item shows. The item's stamp changes when one of them does.
 void noteAssets(const std::string& item, std::vector<std::string> files);
 
+double secondsSince(const FileStamp& change);  // by this computer's clock
+
 // Clears GDAL's cache for a file on a server. It also remembers that a file is missing, and after a single failure it
 // would never ask again.
 void forgetRemote(const std::string& path);

@@ -1,0 +1,87 @@
+#include "platform/raster_store/files_below.h"
+
+#include "platform/core/path.h"
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/raster_stamp.h"
+#include "platform/raster_store/write_claim.h"
+
+#include <cpl_minixml.h>
+
+#include <algorithm>
+#include <array>
+#include <filesystem>
+
+namespace vexa {
+namespace {
+
+constexpr std::array besideFile{".aux.xml", ".ovr", ".msk"};
+constexpr size_t stampsOfEach = 1 + besideFile.size();
+
+std::array<FileStamp, stampsOfEach> stampsOf(const std::string& file) {
+    std::array<FileStamp, stampsOfEach> stamps{stampOfRaster(file)};
+    if (isWholeName(file)) return stamps;
+    for (size_t i = 0; i < besideFile.size(); ++i) stamps[i + 1] = stampOf(file + besideFile[i]);
+    return stamps;
+}
+
+// A time far ahead comes from a server whose clock differs.
+bool isYoungerThan(double seconds, const FileStamp& file) {
+    const double age = secondsSince(file);
+    return age < seconds && age > -60;
+}
+
+// The names of sources anywhere in the description of a virtual raster.
+void findSources(const CPLXMLNode* node, const std::string& folder, std::vector<std::string>& names) {
+    for (; node; node = node->psNext) {
+        const bool isSource = node->eType == CXT_Element &&
+                              (EQUAL(node->pszValue, "SourceFilename") || EQUAL(node->pszValue, "SourceDataset"));
+        const std::string name = isSource ? ExtractFileName(CPLGetXMLValue(node, nullptr, "")) : "";
+        if (!name.empty())
+            names.push_back(CPLTestBool(CPLGetXMLValue(node, "relativeToVRT", "0")) ? joinPath(folder, name) : name);
+        findSources(node->psChild, folder, names);
+    }
+}
+
+}  // namespace
+
+FilesBelow::FilesBelow(const std::string& path) {
+    std::set<std::string> files;
+    if (isWholeName(path)) areKnown_ = false;
+    else addSources(path, files);
+    files_.assign(files.begin(), files.end());
+    for (const std::string& file : files_)
+        for (FileStamp stamp : stampsOf(file)) {
+            // The clock of the file system advances in steps, so another change may get the same time.
+            if (stamp != FileStamp{} && isYoungerThan(0.01, stamp)) stamp.nanoseconds = -1;
+            stamps_.push_back(stamp);
+        }
+}
+
+void FilesBelow::addSources(const std::string& virtualRaster, std::set<std::string>& files) {
+    const GdalErrors unheard(virtualRaster);
+    const CPLXMLTreeCloser description(CPLParseXMLFile(virtualRaster.c_str()));
+    if (!description) areKnown_ = false;
+    std::vector<std::string> names;
+    findSources(description.get(), splitPath(virtualRaster).folder, names);
+    for (const std::string& name : names) {
+        const bool isInArchive = name.starts_with("/vsizip/") || name.starts_with("/vsitar/");
+        const bool isElsewhere = isWholeName(name) && (!isInArchive || name.find("/vsi", 1) != name.npos);
+        std::error_code none;
+        if (isElsewhere || std::filesystem::is_directory(name, none)) areKnown_ = false;
+        else if (files.insert(name).second && hasExtension(name, ".vrt")) addSources(name, files);
+    }
+}
+
+bool FilesBelow::hasChanged(bool onlyFinished) const {
+    for (size_t i = 0; i < files_.size(); ++i) {
+        const auto now = stampsOf(files_[i]);
+        const auto before = stamps_.begin() + static_cast<ptrdiff_t>(i * stampsOfEach);
+        if (std::equal(now.begin(), now.end(), before)) continue;
+        const auto isUnfinished = [](const FileStamp& one) { return isYoungerThan(0.1, one); };
+        if (!onlyFinished || !(std::ranges::any_of(now, isUnfinished) || isBeingWritten(files_[i]))) return true;
+    }
+    return false;
+}
+
+}  // namespace vexa
