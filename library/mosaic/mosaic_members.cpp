@@ -22,6 +22,13 @@ Ref<IRaster> withText(const Ref<IRaster>& raster) {
     return bands;
 }
 
+// The sources of the bands. A mosaic dataset has a new one when its images have changed, in the same grid or another.
+std::vector<std::shared_ptr<const PixelSource>> originsOf(const SourceBands& bands) {
+    std::vector<std::shared_ptr<const PixelSource>> origins;
+    for (int32_t i = 0; i < bands.count; ++i) origins.push_back(bands.source->originOf(bands.firstBand + i).source);
+    return origins;
+}
+
 }  // namespace
 
 MosaicMember MosaicMembers::memberOf(IRaster* raster) const {
@@ -66,7 +73,7 @@ bool MosaicMembers::follow() {
         const auto place = now.source->shape(), before = member.pixels.source->shape();
         std::vector<Description> descriptions = descriptionsOf(*now.source);
         isAny = isAny || member.isHeld || !(place->grid == before->grid && place->reference == before->reference) ||
-                scalesOf(descriptions) != scalesOf(member.descriptions);
+                originsOf(now) != originsOf(member.pixels) || scalesOf(descriptions) != scalesOf(member.descriptions);
         member.pixels = std::move(now);
         member.descriptions = std::move(descriptions);
     }

@@ -3,11 +3,13 @@
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
 #include "platform/com/module.h"
+#include "platform/core/coarse_time.h"
 #include "platform/core/depth.h"
 #include "platform/core/file_stamp.h"
 #include "platform/core/scratch.h"
 #include "platform/function_rasters/chain_input.h"
 #include "platform/mosaic/catalog_state.h"
+#include "platform/mosaic/computed_image.h"
 #include "platform/mosaic/followed_catalog.h"
 #include "platform/mosaic/missing_images.h"
 #include "platform/raster_store/computed_raster.h"
@@ -43,9 +45,15 @@ struct OpenFile {
 std::mutex& recentMutex = *new std::mutex;
 auto& recent = *new std::deque<OpenFile>;
 
-void keepOpen(const std::shared_ptr<RasterSource>& file) {
+// Takes the place of the file `before`, if that is still open.
+void keepOpen(const std::shared_ptr<RasterSource>& file, const std::shared_ptr<RasterSource>& before = nullptr) {
     std::vector<std::shared_ptr<RasterSource>> closedFiles;  // destroyed after the lock is released
     const std::lock_guard lock(recentMutex);
+    if (before)
+        if (const auto old = std::ranges::find(recent, before, &OpenFile::file); old != recent.end()) {
+            closedFiles.push_back(std::exchange(old->file, file));
+            return;
+        }
     const auto here = std::this_thread::get_id();
     recent.push_back({here, file});
     // Each thread closes the files that it has opened itself, unless there are more than 100 too many. Memory that is
@@ -162,15 +170,16 @@ private:
     }
 
     std::shared_ptr<RasterSource> open() const {
-        const std::lock_guard lock(mutex_);
-        if (auto file = file_.lock()) return file;
-        std::shared_ptr<RasterSource> file;
+        std::unique_lock lock(mutex_);
+        std::shared_ptr<RasterSource> file = file_.lock();
+        if (file) return computed_.expired() ? file : followed(file, lock);
+        std::shared_ptr<ComputedImage> computed;
         try {
             if (isPlaceTaken(item_))
                 fail(STG_E_FILENOTFOUND,
                      "There is no " + item_.missingAt + ", and " + item_.raster.path + " is another file by now.");
             file = !item_.file.empty() ? openImage(item_.file)
-                   : isComputed()      ? openImage(item_.raster.path)
+                   : isComputed()      ? pixelsIn(computed = std::make_shared<ComputedImage>(item_.raster.path))
                                        : RasterSource::open(item_.raster, item_.stampOfPixels());
         } catch (const Failure& failure) {
             if (failure.code() != STG_E_FILENOTFOUND) throw;
@@ -185,6 +194,7 @@ private:
         }
         keepOpen(file);
         file_ = file;
+        computed_ = computed;
         if (openedShape_ && !(fileShape->reference == openedShape_->reference)) noteAsMoved();
         if (!item_.descriptions.empty() && !haveSameScales(*file->info(), item_.raster)) {
             noteAsMoved();
@@ -194,12 +204,43 @@ private:
         openedInfo_ = file->info();
         return file;
     }
+    static std::shared_ptr<RasterSource> pixelsIn(const std::shared_ptr<ComputedImage>& image) {
+        return {image, image->pixels().get()};
+    }
+    // Returns the pixels of a computed image as they are now. One thread looks for changes, without the lock: the image
+    // may show the very catalog that it is an image of. Others go on with the old pixels meanwhile.
+    std::shared_ptr<RasterSource> followed(const std::shared_ptr<RasterSource>& file,
+                                           std::unique_lock<std::mutex>& lock) const {
+        const int64_t start = hundredthsOfSecond();
+        const std::shared_ptr<ComputedImage> image = computed_.lock();
+        if (!image || start < nextLook_) return file;
+        nextLook_ = start + 1000;
+        lock.unlock();
+        const std::shared_ptr<ComputedImage> next = image->openAgain();
+        lock.lock();
+        nextLook_ = nextCheckAfter(start, 1);
+        if (!next) return file;
+        const auto nextShape = next->pixels()->shape();
+        if (!haveSameCells(*nextShape, *shape_)) {  // the catalog's row has to change first
+            noteAsMoved();
+            return file;
+        }
+        const std::shared_ptr<RasterSource> nextFile = pixelsIn(next);
+        keepOpen(nextFile, file);
+        file_ = nextFile;
+        computed_ = next;
+        openedShape_ = nextShape;
+        openedInfo_ = next->pixels()->info();
+        return nextFile;
+    }
 
     const ItemRecord item_;  // without the fields that reading doesn't need
     const std::shared_ptr<const SourceShape> shape_;
     const std::optional<SharedBy> key_;
     mutable std::mutex mutex_;
     mutable std::weak_ptr<RasterSource> file_;
+    mutable std::weak_ptr<ComputedImage> computed_;           // the owner of `file_`, if that is computed
+    mutable int64_t nextLook_ = 0;                            // time of the next look at what it is computed from
     mutable std::shared_ptr<const SourceShape> openedShape_;  // what the file was like when it was opened
     mutable std::shared_ptr<const RasterInfo> openedInfo_;
     mutable std::atomic<uint64_t> movesSeen_ = 0;  // the count of moves of any raster at the last look

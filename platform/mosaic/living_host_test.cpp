@@ -291,6 +291,40 @@ TEST_F(LivingHost, ShowsAMosaicThatGrowsWithinAnother) {
     EXPECT_EQ(valueAt(open()), 7);
 }
 
+// The inner mosaic keeps its grid when an image fills a gap, or when one is gone.
+TEST_F(LivingHost, ShowsWhatComesAndGoesWithinAnInnerMosaic) {
+    MosaicStore inner = MosaicStore::create(path("Inner.qmd"), utm33);
+    inner.add({image("a.tif", 500000, 7), image("c.tif", 500200, 5)});
+    MosaicStore::create(path("City.qmd"), utm33).add({path("Inner.qmd")});
+    const auto terms = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
+    const auto sum = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    check(terms->PutValue(Bstr("Raster"), Variant(path("Inner.qmd"))));
+    check(terms->PutValue(Bstr("Raster2"), Variant(0)));
+    check(sum->Init(create<IUnknown>(classes::ArithmeticFunction).get(), terms.get()));
+    const std::pair<const char*, Ref<IUnknown>> all[] = {{"catalog", open()}, {"sum", sum}};
+    const auto shownIn = [](const Ref<IUnknown>& dataset) {
+        try {
+            return valueAt(dataset, 10);
+        } catch (const Failure&) {
+            return -2;  // until the file that is gone is known to be pruned
+        }
+    };
+    const auto expectAll = [&](int value) {
+        for (const auto& [name, dataset] : all) {
+            for (int turn = 0; turn < 100 && shownIn(dataset) != value; ++turn)
+                std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            EXPECT_EQ(shownIn(dataset), value) << name;
+        }
+    };
+    expectAll(-1);
+    const std::string file = image("b.tif", 500100, 9);
+    inner.add({file});
+    expectAll(9);
+    std::filesystem::remove(file);
+    inner.removeMissing();
+    expectAll(-1);
+}
+
 // A change far below is seen at the first read, though only the innermost catalog was written.
 TEST_F(LivingHost, ShowsAMosaicThatGrowsFarBelow) {
     MosaicStore inner = MosaicStore::create(path("Inner.qmd"), utm33);

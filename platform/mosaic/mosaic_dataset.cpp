@@ -13,6 +13,7 @@
 #include "platform/core/path.h"
 #include "platform/core/persisted.h"
 #include "platform/core/trace.h"
+#include "platform/function_rasters/function_arguments.h"
 #include "platform/geometry/objects.h"
 #include "platform/mosaic/catalog_raster.h"
 #include "platform/mosaic/catalog_state.h"
@@ -62,7 +63,7 @@ private:
 
 class MosaicDataset final
     : public Object<MosaicDataset, IMosaicDataset, IMosaicDatasetEdit, IMosaicTables, DatasetOfImages, MosaicDefinition,
-                    OwnKeyProperties, IFunctionRasterDataset, StreamForm<MosaicDataset>> {
+                    OwnKeyProperties, IFunctionRasterDataset, IArgumentsRevision, StreamForm<MosaicDataset>> {
     using ObjectBase::guarded;
 
 public:
@@ -157,6 +158,12 @@ public:
         });
     }
     HRESULT FindFunctionArguments(IUID*, IArray** arguments) override { return give(arguments, newArray()); }
+
+    // IArgumentsRevision: functions over the mosaic are bound again when it shows other images, in the same grid or another.
+    uint64_t revision() override {
+        guarded([&] { prepare(); });  // those who read it get the error
+        return changedAt_;
+    }
 
     // IMosaicDatasetEdit
     HRESULT Create(BSTR path, ISpatialReference* reference) override {
@@ -261,6 +268,7 @@ protected:
         shownAs_ = nameOf(pixels_);
         if (const auto known = store().statistics()) files::write(auxFileInMemory(shownAs_), *known);
         check(innerAs<IRasterDataset2>()->OpenFromFile(Bstr(shownAs_)));
+        if (shownFiles_ != 0) changedAt_ = nextArgumentsRevision();
         shownFiles_ = files;
         shownRows_ = rows;
     }
@@ -373,6 +381,7 @@ private:
     int64_t stateOfFiles() const { return stateOfCatalog(state.path); }
 
     std::atomic<int64_t> shownFiles_ = 0;     // their state when the images were last read; 0: never
+    std::atomic<uint64_t> changedAt_ = 0;     // number of the last change of what is shown
     std::atomic<uint64_t> checkedMoves_ = 0;  // imagesFoundElsewhere() at the last check of the images' files
     std::atomic<int64_t> nextLook_ = 0;       // time of the next check of the images' files
     uint64_t shownRows_ = 0;                  // this and all members below are guarded by inside_.filling()

@@ -1,0 +1,26 @@
+// Another catalog as an image of a catalog, while it is open. Its pixels are put together from what lay below when it was
+// opened, so it has to be opened again once that has changed.
+#pragma once
+
+#include "platform/raster_store/raster_source.h"
+
+namespace vexa {
+
+class ComputedImage {
+public:
+    explicit ComputedImage(const std::string& path);
+
+    const std::shared_ptr<RasterSource>& pixels() const { return pixels_; }
+    // The image as it is now; null if nothing has changed, or if it can't be opened at the moment.
+    std::shared_ptr<ComputedImage> openAgain();
+
+private:
+    uint64_t shownNow() const;
+
+    std::string path_;
+    int64_t files_;   // the state of its own files when it was opened
+    uint64_t shown_;  // the state of the rows that it shows
+    std::shared_ptr<RasterSource> pixels_;
+};
+
+}  // namespace vexa
