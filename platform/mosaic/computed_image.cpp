@@ -1,6 +1,9 @@
 #include "platform/mosaic/computed_image.h"
 
 #include "platform/com/error.h"
+#include "platform/function_rasters/chain_input.h"
+#include "platform/function_rasters/function_arguments.h"
+#include "platform/function_rasters/function_file.h"
 #include "platform/mosaic/catalog_raster.h"
 #include "platform/mosaic/catalog_state.h"
 #include "platform/mosaic/item_source.h"
@@ -17,16 +20,23 @@ int64_t stateOfFiles(const std::string& path) {
 }  // namespace
 
 ComputedImage::ComputedImage(const std::string& path)
-    : path_(path), files_(stateOfFiles(path)), shown_(shownNow()), pixels_(openImage(path)) {}
+    : path_(path),
+      files_(stateOfFiles(path)),
+      function_(isFunctionFile(path) ? openDataset(path) : nullptr),
+      shown_(shownNow()),
+      pixels_(function_ ? RasterSource::open(nameOf(pixelsBehind(Variant(function_)))) : openImage(path)) {}
 
 uint64_t ComputedImage::shownNow() const {
-    return IsMosaicDataset(path_) ? MosaicStore::open(path_).stateOfShown() : 0;
+    if (IsMosaicDataset(path_)) return MosaicStore::open(path_).stateOfShown();
+    const auto revision = function_.query<IArgumentsRevision>();
+    return revision ? revision->revision() : 0;
 }
 
 std::shared_ptr<ComputedImage> ComputedImage::openAgain() {
     try {
         const int64_t files = stateOfFiles(path_);
-        if (files == files_) return nullptr;
+        if (function_ && files != files_) return std::make_shared<ComputedImage>(path_);
+        if (!function_ && files == files_) return nullptr;
         // Statistics are stored in a catalog, too, and readers may leave an empty log beside it.
         const uint64_t shown = shownNow();
         if (shown == shown_) {
@@ -37,7 +47,8 @@ std::shared_ptr<ComputedImage> ComputedImage::openAgain() {
         next->files_ = files;
         next->shown_ = shown;
         // A catalog isn't opened as a dataset, which would update its rows first, and wait for others who write to it.
-        next->pixels_ = RasterSource::open(nameOf(newCatalogSource(MosaicStore::open(path_))));
+        next->pixels_ = RasterSource::open(
+            nameOf(function_ ? pixelsBehind(Variant(function_)) : newCatalogSource(MosaicStore::open(path_))));
         return next;
     } catch (const Failure& failure) {
         if (failure.code() == E_OUTOFMEMORY) throw;

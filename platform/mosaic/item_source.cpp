@@ -77,6 +77,34 @@ const Keeper keeper([] {
 
 bool haveSameCells(const SourceShape& a, const SourceShape& b) { return a.grid == b.grid && a.bands == b.bands; }
 
+// What the pixels of a computed image are and mean. Attribute tables don't count, as rows may have their own.
+struct Meaning {
+    SourceShape shape;
+    Colors colors;
+    std::vector<Description> descriptions;
+
+    static Meaning of(const RasterSource& image) {
+        return {*image.shape(), image.info()->bands.size() == 1 ? image.colors(1) : Colors(), descriptionsOf(image)};
+    }
+    bool isThatOf(const ItemRecord& item) const {
+        const auto areAlike = [](const Description& a, const Description& b) {
+            return a.name == b.name && a.unit == b.unit && a.scale == b.scale && a.offset == b.offset &&
+                   a.classNames == b.classNames;
+        };
+        return haveSameCells(shape, shapeOf(item.raster)) && colors == item.colors &&
+               std::ranges::equal(descriptions, item.descriptions, areAlike);
+    }
+};
+
+// What computed images were when they were last looked at. Never destroyed, like `recent`.
+struct Look {
+    int64_t state;  // of the image's own files
+    int64_t until;
+    std::shared_ptr<const Meaning> meaning;
+};
+std::mutex& looksMutex = *new std::mutex;
+auto& looks = *new std::map<std::string, Look>;
+
 class ItemSource;
 std::atomic<uint64_t> movedImages = 0;
 
@@ -164,6 +192,10 @@ private:
     }
     void noteAsMoved() const {
         if (!isMoved_.exchange(true)) {
+            {
+                const std::lock_guard lock(looksMutex);
+                looks.erase(item_.raster.path);
+            }
             ++movedImages;
             RasterSource::noteMove();
         }
@@ -190,7 +222,10 @@ private:
         const auto fileShape = file->shape();
         if (!haveSameCells(*fileShape, *shape_)) {
             noteAsMoved();
-            fail(E_FAIL, item_.raster.path + " has changed since it came into its catalog.");
+            fail(E_FAIL, item_.raster.path +
+                             " has changed since it came into its catalog. To update it there, run `vexa mosaic "
+                             "CATALOG.qmd " +
+                             item_.raster.path + "`.");
         }
         keepOpen(file);
         file_ = file;
@@ -255,57 +290,32 @@ std::shared_ptr<RasterSource> openImage(const std::string& path) {
     return RasterSource::open(isComputedPath(path) ? nameOf(pixelsBehind(Variant(path))) : path);
 }
 
-namespace {
-
-// What the pixels of a catalog are and mean. Attribute tables don't count, as rows may have their own.
-struct Meaning {
-    SourceShape shape;
-    Colors colors;
-    std::vector<Description> descriptions;
-
-    static Meaning of(const RasterSource& image) {
-        return {*image.shape(), image.info()->bands.size() == 1 ? image.colors(1) : Colors(), descriptionsOf(image)};
-    }
-    bool isThatOf(const ItemRecord& item) const {
-        const auto areAlike = [](const Description& a, const Description& b) {
-            return a.name == b.name && a.unit == b.unit && a.scale == b.scale && a.offset == b.offset &&
-                   a.classNames == b.classNames;
-        };
-        return haveSameCells(shape, shapeOf(item.raster)) && colors == item.colors &&
-               std::ranges::equal(descriptions, item.descriptions, areAlike);
-    }
-};
-
-}  // namespace
-
 bool isComputedOtherwise(const ItemRecord& item, bool waits) {
-    struct Look {
-        int64_t state;
-        std::shared_ptr<const Meaning> meaning;
-    };
-    static std::mutex& mutex = *new std::mutex;
-    static auto& looks = *new std::map<std::string, Look>;
     const std::string& path = item.raster.path;
     try {
         // Whoever opens the catalog gets its images as they are now. So their changes have to reach its file first, from
         // however far below.
-        if (!isFollowed(path)) MosaicStore::open(path).followImages(waits);
+        const bool isCatalog = IsMosaicDataset(path);
+        if (isCatalog && !isFollowed(path)) MosaicStore::open(path).followImages(waits);
         // Opening a large catalog takes long, so one that wasn't written since is left alone. The latest changes may be in
         // SQLite's log.
-        const int64_t state = stateOfCatalog(path);
         const FileStamp file = stampOf(path);
-        if (file.seconds * 1'000'000'000 + file.nanoseconds == item.time && stampOf(path + "-wal").size == 0)
+        const int64_t state = isCatalog ? stateOfCatalog(path) : stampOfAll({file}), start = hundredthsOfSecond();
+        if (isCatalog && file.seconds * 1'000'000'000 + file.nanoseconds == item.time &&
+            stampOf(path + "-wal").size == 0)
             return false;
         // What was written since then may be the catalog's own statistics. The answer is kept for as long as nobody writes
-        // again, because a host may open the outer catalog for each request.
+        // again, because a host may open the outer catalog for each request. The file of a function raster doesn't tell of
+        // changes below it, so that is looked at again; the more there are, the less often.
         {
-            const std::lock_guard lock(mutex);
-            if (const auto last = looks.find(path); last != looks.end() && last->second.state == state)
+            const std::lock_guard lock(looksMutex);
+            if (const auto last = looks.find(path);
+                last != looks.end() && last->second.state == state && (isCatalog || start < last->second.until))
                 return !last->second.meaning->isThatOf(item);
         }
         const auto meaning = std::make_shared<const Meaning>(Meaning::of(*openImage(path)));
-        const std::lock_guard lock(mutex);
-        looks[path] = {state, meaning};
+        const std::lock_guard lock(looksMutex);
+        looks[path] = {state, nextCheckAfter(start, 1000 + 3 * static_cast<int64_t>(looks.size())), meaning};
         return !meaning->isThatOf(item);
     } catch (const Failure& failure) {
         if (failure.code() == E_OUTOFMEMORY) throw;

@@ -25,8 +25,9 @@ struct MemoryFolder {
     const std::string path;
 };
 
-// Whether another catalog among the images now has another grid or other bands than the item tells, or other scales,
-// classes or colours. Its file doesn't tell this: it changes whenever statistics are stored, for example.
+// Whether another catalog or a function raster among the images now has another grid or other bands than the item tells, or
+// other scales, classes or colours. Its file doesn't tell this: that of a catalog changes whenever statistics are stored,
+// for example, and that of a function raster stays when something below it moves.
 bool isComputedOtherwise(const ItemRecord& item, bool waits);
 
 // Reading raises E_FAIL if the file's grid or bands aren't those of the row when it is opened. If the file is

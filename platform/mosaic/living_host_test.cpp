@@ -325,6 +325,27 @@ TEST_F(LivingHost, ShowsWhatComesAndGoesWithinAnInnerMosaic) {
     expectAll(-1);
 }
 
+// The file of a function raster stays as it is when the raster below it moves.
+TEST_F(LivingHost, ShowsFunctionRastersWhereTheyLieNow) {
+    const std::string file = image("a.tif", 500000, 7);
+    const auto terms = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
+    const auto sum = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    check(terms->PutValue(Bstr("Raster"), Variant(file)));
+    check(terms->PutValue(Bstr("Raster2"), Variant(1)));
+    check(sum->Init(create<IUnknown>(classes::ArithmeticFunction).get(), terms.get()));
+    check(sum.query<IFunctionRasterFile>()->Save(Bstr(path("a.qfr")), nullptr));
+    MosaicStore::create(path("City.qmd"), utm33).add({path("a.qfr")});
+    std::filesystem::rename(image("b.tif", 500100, 9), file);
+    const auto city = open();
+    EXPECT_EQ(valueAt(city), 10);
+    EXPECT_EQ(extentOfDataset(city).xMin, 500100);
+    std::filesystem::rename(image("c.tif", 500200, 11), file);
+    for (int turn = 0; turn < 100 && valueAt(city) != 12; ++turn)
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_EQ(valueAt(city), 12);
+    EXPECT_EQ(extentOfDataset(city).xMin, 500200);
+}
+
 // A change far below is seen at the first read, though only the innermost catalog was written.
 TEST_F(LivingHost, ShowsAMosaicThatGrowsFarBelow) {
     MosaicStore inner = MosaicStore::create(path("Inner.qmd"), utm33);

@@ -155,7 +155,7 @@ bool MosaicStore::followImages(bool waits) {
         const std::string& path = image.raster.path;
         own.add(path);
         if (!fileExists(path)) return;
-        const bool hasChanged = IsMosaicDataset(path)
+        const bool hasChanged = datasetClass(path) != classes::RasterDataset
                                     ? isComputedOtherwise(image, waits)
                                     : image.stamp != 0 && stampOfAll(companionsOf(path, &names)) != image.stamp;
         if (hasChanged && !isPlaceTaken(image)) changedPaths.push_back(path);
