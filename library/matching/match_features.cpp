@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 namespace vexa {
 namespace {
@@ -25,10 +26,19 @@ typedef uint64_t Two __attribute__((may_alias, aligned(4)));  // reads two numbe
 struct Nearest {
     int32_t distance = INT32_MAX, nextDistance = INT32_MAX;  // squared distances of the nearest and the next nearest
     size_t index = SIZE_MAX;
+    // From this distance on, another descriptor changes neither the nearest nor whether that is clearly nearer than the
+    // next one. `nextDistance` is only exact as far as it matters for this.
+    float limit = std::numeric_limits<float>::max();
 
-    void meet(int32_t other, size_t place) {
-        if (other < distance) *this = {other, distance, place};
-        else nextDistance = std::min(nextDistance, other);
+    void meet(int32_t other, size_t place, double ratio) {
+        if (other < distance) {
+            nextDistance = std::exchange(distance, other);
+            index = place;
+        } else {
+            nextDistance = std::min(nextDistance, other);
+        }
+        const bool mayBlur = distance > 0 && ratio < 1 && isClear(ratio);
+        limit = static_cast<float>(mayBlur ? distance / ratio : distance);
     }
     bool isClear(double ratio) const { return distance <= ratio * nextDistance; }
 };
@@ -73,8 +83,8 @@ struct Descriptors {
 };
 
 // Finds for each descriptor of `from` the nearest two of `to` and, unless `ofTo` is empty, the other way round as well.
-void findNearest(const Descriptors& from, const Descriptors& to, size_t numbers, std::vector<Nearest>& ofFrom,
-                 std::vector<Nearest>& ofTo) {
+void findNearest(const Descriptors& from, const Descriptors& to, size_t numbers, double ratio,
+                 std::vector<Nearest>& ofFrom, std::vector<Nearest>& ofTo) {
     // For each descriptor of `to`, the distance from which on a pair no longer matters.
     std::vector<float> maxDistances(to.squares.size(), -1);
     if (!ofTo.empty()) std::fill_n(maxDistances.begin(), to.count, std::numeric_limits<float>::max());
@@ -102,7 +112,7 @@ void findNearest(const Descriptors& from, const Descriptors& to, size_t numbers,
                         // Tests the signs of differences, as not all processors compare whole vectors at once.
                         int32_t signsOfDifferences[lanes];
                         *reinterpret_cast<Integers*>(signsOfDifferences) =
-                            (Integers)(bounds - limits) | (Integers)(bounds - static_cast<float>(nearest.nextDistance));
+                            (Integers)(bounds - limits) | (Integers)(bounds - nearest.limit);
                         const auto* const two = reinterpret_cast<const Two*>(signsOfDifferences);
                         const uint64_t any = two[0] | two[1] | two[2] | two[3] | two[4] | two[5] | two[6] | two[7];
                         if (!(any & 0x80000000'80000000)) continue;
@@ -112,10 +122,10 @@ void findNearest(const Descriptors& from, const Descriptors& to, size_t numbers,
                             int32_t product = 0;
                             for (size_t n = 0; n < length; ++n) product += one[n] * other[n];
                             const int32_t distance = wholeA[i + s] + wholeB[k + l] - 2 * product;
-                            nearest.meet(distance, k + l);
+                            nearest.meet(distance, k + l, ratio);
                             if (!ofTo) continue;
-                            ofTo[k + l].meet(distance, i + s);
-                            farthest[k + l] = static_cast<float>(ofTo[k + l].nextDistance);
+                            ofTo[k + l].meet(distance, i + s, ratio);
+                            farthest[k + l] = ofTo[k + l].limit;
                         }
                     }
                 }
@@ -152,7 +162,7 @@ std::vector<FeatureMatch> matchFeatures(const FeatureSet& from, const FeatureSet
     if (static_cast<double>(ofFrom.size()) * static_cast<double>(to.features.size()) > worthIt)
         components = componentsOf(to);
     findNearest(Descriptors(from, components), Descriptors(to, components), static_cast<size_t>(components.rows()),
-                ofFrom, ofTo);
+                options.distanceRatio, ofFrom, ofTo);
 
     std::vector<FeatureMatch> matches;
     for (size_t i = 0; i < ofFrom.size(); ++i) {
