@@ -1,5 +1,6 @@
 #include "matching/robust_fit.h"
 
+#include <Eigen/Eigenvalues>
 #include <Eigen/SVD>
 
 namespace vexa {
@@ -60,12 +61,12 @@ std::optional<EpipolarModel> EpipolarModel::fitted(std::span<const PlacePair> pa
         row << q.x() * p, q.y() * p, p;
         sums += row * row.transpose();
     }
-    const Eigen::JacobiSVD<Eigen::MatrixXd> solved(sums, Eigen::ComputeFullV);
-    const Eigen::VectorXd f = solved.matrixV().col(8);
+    const Eigen::SelfAdjointEigenSolver<Eigen::Matrix<double, 9, 9>> solved(sums);
+    const Eigen::Matrix<double, 9, 1> f = solved.eigenvectors().col(0);
     // A fundamental matrix has rank 2: all epipolar lines of an image meet in the epipole, where it would show the
     // other camera.
-    const Eigen::JacobiSVD<Eigen::MatrixXd> parts(
-        Eigen::MatrixXd(Eigen::Matrix3d{{f(0), f(1), f(2)}, {f(3), f(4), f(5)}, {f(6), f(7), f(8)}}),
+    const Eigen::JacobiSVD<Eigen::Matrix3d> parts(
+        Eigen::Matrix3d{{f(0), f(1), f(2)}, {f(3), f(4), f(5)}, {f(6), f(7), f(8)}},
         Eigen::ComputeFullU | Eigen::ComputeFullV);
     Eigen::Vector3d sizes = parts.singularValues();
     if (!(sizes(0) > 0)) return std::nullopt;
