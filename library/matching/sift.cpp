@@ -63,8 +63,7 @@ struct Parts {
     }
 };
 
-// Tells whether a new point can still be among the strongest. Only those are described, as descriptors take most of the
-// time.
+// Tells whether a new point can still be among the strongest. Only those are described, as this takes most of the time.
 class Strongest {
 public:
     Strongest(int32_t columns, int32_t rows, int32_t limit)
@@ -128,7 +127,7 @@ void search(const GrayImage& image, int64_t left, int64_t top, const SiftOptions
             point.row += static_cast<float>(top);
         };
         if (strongest)
-            octave.needsDescriptor = [&](SiftPoint point) {
+            octave.isWanted = [&](SiftPoint point) {
                 place(point);
                 move(point);
                 return strongest->mayStay(point);

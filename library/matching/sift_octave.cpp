@@ -258,6 +258,7 @@ private:
         point.scale =
             SiftOctave::firstScale * std::exp2((static_cast<float>(layer) + static_cast<float>(shift[2])) / layers);
         point.peak = static_cast<float>(std::abs(peak));
+        if (octave_.isWanted && !octave_.isWanted(point)) return;
         std::array<float, bins> strength;
         turnsAround(level(layer), y, x, point.scale, strength);
         const float strongest = *std::max_element(strength.begin(), strength.end());
@@ -268,8 +269,7 @@ private:
             float turn = (static_cast<float>(i) + 0.5f * (left - right) / (left - 2 * here + right)) / bins;
             turn = turn < 0 ? turn + 1 : turn >= 1 ? turn - 1 : turn;
             point.orientation = turn * 2 * std::numbers::pi_v<float>;
-            if (!octave_.needsDescriptor || octave_.needsDescriptor(point))
-                describe(level(layer), turn * directions, point);
+            describe(level(layer), turn * directions, point);
             usePoint(point);
         }
     }

@@ -27,7 +27,7 @@ struct SiftOctave {
     float smoothing;                                         // what the source still lacks; 0: nothing
     float peakThreshold;
     bool allDirections;
-    std::function<bool(const SiftPoint&)> needsDescriptor;  // those that need a descriptor; empty: all do
+    std::function<bool(const SiftPoint&)> isWanted;  // asked before a spot is described; empty: all are wanted
 
     // Passes on the points in order, and fills the image of the next octave (half as large) unless `next` is null.
     void search(const std::function<void(const SiftPoint&)>& found, GrayImage* next) const;

@@ -98,8 +98,10 @@ TEST(Sift, ReductionKeepsWhatItSays) {
               20);
 
     for (size_t i = 0; i < strong.features.size(); ++i) {
-        const auto same = std::find_if(whole.features.begin(), whole.features.end(),
-                                       [&](const Feature& f) { return f.id == strong.features[i].id; });
+        const auto same = std::find_if(whole.features.begin(), whole.features.end(), [&](const Feature& f) {
+            const Feature& kept = strong.features[i];
+            return f.column == kept.column && f.row == kept.row && f.orientation == kept.orientation;
+        });
         ASSERT_NE(same, whole.features.end());
         ASSERT_TRUE(std::ranges::equal(strong.descriptor(i),
                                        whole.descriptor(static_cast<size_t>(same - whole.features.begin()))));
