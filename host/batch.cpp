@@ -5,7 +5,8 @@
 //
 // All keys but "command" are arguments. Lists of numbers are passed as such, lists of texts as datasets. An object is
 // created from its text form by its "type", or is an area given by its corners. Without a type, it is a set of values,
-// as in "Parameters": {"MaxFeaturePointCount": 500}. Ctrl-C stops the batch.
+// as in "Parameters": {"MaxFeaturePointCount": 500}. Commands that need the files of earlier ones wait for these
+// (command_order.h). Ctrl-C stops the batch.
 #include <vexa/commands.h>
 #include <vexa/dataset.h>
 #include <vexa/geometry.h>
@@ -13,6 +14,7 @@
 
 #include "host/bands.h"
 #include "host/bar.h"
+#include "host/command_order.h"
 #include "host/dask_workers.h"
 #include "host/interrupt.h"
 #include "host/rows.h"
@@ -20,8 +22,11 @@
 
 #include <algorithm>
 #include <charconv>
+#include <filesystem>
 #include <fstream>
 #include <sstream>
+
+#include <strings.h>
 
 namespace host {
 namespace {
@@ -118,6 +123,24 @@ void convert(const Value& value, VARIANT* out) {
     } else check(VariantCopy(out, &value.v), "reading a value");
 }
 
+// Adds the files that a value names, whichever links lead to them. Texts that are no paths do no harm.
+void addFiles(const Value& value, std::set<std::string>& files) {
+    if (const std::string text = value.v.vt == VT_BSTR ? bstrToUtf8(value.v.text) : ""; !text.empty()) {
+        std::error_code error;
+        const std::filesystem::path path = std::filesystem::absolute(text, error);
+        const std::string real = std::filesystem::weakly_canonical(path, error).string();
+        files.insert(real.empty() ? text : real);
+    }
+    const auto list = value.object<IVariantArray>();
+    int32_t count = 0;
+    if (list) check(list->get_Count(&count), "reading a list");
+    for (int32_t i = 0; i < count; ++i) {
+        Value element;
+        check(list->get_Element(i, element.out()), "reading a list");
+        addFiles(element, files);
+    }
+}
+
 class Commands final : public Callback<IRasterCommands> {
 public:
     // All commands are checked before the first one runs.
@@ -136,9 +159,15 @@ public:
         if (!trouble.empty()) throw std::runtime_error("nothing was run:" + trouble);
     }
     HRESULT Next(IRasterCommand** command) override {
-        *command = nextIndex_ == commands_.size() ? nullptr : Ref(commands_[nextIndex_++]).detach();
-        return *command ? S_OK : S_FALSE;
+        *command = nullptr;
+        if (givenCount_ == commands_.size()) return S_FALSE;
+        const std::optional<size_t> next = order_.next();
+        if (!next) return E_COMMANDS_IN_FLIGHT;
+        ++givenCount_;
+        *command = Ref(commands_[*next]).detach();
+        return S_OK;
     }
+    void finish(int32_t id) { order_.finish(static_cast<size_t>(id) - 1); }
 
     int32_t count = 0;
     std::vector<std::string> files;  // that the commands name
@@ -159,14 +188,42 @@ private:
             if (succeeded(argument->GetProperty(Bstr(file), value.out())) && value.v.vt == VT_BSTR)
                 files.push_back(bstrToUtf8(value.v.text));
         }
+        addToOrder(argument.get());
         const auto command = create<IRasterCommand>(classes::RasterCommand);
         check(command->Init(name, id, Value(argument)), "making a command");
         return command;
     }
+    void addToOrder(IPropertySet* argument) {
+        std::set<std::string> written, read;
+        Value names, values;
+        check(argument->GetAllProperties(names.out(), values.out()), "looking at its arguments");
+        const auto* keys = static_cast<const BSTR*>(names.v.array->data);
+        for (uint32_t i = 0; i < names.v.array->bounds[0].count; ++i) {
+            Value value;
+            check(argument->GetProperty(keys[i], value.out()), "looking at its arguments");
+            const bool isProduct = std::ranges::any_of(products, [name = bstrToUtf8(keys[i])](const char* one) {
+                return ::strcasecmp(one, name.c_str()) == 0;
+            });
+            addFiles(value, isProduct ? written : read);
+        }
+        // Which files these show isn't known here, so it may be any. Commands that write tiles of them don't wait: such
+        // lists often have a file for each tile.
+        const auto showsOthers = [](const std::string& file) {
+            return std::ranges::any_of(ofOthers, [&](const char* one) { return endsInExtension(file, one); });
+        };
+        if (written.empty() && std::ranges::any_of(read, showsOthers)) read.insert(written_.begin(), written_.end());
+        written_.insert(written.begin(), written.end());
+        order_.add(written, read);
+    }
+
+    static constexpr const char* products[] = {"OutputURI", "Path", "Las"};  // arguments for what a command writes
+    static constexpr const char* ofOthers[] = {".qmd", ".vrt", ".qfr", ".qfrx"};
 
     const Ref<IRasterCommandList> commandList_ = create<IRasterCommandList>(classes::RasterCommander);
     std::vector<Ref<IRasterCommand>> commands_;
-    size_t nextIndex_ = 0;
+    CommandOrder order_;
+    std::set<std::string> written_;  // by all commands so far
+    size_t givenCount_ = 0;
 };
 
 // The result of a command as one line of text.
@@ -258,8 +315,9 @@ Answer answerIn(const Ref<IRasterCommandResult>& result) {
 }
 
 std::string json(const Answer& answer) {
-    return "{\"id\": " + std::to_string(answer.id) + ", \"command\": " + quoted(answer.command) +
-           ", \"succeeded\": " + (answer.hasFailed ? "false" : "true") + ", \"answer\": " + quoted(answer.text) + "}";
+    return "{\"id\": " + std::to_string(answer.id) + ", \"command\": " + host::quoted(answer.command) +
+           ", \"succeeded\": " + (answer.hasFailed ? "false" : "true") + ", \"answer\": " + host::quoted(answer.text) +
+           "}";
 }
 
 std::string line(const Answer& answer) {
@@ -282,6 +340,7 @@ std::string run(Commands& commands, int32_t workers, IUnknown* distant, std::vec
         check(executor->Execute(&commands, &interrupt, results.out()), "running the commands");
         for (Ref<IUnknown> next; check(results->Next(next.out()), "running the commands") == S_OK;) {
             answers.push_back(answerIn(next.query<IRasterCommandResult>()));
+            commands.finish(answers.back().id);
             status->FireStep(static_cast<int32_t>(answers.size()));
         }
     } catch (const Error& problem) {  // results so far are printed all the same

@@ -48,3 +48,12 @@ gdal_translate -q -outsize 1200 1000 ramp.tif large.tif
 echo '[{"command": "BuildPyramids", "Raster": "large.tif"}]' > batch.json
 expect "a session with other wishes for pyramids" 0 'Overviews' bash -c \
   'USE_RRD=YES PHOTOMETRIC_OVERVIEW=YCBCR "$0" batch batch.json && gdalinfo large.tif' "$vexa"
+gdal_translate -q -scale 0 3000 0 0 large.tif map.tif; ln -s map.tif link.tif
+python3 - <<'END'
+import json
+tiles = [{"command": "GenerateRaster", "Raster": "large.tif", "OutputURI": "map.tif", "Width": 300, "Height": 1000, "Extent": {
+    "xmin": 500000 + x, "ymin": 5499700, "xmax": 500100 + x, "ymax": 5500000, "spatialReference": "EPSG:32633"}} for x in (0, 100, 200, 300)]
+json.dump([*tiles, {"command": "BuildPyramids", "Raster": "link.tif"}], open("batch.json", "w"))
+END
+expect "a batch makes the pyramids of a map when its tiles are written" 0 '^1[0-9]{3}' bash -c \
+  '"$0" batch batch.json >/dev/null && gdallocationinfo -valonly -overview 1 map.tif 1100 500' "$vexa"
