@@ -7,6 +7,9 @@
 //
 // The catalog is a feature class with a row for each image: Shape is its footprint, LowPS and HighPS are its finest and
 // coarsest cell size. Images are shown wherever they lie, at any cell size; an image whose MaxPS is 0 is hidden.
+//
+// A mosaic dataset looks at the files of all its images when it is opened. So services keep it open, rather than open it
+// for each tile.
 #pragma once
 
 #include <vexa/mosaic_raster.h>
