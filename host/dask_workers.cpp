@@ -224,8 +224,11 @@ DaskWorkers::DaskWorkers(const Arguments& arguments, const std::vector<std::stri
     constexpr size_t most = 100;  // each mark keeps files open
     std::set<std::filesystem::path> marked;
     for (const std::string& file : files_) {
-        std::filesystem::path folder = std::filesystem::absolute(file).parent_path();
-        while (!std::filesystem::is_directory(folder) && folder != folder.parent_path()) folder = folder.parent_path();
+        if (file.starts_with("/vsi")) continue;  // a cloud store is the same for all
+        // Relative names count from the working folder there, too.
+        std::filesystem::path folder = std::filesystem::path(file).parent_path();
+        while (!folder.empty() && !std::filesystem::is_directory(folder)) folder = folder.parent_path();
+        if (folder.empty()) folder = ".";
         if (marked.size() == most || !marked.insert(folder).second) continue;
         Bstr mark;
         if (::access(folder.c_str(), W_OK) != 0) needs_.push_back(std::string(neededFile) + folder.string());

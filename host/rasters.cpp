@@ -408,10 +408,7 @@ std::string text(const Variables& variables, size_t most) {
 Ref<IRasterDataset> openRaster(const std::string& name) {
     if (name.empty()) throw Usage("the name of a raster is empty");
     Ref<IRasterDataset> dataset;
-    check(workspaceOf(std::filesystem::current_path().string())
-              .query<IRasterWorkspace>()
-              ->OpenRasterDataset(Bstr(name), dataset.out()),
-          "opening " + name);
+    check(workspaceOf(".").query<IRasterWorkspace>()->OpenRasterDataset(Bstr(name), dataset.out()), "opening " + name);
     return dataset;
 }
 

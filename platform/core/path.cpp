@@ -2,6 +2,7 @@
 
 #include "platform/com/error.h"
 #include "platform/com/text.h"
+#include "platform/core/shared_folder.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -49,7 +50,7 @@ std::string normalPath(std::string_view path) {
 std::string absolutePath(std::string_view path) {
     if (path.empty() || isWholeName(path)) return std::string(path);
     namespace fs = std::filesystem;
-    const fs::path whole = fs::absolute(normalPath(path));
+    const fs::path given = normalPath(path), whole = given.is_absolute() ? given : workingFolder() / given;
     std::string fullPath = whole.lexically_normal().string();
     if (whole.native().find("/..") !=
         notFound) {              // ".." after a symbolic link means the folder above the link's target

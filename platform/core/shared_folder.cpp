@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <cstdlib>
 #include <fcntl.h>
 
 namespace vexa {
@@ -40,6 +41,12 @@ std::string troubleWith(const std::string& mark) {
 
 void shareWithMachines() { isShared = true; }
 bool sharesWithMachines() { return isShared; }
+std::filesystem::path workingFolder() {
+    const char* const name = isShared ? std::getenv("PWD") : nullptr;
+    std::error_code error;
+    const bool isRight = name && *name == '/' && std::filesystem::equivalent(name, ".", error);
+    return isRight ? name : std::filesystem::current_path();
+}
 void helpAnotherMachine() { isHelper = true; }
 bool helpsAnotherMachine() { return isHelper; }
 

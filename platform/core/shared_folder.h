@@ -8,6 +8,7 @@
 #include "platform/core/draft.h"
 
 #include <chrono>
+#include <filesystem>
 #include <string>
 
 namespace vexa {
@@ -32,6 +33,9 @@ std::string troubleWith(const std::string& mark);
 // log, which only works on one machine. Call it before any of them is opened.
 void shareWithMachines();
 bool sharesWithMachines();
+// The working folder, in a shared job by the name that the shell has for it: a link leads to it here, and other machines
+// have it at the link's place.
+std::filesystem::path workingFolder();
 
 // Tells this process that it works for another one. What it can't read, the other one may be able to: so its commands fail
 // then, and the other process runs them itself, instead of leaving something out.
