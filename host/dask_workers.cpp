@@ -33,9 +33,9 @@ using namespace std::chrono_literals;
 
 // As in dask_bridge.py.
 struct Message {
-    enum ToBridge : uint32_t { Run, Cancel };
+    enum ToBridge : uint32_t { Run, Cancel, GiveBack };
     enum FromBridge : uint32_t { Answer, Lost, Count, Note, Failure };
-    uint32_t command, kind;
+    uint32_t command, kind;  // for GiveBack, how many commands
     uint64_t length;
 };
 
@@ -103,7 +103,7 @@ void tell(const std::string& note) {
 
 }  // namespace
 
-class DaskWorkers::Bridge final : public Callback<IDistantWorkers, IName> {
+class DaskWorkers::Bridge final : public Callback<IDistantWorkers, IBusyWorkers, IName> {
 public:
     Bridge(const std::string& address, const std::vector<std::string>& needs) {
         int ends[2];
@@ -160,6 +160,10 @@ public:
         return S_OK;
     } catch (const std::exception&) {
         return E_FAIL;
+    }
+
+    HRESULT GiveBack(int32_t count) override {
+        return send({static_cast<uint32_t>(count), Message::GiveBack, 0}, nullptr), S_OK;
     }
 
     HRESULT put_NameString(BSTR) override { return E_NOTIMPL; }

@@ -14,11 +14,12 @@ import os
 import socket
 import struct
 import sys
+import time
 import uuid
 import warnings
 
 HEADER = struct.Struct("=IIQ")
-RUN, CANCEL = range(2)  # messages of vexa, with the number of the command
+RUN, CANCEL, GIVE_BACK = range(3)  # messages of vexa, with the number of the command, or how many to give back
 ANSWER, LOST, COUNT, NOTE, FAILURE = range(5)  # messages to vexa; the first two with the number of the command
 
 
@@ -37,6 +38,7 @@ except ImportError:
 
 END_WITHIN = 3  # seconds, also if a machine doesn't answer
 SCHEDULER_ANSWERS_WITHIN = 30  # seconds, also if it is busy
+BEGINS_WITHIN = 1  # seconds, if a worker has time
 # The settings of GDAL and vexa that workers take over.
 PREFIXES = ("AWS_", "AZURE_", "CPL_", "GDAL_", "GOOGLE_", "GS_", "OGR_", "OSR_", "OSS_", "PROJ_", "SWIFT_", "VEXA_", "VSI")
 
@@ -79,6 +81,8 @@ class Bridge:
         self.answered = 0  # commands
         self.refused = set()  # hosts that can't be used
         self.running = {}  # the future of each command, and the workers that may run it, by the command's number
+        self.waiting = {}  # since when the workers have the commands that may not have begun, by the future's key
+        self.giving_back = None
         self.ending = None
         self.has_begun = False  # whether machines may be at work since the last end
 
@@ -111,15 +115,18 @@ class Bridge:
             # Without a need, no worker is named: others may join before the command begins.
             chosen = workers if len(workers) < len(self.threads) else None
             # Dask tries a command again whose worker is lost or raises.
-            future = self.client.submit(*self.call("run", command=command), key=new_name(), pure=False,
+            key = new_name()
+            future = self.client.submit(*self.call("run", command=command, key=key.encode()), key=key, pure=False,
                                         retries=3, workers=chosen)
             self.running[number] = future, chosen
+            self.waiting[key] = time.monotonic()
             try:
                 answer = await future
             except (Exception, asyncio.CancelledError):
                 break
             finally:
                 del self.running[number]
+                self.waiting.pop(key, None)
             if isinstance(answer, list):
                 self.refuse(*answer)
         if self.ending:
@@ -138,12 +145,30 @@ class Bridge:
 
     async def look(self):
         """Looks which workers there are. Raises if the scheduler doesn't answer."""
+        former = self.threads
         self.threads = dict(await asyncio.wait_for(self.client.nthreads(), SCHEDULER_ANSWERS_WITHIN))
+        if former.keys() - self.threads.keys():  # the commands of a lost worker have to begin anew
+            self.waiting = {future.key: time.monotonic() for future, _ in self.running.values()}
         self.tell_count()
         # If all workers that may run a command are gone, Dask would wait for their return.
         lost = [future for future, chosen in self.running.values() if self.threads.keys().isdisjoint(chosen or self.threads)]
         if lost:
             await self.client.cancel(lost)
+
+    async def give_back(self, count):
+        """Leaves commands to vexa that no worker has begun."""
+        keys = [key for key, since in self.waiting.items() if time.monotonic() - since > BEGINS_WITHIN][-count:]
+        if not keys:
+            return
+        try:
+            begun = await self.client.run(*self.call("drop", keys=" ".join(keys).encode()))
+        except Exception:
+            return await asyncio.sleep(1)  # a machine doesn't answer, which may be at work on them
+        await asyncio.sleep(0.1)  # for answers on their way
+        for key in keys:
+            self.waiting.pop(key, None)
+        dropped = {key.encode() for key in keys}.difference(*begun.values())
+        await self.client.cancel([future for future, _ in self.running.values() if future.key.encode() in dropped])
 
     async def greet(self):
         """Gives the scheduler a first task. One of another version drops it; some clusters start a worker for it."""
@@ -170,6 +195,9 @@ class Bridge:
             if kind == RUN:
                 tasks.add(task := asyncio.create_task(self.run(number, await reader.readexactly(length))))
                 task.add_done_callback(tasks.discard)
+            elif kind == GIVE_BACK:
+                if not self.giving_back or self.giving_back.done():
+                    self.giving_back = asyncio.create_task(self.give_back(number))
             elif not self.ending:
                 self.ending = asyncio.create_task(self.end())
 

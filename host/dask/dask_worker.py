@@ -14,6 +14,9 @@ import threading
 
 from distributed import get_worker
 
+# Whether this process has begun a command or dropped it, by its key. Kept elsewhere, since each call runs this text anew.
+fates = vars(threading).setdefault("fates_of_vexa_commands", {})
+
 
 def connect(job):
     """Returns a connection to the job's `vexa serve` on this machine, or None if there is none."""
@@ -52,9 +55,23 @@ def start(job):
         return (server.stdout.readline() or "vexa serve fails there").strip()
 
 
-def run(job, command):
-    """Returns the answer. If this machine can't be used, that is a list of this worker, the machine's name and the reason."""
-    job = json.loads(job)
+def run(job, command, key):
+    """Returns the answer; nothing for a dropped command. If this machine can't be used, the answer is a list of this worker,
+    the machine's name and the reason."""
+    if fates.setdefault(key, "begun") == "dropped":
+        return b""
+    try:
+        return answer_to(command, json.loads(job))
+    finally:
+        del fates[key]
+
+
+def drop(job, keys):
+    """Returns which of these commands this process has begun. It won't begin the others any more."""
+    return [key for key in keys.split() if fates.setdefault(key, "dropped") == "begun"]
+
+
+def answer_to(command, job):
     while not (connection := connect(job)):
         if trouble := start(job):
             return [get_worker().address, socket.gethostname(), trouble]

@@ -43,6 +43,14 @@ struct IDistantWorkers : IUnknown {
     virtual HRESULT Run(IBlobStream* command, ITrackCancel* cancel, IBlobStream** answer) = 0;
 };
 
+// Also answered by distant workers that have other work, too, so that a command may wait there before it begins.
+struct IBusyWorkers : IUnknown {
+    static constexpr Guid iid{"0BB48B2E-0554-4251-92D4-ACA85CE0F0A5"};
+    // `count` workers of this process have nothing to do. For as many commands that haven't begun, Run should soon fail,
+    // so that they are done here. Returns at once, as it is called many times a second while workers are idle.
+    virtual HRESULT GiveBack(int32_t count) = 0;
+};
+
 // The executor that programs create for workers of a site. Class DistributedCommandExecutor. It runs commands as the class
 // CommandExecutor does: on the workers of this process, and on the distant ones of its options.
 struct IDistributedCommandExecutor : ICommandExecution {

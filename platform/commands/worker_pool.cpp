@@ -95,7 +95,7 @@ size_t WorkerPool::workersFor(int wanted) {
 bool WorkerPool::isWorker() { return neighbours > 0; }
 
 WorkerPool::WorkerPool(size_t workers, Ref<IDistantWorkers> distant)
-    : workers_(std::max<size_t>(1, workers)), distant_(std::move(distant)) {
+    : workers_(std::max<size_t>(1, workers)), distant_(std::move(distant)), busy_(distant_.query<IBusyWorkers>()) {
     try {
         {
             const std::lock_guard lock(mutex_);  // workers begin when all of them are counted
@@ -142,9 +142,13 @@ CommandJobs WorkerPool::take(CommandRun& run, std::chrono::milliseconds wait) {
     std::unique_lock lock(mutex_);
     replaceLeavers();
     ++waitingCount_;
-    jobDone_.wait_for(lock, wait, [&] { return !run.finishedJobs.empty(); });
+    const bool isAny = jobDone_.wait_for(lock, wait, [&] { return !run.finishedJobs.empty(); });
     --waitingCount_;
-    return std::exchange(run.finishedJobs, {});
+    if (isAny) return std::exchange(run.finishedJobs, {});
+    const size_t idleCount = std::min(idleCount_, farAwayCount_);
+    lock.unlock();
+    if (busy_ && idleCount > 0) check(busy_->GiveBack(static_cast<int32_t>(idleCount)));
+    return {};
 }
 
 void WorkerPool::end(CommandRun& run) {
@@ -203,6 +207,7 @@ CommandJob* WorkerPool::begin(size_t workerIndex, unsigned generation, std::uniq
     std::unique_lock lock(mutex_);
     neighbours = count_;
     CommandJob* begunJob = nullptr;
+    ++idleCount_;
     work_.wait(lock, [&] {
         if (stopping_ || generation != generation_) return true;
         for (auto job = queue_.begin(); job != queue_.end(); ++job) {
@@ -219,6 +224,7 @@ CommandJob* WorkerPool::begin(size_t workerIndex, unsigned generation, std::uniq
         }
         return false;
     });
+    --idleCount_;
     if (begunJob) ++begunJob->run->working;
     else {
         workers_[workerIndex].left = !stopping_;
@@ -299,7 +305,10 @@ std::unique_ptr<CommandJob> WorkerPool::beginFarAway(size_t which) {
         queue_.erase(job);
         return true;
     });
-    if (begunJob) ++begunJob->run->working;
+    if (begunJob) {
+        ++begunJob->run->working;
+        ++farAwayCount_;
+    }
     return begunJob;
 }
 
@@ -322,6 +331,7 @@ void WorkerPool::workFarAway(size_t which) {
 
         const std::lock_guard lock(mutex_);
         --run.working;
+        --farAwayCount_;
         if (job->answer.status == unstorable) run.staysHere = true;
         if (job->staysHere) {
             queue_.push_front(std::move(job));

@@ -5,7 +5,8 @@
 // and takes its results; call `end` before it is destroyed.
 //
 // With distant workers, further threads stand for them: each sends one command away at a time, and waits for its answer.
-// Their number follows that of the distant workers. A command that is lost or fails there is done here.
+// Their number follows that of the distant workers. A command that is lost or fails there is done here. So is one that
+// hasn't begun there when workers here have nothing else to do.
 #pragma once
 
 #include <vexa/distant_workers.h>
@@ -94,13 +95,16 @@ private:
     std::mutex mutex_;
     std::condition_variable work_, distantWork_, jobDone_;
     size_t waitingCount_ = 0;  // threads that wait for results
+    size_t idleCount_ = 0;     // workers of this process that wait for jobs
     std::list<std::unique_ptr<CommandJob>> queue_;
     std::vector<Worker> workers_;
     unsigned generation_ = 0;
     bool stopping_ = false;
 
     const Ref<IDistantWorkers> distant_;
+    const Ref<IBusyWorkers> busy_;  // the same object, if commands may have to wait there
     std::atomic<size_t> distantCount_ = 0;
+    size_t farAwayCount_ = 0;                  // jobs that were sent away
     std::vector<std::thread> distantThreads_;  // at least as many; those beyond the count wait
 };
 

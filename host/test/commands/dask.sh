@@ -44,5 +44,19 @@ import sqlite3
 here, there = (sqlite3.connect(name + "/City.qmd").execute("SELECT * FROM City_TiePoints").fetchall() for name in ("here", "there"))
 print(len(here) if here == there else "not the", "same rows")
 END
+
+python3 - "$address" <<'END' & colleague=$!
+import os, sys, time
+from distributed import Client
+def work(name):
+    open(name, "w").close()
+    while os.path.exists(name): time.sleep(0.1)
+client = Client(sys.argv[1])
+client.gather(client.map(work, ["busy1", "busy2"]))
+END
+until [ -e elsewhere/busy1 ] && [ -e elsewhere/busy2 ] || ! kill -0 $colleague; do sleep 0.1; done
+echo '[{"command": "Test", "Message": "hi", "Duration": 100}, {"command": "Test", "Message": "hi", "Duration": 2000}]' > batch.json
+expect "a batch beside a colleague's long job" 0 '2 Test: hi' timeout 30 "$vexa" batch batch.json 1 --dask "$address"
+rm elsewhere/busy*; wait $colleague
 wait $nobody
 expect "a scheduler that isn't there" 0 'no Dask scheduler answers at tcp://127.0.0.1:9\. `dask scheduler` starts one' cat nobody.txt
