@@ -37,6 +37,7 @@ except ImportError:
     fail("Dask isn't installed here. Debian has it in the package python3-distributed")
 
 END_WITHIN = 3  # seconds, also if a machine doesn't answer
+CONNECTS_WITHIN = 10  # seconds
 SCHEDULER_ANSWERS_WITHIN = 30  # seconds, also if it is busy
 BEGINS_WITHIN = 1  # seconds, if a worker has time
 # The settings of GDAL and vexa that workers take over.
@@ -225,16 +226,20 @@ class Bridge:
 
 async def main(address, *arguments):
     reader, writer = await asyncio.open_connection(sock=socket.socket(fileno=0))
-    connecting = asyncio.ensure_future(distributed.Client(address, asynchronous=True, timeout=10, set_as_default=False))
+    client = distributed.Client(address, asynchronous=True, timeout=CONNECTS_WITHIN, set_as_default=False)
+    connecting = asyncio.ensure_future(client)
     closing = asyncio.create_task(reader.read(1))  # vexa sends nothing before it has heard of the workers
-    await asyncio.wait({connecting, closing}, return_when=asyncio.FIRST_COMPLETED)
+    # The client waits for ever if there is no scheduler behind the port, but the web page of one.
+    await asyncio.wait({connecting, closing}, timeout=2 * CONNECTS_WITHIN, return_when=asyncio.FIRST_COMPLETED)
     if closing.done():
         os._exit(0)
     closing.cancel()
     try:
-        bridge = Bridge(await connecting, writer, *arguments)
+        bridge = Bridge(await asyncio.wait_for(connecting, 0), writer, *arguments)
         await bridge.greet()
         await bridge.look()
+    except ValueError as problem:
+        fail(f"{address} is no address of a scheduler, such as tcp://pc1:8786: {problem}")
     except Exception:
         fail(f"no Dask scheduler answers at {address}. `dask scheduler` starts one")
     if not bridge.threads:

@@ -58,5 +58,6 @@ until [ -e elsewhere/busy1 ] && [ -e elsewhere/busy2 ] || ! kill -0 $colleague; 
 echo '[{"command": "Test", "Message": "hi", "Duration": 100}, {"command": "Test", "Message": "hi", "Duration": 2000}]' > batch.json
 expect "a batch beside a colleague's long job" 0 '2 Test: hi' timeout 30 "$vexa" batch batch.json 1 --dask "$address"
 rm elsewhere/busy*; wait $colleague
+expect "a scheduler without its port" 1 'missing port' "$vexa" batch empty.json --dask tcp://127.0.0.1
 wait $nobody
 expect "a scheduler that isn't there" 0 'no Dask scheduler answers at tcp://127.0.0.1:9\. `dask scheduler` starts one' cat nobody.txt
