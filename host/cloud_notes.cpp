@@ -43,7 +43,7 @@ void CloudNotes::checkOwner() const {
 
 void CloudNotes::write(const char* state) const {
     std::ofstream notes(file_);
-    notes << madeOf_ << state << ownerMark << owner_ << "\n";
+    notes << madeOf_ << state << ownerMark << owner_ << "\n" << ownChoice;
     notes.close();
     if (!notes) throw std::runtime_error(file_.string() + " can't be written");
 }

@@ -70,6 +70,10 @@ void checkMap(const RegistrationTables& tables, const std::string& path) {
                                  "`vexa mosaic NEW.qmd PHOTOS reference=EPSG:CODE`, and adjust that one.");
 }
 
+// A photo from far above or aside may show all of another one, but looks too different to be matched well. Pairs that
+// differ by more come after all others.
+constexpr double mostDiffGSD = 1.4, mostDiffOP = 22;
+
 // The steps in which programs make clouds and scenes. Their files lie in a folder and begin with the same name.
 class Steps {
 public:
@@ -91,9 +95,8 @@ public:
     // Returns what was left out, and why.
     std::string run(const std::string& step) {
         // Among the pairs that overlap by so much, those with the widest angles are used, as they tell heights best.
-        // At wider angles, photos look too different to be matched. So does a photo from far above or aside, which may
-        // show all of another one. Other pairs are only used where these are missing.
-        constexpr double overlap = 0.8, pairsAnImage = 3, largestObject = 50, mostDiffGSD = 1.4, mostDiffOP = 22;
+        // At wider angles, photos look too different to be matched. Other pairs are only used where these are missing.
+        constexpr double overlap = 0.8, pairsAnImage = 3, largestObject = 50;
         IUnknown* const city = tables_.mosaic().get();
         ISpatialReference* const map = reference_.get();
         const double tile = cell_ * 1000;
@@ -217,6 +220,20 @@ std::vector<fs::path> filesIn(const fs::path& folder, const std::string& stem, c
     return files;
 }
 
+// Removes the points of pairs that differ too much, which earlier releases preferred. The next match makes them again where
+// better ones are missing. Returns whether there were any.
+bool removeUnlikePairs(const RegistrationTables& tables, const fs::path& folder, const std::string& stem) {
+    Ref<ITable> pairs;
+    check(tables.mosaic()->get_StereoTable(pairs.out()), "opening the stereo pairs");
+    bool isFound = false;
+    eachRow(pairs.get(), "DiffGSD > " + std::to_string(mostDiffGSD) + " OR DiffOP > " + std::to_string(mostDiffOP),
+            std::array{"ImageID1", "ImageID2"}, [&](int64_t, const auto& row) {
+                const std::string ids = std::to_string(std::lround(row[0])) + "_" + std::to_string(std::lround(row[1]));
+                isFound |= fs::remove(folder / (stem + "_pair_" + ids + ".las"));
+            });
+    return isFound;
+}
+
 // LAS files tell where their points begin.
 bool hasPoints(const fs::path& cloud) {
     constexpr int place = 96;
@@ -249,7 +266,8 @@ void makeTiles(const Arguments& arguments, const RegistrationTables& tables, con
     const CloudNotes notes(pairs / (stem + ".txt"), arguments.words[0],
                            "cellsize=" + numberText(cell) + " method=" + arguments.text("method") +
                                " options=" + arguments.text("options") + "\n" + photos.cameras);
-    if (notes.isComplete() && !filesIn(folder, stem, tiles).empty()) return;
+    const bool isOutdated = notes.isOfEarlierRelease() && removeUnlikePairs(tables, pairs, stem);
+    if (notes.isComplete() && !isOutdated && !filesIn(folder, stem, tiles).empty()) return;
     for (const fs::path& old : filesIn(pairs, stem, notes.isBegun() ? unfinishedFiles : allFiles)) fs::remove(old);
     notes.begin();
 
