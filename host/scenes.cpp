@@ -96,10 +96,12 @@ public:
     std::string run(const std::string& step) {
         // Among the pairs that overlap by so much, those with the widest angles are used, as they tell heights best.
         // At wider angles, photos look too different to be matched. Other pairs are only used where these are missing.
-        constexpr double overlap = 0.8, pairsAnImage = 3, largestObject = 50;
+        constexpr double overlap = 0.8, pairsAnImage = 3, largestObject = 50;  // metres
         IUnknown* const city = tables_.mosaic().get();
         ISpatialReference* const map = reference_.get();
         const double tile = cell_ * 1000;
+        double metresPerUnit = 1;
+        check(map->get_UnitFactor(&metresPerUnit), "reading the reference");
         Interrupt interrupt;
         const Bar bar;
         if (step == "match")
@@ -110,8 +112,8 @@ public:
             check(registration_->FuseDSM(city, nullptr, folder_, name_, map, cell_, tile, tile, options_, &interrupt),
                   "joining points");
         else if (step == "ground")
-            check(registration_->FilterDSM(city, nullptr, folder_, name_, map, cell_, largestObject, tile, tile,
-                                           options_, &interrupt),
+            check(registration_->FilterDSM(city, nullptr, folder_, name_, map, cell_, largestObject / metresPerUnit,
+                                           tile, tile, options_, &interrupt),
                   "finding the ground");
         else if (step == "texture")
             check(
