@@ -43,6 +43,8 @@
 //   ReduceLimit             the number of features that are kept of an image; by default all
 //   PeakThreshold           the least contrast between a feature and its surroundings (0.005); 1 is the image's whole
 //                           range of brightness
+//   SkipLevels              2: doesn't search for features that are only a pixel wide. This takes a third to half less
+//                           time, but cameras are placed up to three times less exactly, above all over woods
 //   ScaleThreshold          the largest ratio between the pixel sizes of two images (1.2); 0: any
 //   BidirectionalMatching   1: a match has to be the best one in both directions
 //   DistanceRatioThreshold  the largest ratio between the squared distances of the best and the second-best match (0.5)
