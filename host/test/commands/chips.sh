@@ -37,6 +37,8 @@ expect "its labels" 0 '^  1 .* 10\.8[67] +8\.71 +29\.33 +22\.2[0-9] ' cat taken/
 ogr2ogr -f GPKG numbers.gpkg fields.gpkg -dialect SQLite -sql 'SELECT geom, Class AS ClassName FROM fields' -nln numbers
 expect "classes by name that are numbers" 1 'ClassName has no text' \
     "$vexa" chips ramp.tif numbers.gpkg none --format MultiLabeled_Tiles
+ogr2ogr -f GPKG long.gpkg fields.gpkg -dialect OGRSQL -sql 'SELECT CAST(Class AS character(38)) AS ClassName FROM fields'
+expect "names in a field of the width of a GUID" 0 '^1 chips' "$vexa" chips ramp.tif long.gpkg long --format MultiLabeled_Tiles
 expect "chips of half cells" 2 'size 2.5 isn.t a whole number' "$vexa" chips ramp.tif fields.gpkg chips --size 2.5
 expect "labels without their classes" 2 'needs classes: --class FIELD' "$vexa" chips ramp.tif fields.gpkg chips --format rcnn_masks
 expect "labels of no known form" 1 'no labels of the format' "$vexa" chips ramp.tif fields.gpkg chips --format Nonsense

@@ -38,15 +38,10 @@ public:
         : singleField_(args.number<int32_t>("ClassNameFieldIndex", -1)) {
         for (const char* name : {"ClassName", "Class_Name", "ClassLabel", "Class_Label", "Caption"})
             if (singleField_ < 0) singleField_ = fieldIndex(table.get(), name);
+        if (singleField_ >= 0) return;
+        constexpr std::string_view start = "MultiLabel_";
         Ref<IFields> fields;
         check(table->get_Fields(fields.out()));
-        if (singleField_ >= 0) {
-            const Ref<IField> field = fieldsIn(fields.get()).at(static_cast<size_t>(singleField_));
-            if (typeOf(field) != FieldString)
-                fail(E_INVALIDARG, "Classes need names, but the field " + nameOf(field) + " has no text.");
-            return;
-        }
-        constexpr std::string_view start = "MultiLabel_";
         for (int32_t place = 0; const Ref<IField>& field : fieldsIn(fields.get())) {
             const std::string name = nameOf(field);
             if (equalNoCase(name.substr(0, start.size()), start))
@@ -59,7 +54,11 @@ public:
         Variant value;
         if (singleField_ >= 0) {
             check(row->get_Value(singleField_, value.out()));
-            return value.type() == VT_BSTR ? value.text() : "";
+            if (value.empty()) return "";
+            // The field's type doesn't tell: GeoPackages keep text in fields of any type.
+            if (value.type() != VT_BSTR)
+                fail(E_INVALIDARG, "Classes need names, but the field " + fieldName(row) + " has no text.");
+            return value.text();
         }
         std::string names;
         for (const auto& [field, name] : classFields_) {
@@ -70,6 +69,12 @@ public:
     }
 
 private:
+    std::string fieldName(IRow* row) const {
+        Ref<IFields> fields;
+        check(row->get_Fields(fields.out()));
+        return nameOf(fieldsIn(fields.get()).at(static_cast<size_t>(singleField_)));
+    }
+
     int32_t singleField_;
     std::vector<std::pair<int32_t, std::string>> classFields_;
 };
