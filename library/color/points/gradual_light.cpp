@@ -25,6 +25,20 @@ double meanProduct(std::span<const ImageDifferences> images, int32_t distance) {
     return sum / count;
 }
 
+// Of the nodes up to so far away; 0 without any.
+double meanAround(const ImageDifferences& image, size_t node, int32_t reach) {
+    const auto rows = static_cast<int32_t>(image.nodes.size()) / image.columns;
+    const auto column = static_cast<int32_t>(node) % image.columns, row = static_cast<int32_t>(node) / image.columns;
+    double sum = 0, count = 0;
+    for (int32_t y = std::max(row - reach, 0); y <= std::min(row + reach, rows - 1); ++y)
+        for (int32_t x = std::max(column - reach, 0); x <= std::min(column + reach, image.columns - 1); ++x)
+            if (const double value = image.nodes[static_cast<size_t>(y * image.columns + x)]; value != 0) {
+                sum += value;
+                ++count;
+            }
+    return count > 0 ? sum / count : 0;
+}
+
 }  // namespace
 
 std::vector<double> gradualLight(std::span<const double> differences, int32_t columns) {
@@ -50,19 +64,23 @@ std::vector<double> gradualLight(std::span<const double> differences, int32_t co
     return light;
 }
 
-void keepLight(std::span<const ImageDifferences> images) {
+void keepLight(std::span<ImageDifferences> images) {
+    constexpr int32_t near = 6, far = 8;  // bench/colors.py tells which mosaics others make worse
     double spreads = 0, count = 0;
-    for (const ImageDifferences& image : images) {
+    for (ImageDifferences& image : images) {
         std::ranges::copy(gradualLight(image.nodes, image.columns), image.nodes.begin());
         for (size_t node = 0; node < image.nodes.size(); ++node)
-            if (image.nodes[node] != 0) spreads += image.spreads[node], ++count;
+            if (double& spread = image.spreads[node]; image.nodes[node] != 0) {
+                // A cloud's shadow in one image sets images apart, too, but also changes all that is around.
+                spread = std::max(spread - std::pow(meanAround(image, node, near), 2), 0.0);
+                spreads += spread, ++count;
+            }
     }
     // Several nodes away, light is still similar, while a roof has ended. So what nodes have in common there, extended to
     // the node itself by a straight line, is light.
-    constexpr int32_t near = 6, far = 8;  // bench/colors.py tells which mosaics others make worse
     const double all = meanProduct(images, 0), nearby = meanProduct(images, near),
                  light = nearby + (nearby - meanProduct(images, far)) * near / (far - near);
-    if (!(light < all)) return;  // also if images are too small to tell
+    if (!(light < all) || spreads == 0) return;  // also if images are too small to tell
     // All else is as strong around each node as images are apart there, so even ground keeps nearly all of its light.
     const double others = (all - std::max(light, 0.0)) * count / spreads;
     for (const ImageDifferences& image : images)

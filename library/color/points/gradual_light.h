@@ -16,11 +16,11 @@ std::vector<double> gradualLight(std::span<const double> differences, int32_t co
 struct ImageDifferences {
     int32_t columns = 0;
     std::span<double> nodes;      // as above
-    std::vector<double> spreads;  // how far all images are apart around each node: squares, in any unit
+    std::vector<double> spreads;  // how far all images are apart around each node: mean squares, changed by `keepLight`
 };
 
 // Leaves only light in the nodes of all images of a mosaic. In one place, a roof may look like a gradual change of light. All
 // places together tell how much of the differences is light.
-void keepLight(std::span<const ImageDifferences> images);
+void keepLight(std::span<ImageDifferences> images);
 
 }  // namespace vexa

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <random>
@@ -23,14 +24,14 @@ TEST(GradualLight, FollowsSlopesUpToTheEdgesWithoutCrowns) {
     EXPECT_EQ(gradualLight(differences, columns), light);
 }
 
-// Roofs are so wide that they pass for gradual light. Streets beside them have to keep their colours, while haze has to go.
+// Roofs are so wide that they pass for gradual light. Streets beside them have to keep their colours, while haze has to go, and
+// so does the shadow of a cloud over half an image.
 TEST(GradualLight, ReachesFartherThanRoofs) {
     constexpr int32_t columns = 40, rows = 30, roof = 5, block = 8;
     std::minstd_rand random;
-    const auto shareLeft = [&](double roofs, double haze) {
+    const auto shareLeft = [&](double roofs, double haze, double shadow) {
         std::vector<std::vector<double>> differences(20, std::vector<double>(columns * rows));
         std::vector<ImageDifferences> images;
-        double before = 0, after = 0;
         for (std::vector<double>& nodes : differences) {
             std::array<double, columns / block + 1> roofsOfRow{};
             for (int32_t row = 0; row < rows; ++row) {
@@ -38,20 +39,25 @@ TEST(GradualLight, ReachesFartherThanRoofs) {
                     for (double& one : roofsOfRow) one = random() % 2 ? roofs : -roofs;
                 for (int32_t column = 0; column < columns; ++column) {
                     const bool isRoof = row % block < roof && column % block < roof;
-                    double& node = nodes[static_cast<size_t>(row * columns + column)];
-                    node = haze * std::sin(column / 12.0) + isRoof * roofsOfRow[static_cast<size_t>(column / block)];
-                    before += std::fabs(node);
+                    nodes[static_cast<size_t>(row * columns + column)] =
+                        haze * std::sin(column / 12.0) + isRoof * roofsOfRow[static_cast<size_t>(column / block)];
                 }
             }
-            images.push_back({columns, nodes, std::vector<double>(nodes.size(), 1)});
+            images.push_back({columns, nodes, std::vector<double>(nodes.size(), roofs * roofs + haze * haze)});
         }
+        if (shadow > 0) std::fill_n(differences[0].begin(), columns * rows / 2, shadow);
+        const auto sumOfFirst = [&] {
+            double sum = 0;
+            for (const double node : differences[0]) sum += std::fabs(node);
+            return sum;
+        };
+        const double before = sumOfFirst();
         keepLight(images);
-        for (const std::vector<double>& nodes : differences)
-            for (const double node : nodes) after += std::fabs(node);
-        return after / before;
+        return sumOfFirst() / before;
     };
-    EXPECT_LT(shareLeft(50, 0), 0.4);
-    EXPECT_GT(shareLeft(0, 10), 0.9);
+    EXPECT_LT(shareLeft(50, 0, 0), 0.4);
+    EXPECT_GT(shareLeft(0, 10, 0), 0.9);
+    EXPECT_GT(shareLeft(50, 0, 50), 0.6);
 }
 
 }  // namespace

@@ -337,7 +337,8 @@ private:
             const double target = targets[next++];
             double spread = 0;
             for (const ColorSight& sight : point)
-                spread += std::pow(correctedValue(sight, colors) - target, 2) / static_cast<double>(point.size());
+                spread += std::pow((correctedValue(sight, colors) - target) * highestValue, 2) /
+                          static_cast<double>(point.size());
             size_t nextSight = 0;
             for (const PlaceSample& sample : samples) {
                 if (isOdd[nextSample++]) continue;
