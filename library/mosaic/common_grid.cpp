@@ -62,6 +62,18 @@ void bringIntoOneTurn(const SpatialReference& reference, std::span<const SourceB
     for (size_t i = 0; i < movableImages.size(); ++i) extents[movableImages[i]] = movedExtents[i];
 }
 
+// The pyramid levels at which tiles can be read together. A tile that lacks one is read at a finer resolution, which takes
+// long only where it has many cells. Tiles at the edge are often too small for pyramids.
+std::vector<double> levelsOfAll(std::span<const SourceBands> tiles) {
+    const auto rank = [](const SourceBands& tile) {
+        const auto shape = tile.source->shape();
+        const double coarsest = shape->levels.empty() ? 1 : std::ranges::max(shape->levels);
+        const bool isLarge = std::max(shape->grid.columns, shape->grid.rows) > 512 * coarsest;
+        return isLarge ? std::pair(0, std::ssize(shape->levels)) : std::pair(1, -std::ssize(shape->levels));
+    };
+    return std::ranges::min_element(tiles, {}, rank)->source->shape()->levels;
+}
+
 SourceBands resampledInto(const GridGeometry& grid, const CellWindow& part, const SpatialReference& reference,
                           const SourceBands& image, rstResamplingTypes method) {
     const auto shape = image.source->shape();
@@ -144,12 +156,12 @@ TilesOfOneGrid firstTiles(const GridGeometry& grid, const SpatialReference& refe
         both.add(own->grid.extent());
         // Fine tiles at both ends of the world don't fit into one grid, though the mosaic may have larger cells.
         if (std::max(both.width() / firstGrid.cellWidth, both.height() / firstGrid.cellHeight) >= INT32_MAX) break;
-        if (own->levels.size() < commonShape.levels.size()) commonShape.levels = own->levels;
         extent = both;
     }
     const double turn = turnOf(commonShape.reference);
     if (tiles.count < 2 || (turn > 0 && extent.width() > turn / 2)) return tiles;
     commonShape.grid = GridGeometry::fitted(extent, firstGrid.cellWidth, firstGrid.cellHeight);
+    commonShape.levels = levelsOfAll(images.first(tiles.count));
     commonShape.bands = bandsOfAll(images.first(tiles.count));
     tiles.shape = std::move(commonShape);
     return tiles;
