@@ -192,7 +192,7 @@ struct RasterSource::State {
         {
             const std::lock_guard lock(infoMutex);
             computedSource = sourceBehind(dataset);
-            cutFile = CutFile::find(dataset);
+            if (!isWriting) cutFile = CutFile::find(dataset);  // a file that is written still grows
         }
         const GdalErrors unheard(handles.path());
         RasterInfo description = describeRaster(handles.path(), dataset);
