@@ -87,6 +87,10 @@ Connection::Connection(const std::string& path, int flags, const char* access)
              path + " can't be opened: " + path + "-journal belongs to several databases, and may harm others.");
     keepDatabaseLocks();
     const bool canHaveLog = access || !(access = accessTo(this->path));
+    // Without a log, a transaction that a killed writer left incomplete must be rolled back before the next query. SQLite
+    // does that only where it may write.
+    const bool isOnlyRead = !canHaveLog && flags & SQLITE_OPEN_READONLY;
+    if (isOnlyRead) flags = SQLITE_OPEN_READWRITE;
     const auto open = [&](const std::string& name, int more) {
         const int result = sqlite3_open_v2(name.c_str(), &handle_, flags | more | SQLITE_OPEN_NOMUTEX, access);
         if (result != SQLITE_OK) {
@@ -117,8 +121,8 @@ Connection::Connection(const std::string& path, int flags, const char* access)
         answer = firstAnswer();
     }
     // An incomplete transaction of a killed writer must be rolled back before the file can be read, which a read-only
-    // connection can't do. Nor can it end a log.
-    if ((answer == SQLITE_READONLY || hasUselessLog) && flags & SQLITE_OPEN_READONLY) {
+    // connection can't do.
+    if (answer == SQLITE_READONLY && flags & SQLITE_OPEN_READONLY) {
         try {
             Connection(path, SQLITE_OPEN_READWRITE).runScript("SELECT 1 FROM sqlite_master");
         } catch (const Failure&) {}  // the first query reports the reason
@@ -135,6 +139,7 @@ Connection::Connection(const std::string& path, int flags, const char* access)
         unchanging_ = stateOf(this->path);
     }
     sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);  // files may come from untrusted sources
+    if (isOnlyRead) sqlite3_exec(handle_, "PRAGMA query_only = ON", nullptr, nullptr, nullptr);
     sqlite3_exec(handle_, "PRAGMA cache_size = -65536", nullptr, nullptr, nullptr);  // 64 MB instead of 2
     // In a database that is still being made, what nested transactions need for a rollback is small and stays in memory.
     // Otherwise none could be made while the temporary folder is full.
