@@ -266,7 +266,10 @@ TEST_F(LivingHost, ShowsNewFilesBelowVirtualRasters) {
     };
     const std::string file = image("a.tif", 500000, 7);
     virtualRaster("inner.vrt", "a.tif");
-    MosaicStore::create(path("City.qmd"), utm33).add({virtualRaster("outer.vrt", "inner.vrt")});
+    virtualRaster("outer.vrt", "inner.vrt");
+    std::filesystem::create_directory(path("latest"));  // GDAL looks for sources beside the file, not beside its link
+    std::filesystem::create_symlink("../outer.vrt", path("latest/all.vrt"));
+    MosaicStore::create(path("City.qmd"), utm33).add({path("latest/all.vrt")});
     const auto city = open();
     ASSERT_EQ(valueAt(city), 7);
     std::filesystem::rename(image("b.tif", 500000, 9), file);

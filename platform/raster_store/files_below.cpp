@@ -1,5 +1,6 @@
 #include "platform/raster_store/files_below.h"
 
+#include "platform/core/folder_names.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/path_tests.h"
@@ -18,10 +19,12 @@ namespace {
 constexpr std::array besideFile{".aux.xml", ".ovr", ".msk"};
 constexpr size_t stampsOfEach = 1 + besideFile.size();
 
-std::array<FileStamp, stampsOfEach> stampsOf(const std::string& file) {
+std::array<FileStamp, stampsOfEach> stampsOf(const std::string& file, FolderNames& names) {
     std::array<FileStamp, stampsOfEach> stamps{stampOfRaster(file)};
     if (isWholeName(file)) return stamps;
-    for (size_t i = 0; i < besideFile.size(); ++i) stamps[i + 1] = stampOf(file + besideFile[i]);
+    for (size_t i = 0; i < besideFile.size(); ++i)
+        if (const std::string companion = file + besideFile[i]; names.mayHave(companion))
+            stamps[i + 1] = stampOf(companion);
     return stamps;
 }
 
@@ -45,20 +48,34 @@ void findSources(const CPLXMLNode* node, const std::string& folder, std::vector<
 
 }  // namespace
 
+std::string identityOf(const std::string& path) {
+    std::error_code none;
+    const std::string real = isWholeName(path) ? path : std::filesystem::canonical(path, none).string();
+    return none ? path : real;
+}
+
 FilesBelow::FilesBelow(const std::string& path) {
-    std::set<std::string> files;
+    std::set<std::string> files, virtualRasters;
     if (isWholeName(path)) areKnown_ = false;
-    else addSources(path, files);
+    else addSources(path, files, virtualRasters);
     files_.assign(files.begin(), files.end());
-    for (const std::string& file : files_)
-        for (FileStamp stamp : stampsOf(file)) {
+    FolderNames names;
+    for (const std::string& file : files_) {
+        const auto stamps = stampsOf(file, names);
+        if (stamps[0] == FileStamp{}) areKnown_ = false;  // GDAL also takes texts and names of other kinds for sources
+        for (FileStamp stamp : stamps) {
             // The clock of the file system advances in steps, so another change may get the same time.
             if (stamp != FileStamp{} && isYoungerThan(0.01, stamp)) stamp.nanoseconds = -1;
             stamps_.push_back(stamp);
         }
+    }
 }
 
-void FilesBelow::addSources(const std::string& virtualRaster, std::set<std::string>& files) {
+void FilesBelow::addSources(const std::string& path, std::set<std::string>& files,
+                            std::set<std::string>& virtualRasters) {
+    // GDAL looks for sources beside the file that a link leads to.
+    const std::string virtualRaster = identityOf(path);
+    if (!virtualRasters.insert(virtualRaster).second) return;  // some show one another
     const GdalErrors unheard(virtualRaster);
     const CPLXMLTreeCloser description(CPLParseXMLFile(virtualRaster.c_str()));
     if (!description) areKnown_ = false;
@@ -69,13 +86,14 @@ void FilesBelow::addSources(const std::string& virtualRaster, std::set<std::stri
         const bool isElsewhere = isWholeName(name) && (!isInArchive || name.find("/vsi", 1) != name.npos);
         std::error_code none;
         if (isElsewhere || std::filesystem::is_directory(name, none)) areKnown_ = false;
-        else if (files.insert(name).second && hasExtension(name, ".vrt")) addSources(name, files);
+        else if (files.insert(name).second && hasExtension(name, ".vrt")) addSources(name, files, virtualRasters);
     }
 }
 
 bool FilesBelow::hasChanged(bool onlyFinished) const {
+    FolderNames names;
     for (size_t i = 0; i < files_.size(); ++i) {
-        const auto now = stampsOf(files_[i]);
+        const auto now = stampsOf(files_[i], names);
         const auto before = stamps_.begin() + static_cast<ptrdiff_t>(i * stampsOfEach);
         if (std::equal(now.begin(), now.end(), before)) continue;
         const auto isUnfinished = [](const FileStamp& one) { return isYoungerThan(0.1, one); };

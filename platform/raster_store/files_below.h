@@ -10,6 +10,8 @@
 
 namespace vexa {
 
+std::string identityOf(const std::string& path);  // the same text for a file, whatever path leads to it
+
 class FilesBelow {
 public:
     FilesBelow() = default;
@@ -26,7 +28,7 @@ public:
     bool areReplaced() const { return hasChanged(true); }
 
 private:
-    void addSources(const std::string& virtualRaster, std::set<std::string>& files);
+    void addSources(const std::string& path, std::set<std::string>& files, std::set<std::string>& virtualRasters);
     bool hasChanged(bool onlyFinished) const;
 
     std::vector<std::string> files_;

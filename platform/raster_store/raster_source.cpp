@@ -50,13 +50,6 @@ namespace vexa {
 
 namespace {
 
-// The same text for a file, whatever path leads to it.
-std::string identityOf(const std::string& path) {
-    std::error_code none;
-    const std::string real = isWholeName(path) ? path : std::filesystem::canonical(path, none).string();
-    return none ? path : real;
-}
-
 // The open sources by the identity of their files. Never destroyed: sources may outlive main.
 std::mutex& livingMutex = *new std::mutex;
 auto& living = *new std::map<std::string, std::weak_ptr<RasterSource>>;
@@ -120,7 +113,8 @@ struct RasterSource::State {
     std::shared_ptr<const PixelSource> computedSource;  // source of the pixels of a computed raster
     std::optional<CutFile> cutFile;
     std::vector<FileStamp> companions;  // at the last description; guarded by `writerMutex`
-    FilesBelow filesBelow;              // those that a virtual raster shows; guarded as well
+    // Those that a virtual raster shows; guarded by `infoMutex`.
+    std::shared_ptr<const FilesBelow> filesBelow = std::make_shared<const FilesBelow>();
     static constexpr int64_t never = std::numeric_limits<int64_t>::max();
     std::atomic<int64_t> nextLookBelow = never;
 
@@ -143,6 +137,10 @@ struct RasterSource::State {
     uint64_t losses = 0;  // `losses` and `lastLoss` are guarded by `writerMutex`
     Failure lastLoss{S_OK};
 
+    std::shared_ptr<const FilesBelow> knownBelow() const {
+        const std::lock_guard lock(infoMutex);
+        return filesBelow;
+    }
     std::shared_ptr<const RasterInfo> knownInfo() const {
         const std::lock_guard lock(infoMutex);
         return info;
@@ -186,8 +184,10 @@ struct RasterSource::State {
         companions = companionsOf(handles.path());
         if (EQUAL(dataset.GetDriverName(), "VRT")) {
             const int64_t start = hundredthsOfSecond();
-            filesBelow = FilesBelow(handles.path());
-            waitBelow(start);
+            auto files = std::make_shared<const FilesBelow>(handles.path());
+            waitBelow(start, *files);
+            const std::lock_guard lock(infoMutex);
+            filesBelow = std::move(files);
         }
         {
             const std::lock_guard lock(infoMutex);
@@ -262,25 +262,32 @@ struct RasterSource::State {
         renew(true);
     }
     // Sets the time of the next look at the files below a virtual raster, after one that began at `start`.
-    void waitBelow(int64_t start) {
-        const auto count = static_cast<int64_t>(filesBelow.count());
+    void waitBelow(int64_t start, const FilesBelow& files) {
+        const auto count = static_cast<int64_t>(files.count());
         nextLookBelow = count == 0 ? never : nextCheckAfter(start, 1 + count / 10);
     }
+    // Thousands of files on a slow drive take seconds. So one thread looks at them, without a lock, and others go on reading.
     bool areReplacedBelow() {
         const int64_t start = hundredthsOfSecond();
-        if (start < nextLookBelow) return false;  // another thread was faster
-        const bool are = filesBelow.areReplaced();
-        waitBelow(start);
+        int64_t due = nextLookBelow;
+        if (start < due || !nextLookBelow.compare_exchange_strong(due, start + 6000)) return false;
+        const auto files = knownBelow();
+        const bool are = files->areReplaced();
+        waitBelow(start, *files);
         return are;
     }
     // Checks for changes by others; true if there were any. If the caller isn't reading, it doesn't wait for locks.
     bool checkForChanges(bool isToRead = true) {
-        const bool isDueBelow = hundredthsOfSecond() >= nextLookBelow;
-        if (!handles.seemsOutdated(isToRead) && !isDueBelow) return false;
+        const bool areNewBelow = areReplacedBelow();
+        if (!handles.seemsOutdated(isToRead) && !areNewBelow) return false;
         std::unique_lock lock(writerMutex, std::defer_lock);
-        if (isToRead) lock.lock();
-        else if (!lock.try_lock() || isBeingWritten(handles.path())) return true;
-        if (!writer && (handles.isOutdated() || areReplacedBelow())) describeAgain(isToRead);
+        if (isToRead) {
+            lock.lock();
+        } else if (!lock.try_lock() || isBeingWritten(handles.path())) {
+            if (areNewBelow) nextLookBelow = 0;  // the next caller looks again
+            return true;
+        }
+        if (!writer && (areNewBelow || handles.isOutdated())) describeAgain(isToRead);
         return true;
     }
     // Looks for changes before a question about the raster is answered. If the file is missing, the last known answer
@@ -442,7 +449,7 @@ bool RasterSource::isStillTrue() {
     if (state_->writer && stampOfRaster(path()).number != state_->writtenFile) state_->isReplaced = true;
     if (state_->isReplaced || state_->writer) return !state_->isReplaced;
     const bool same = !state_->handles.isRewritten() && state_->companions == companionsOf(path());
-    if (same && state_->filesBelow.areKnown() && !state_->filesBelow.haveChanged()) return true;
+    if (const auto below = state_->knownBelow(); same && below->areKnown() && !below->haveChanged()) return true;
     try {
         return state_->describeAgain(), true;
     } catch (const Failure&) {
