@@ -27,6 +27,16 @@ void put(const Ref<IRow>& row, const char* field, int32_t value) {
     check(row->Store());
 }
 
+// Saves a function raster whose values are larger than those of the raster by 1.
+void saveNext(const std::string& raster, const std::string& functionFile) {
+    const auto terms = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
+    const auto sum = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    check(terms->PutValue(Bstr("Raster"), Variant(raster)));
+    check(terms->PutValue(Bstr("Raster2"), Variant(1)));
+    check(sum->Init(create<IUnknown>(classes::ArithmeticFunction).get(), terms.get()));
+    check(sum.query<IFunctionRasterFile>()->Save(Bstr(functionFile), nullptr));
+}
+
 }  // namespace
 
 TEST_F(LivingHost, ShowsTheImagesThatTheCatalogHasNow) {
@@ -331,12 +341,7 @@ TEST_F(LivingHost, ShowsWhatComesAndGoesWithinAnInnerMosaic) {
 // The file of a function raster stays as it is when the raster below it moves.
 TEST_F(LivingHost, ShowsFunctionRastersWhereTheyLieNow) {
     const std::string file = image("a.tif", 500000, 7);
-    const auto terms = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
-    const auto sum = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
-    check(terms->PutValue(Bstr("Raster"), Variant(file)));
-    check(terms->PutValue(Bstr("Raster2"), Variant(1)));
-    check(sum->Init(create<IUnknown>(classes::ArithmeticFunction).get(), terms.get()));
-    check(sum.query<IFunctionRasterFile>()->Save(Bstr(path("a.qfr")), nullptr));
+    saveNext(file, path("a.qfr"));
     MosaicStore::create(path("City.qmd"), utm33).add({path("a.qfr")});
     std::filesystem::rename(image("b.tif", 500100, 9), file);
     const auto city = open();
@@ -347,6 +352,28 @@ TEST_F(LivingHost, ShowsFunctionRastersWhereTheyLieNow) {
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
     EXPECT_EQ(valueAt(city), 12);
     EXPECT_EQ(extentOfDataset(city).xMin, 500200);
+}
+
+// Hundreds of functions may each have a mosaic below them, and any thread may look at it.
+TEST_F(LivingHost, ClosesDatabasesBelowFunctionsAfterEachLook) {
+    const std::string inner = path("Inner.qmd");
+    MosaicStore::create(inner, utm33).add({image("a.tif", 500000, 7)});
+    saveNext(inner, path("a.qfr"));
+    MosaicStore::create(path("City.qmd"), utm33).add({path("a.qfr")});
+    const auto city = open();
+    std::vector<std::jthread> readers;
+    for (int i = 0; i < 8; ++i)
+        readers.emplace_back([&] {
+            for (int turn = 0; turn < 20; ++turn) {
+                EXPECT_EQ(valueAt(city), 8);
+                std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            }
+        });
+    readers.clear();
+    std::error_code none;
+    EXPECT_LE(std::ranges::count_if(std::filesystem::directory_iterator("/proc/self/fd"),
+                                    [&](const auto& file) { return read_symlink(file.path(), none) == inner; }),
+              1);
 }
 
 // A change far below is seen at the first read, though only the innermost catalog was written.

@@ -162,6 +162,9 @@ public:
     // IArgumentsRevision: functions over the mosaic are bound again when it shows other images, in the same grid or another.
     uint64_t revision() override {
         guarded([&] { prepare(); });  // those who read it get the error
+        // Hundreds of functions may each have a mosaic below them, so these don't keep their databases open.
+        const std::lock_guard turn(opening_);
+        std::erase_if(openedStores_, [](const auto& one) { return !one.second.isForHost; });
         return changedAt_;
     }
 
@@ -249,12 +252,12 @@ protected:
         if (shownFiles_ != 0 && (checkedMoves_ != imagesFoundElsewhere() || hundredthsOfSecond() >= nextLook_)) {
             const std::lock_guard turn(innerDataset_.filling());
             if (checkedMoves_ != imagesFoundElsewhere() || hundredthsOfSecond() >= nextLook_)
-                withImagesUpdated(store(), false);
+                withImagesUpdated(storeToRead(), false);
         }
         if (shownFiles_ != 0 && stateOfFiles() != shownFiles_) {
             const std::lock_guard turn(innerDataset_.filling());
             const int64_t files = stateOfFiles();
-            if (store().stateOfShown() != shownRows_) fillAnew();
+            if (storeToRead().stateOfShown() != shownRows_) fillAnew();
             else shownFiles_ = files;
         }
         DatasetOfImages::prepare();
@@ -262,11 +265,12 @@ protected:
     // Creates the pixels from the images that the catalog has now.
     void fill() override {
         const int64_t files = stateOfFiles();
-        const uint64_t rows = store().stateOfShown();
-        pixels_ = newCatalogSource(store());
+        const MosaicStore store = storeToRead();
+        const uint64_t rows = store.stateOfShown();
+        pixels_ = newCatalogSource(store);
         check(innerAs<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
         shownAs_ = nameOf(pixels_);
-        if (const auto known = store().statistics()) files::write(auxFileInMemory(shownAs_), *known);
+        if (const auto known = store.statistics()) files::write(auxFileInMemory(shownAs_), *known);
         check(innerAs<IRasterDataset2>()->OpenFromFile(Bstr(shownAs_)));
         if (shownFiles_ != 0) changedAt_ = nextArgumentsRevision();
         shownFiles_ = files;
@@ -349,22 +353,40 @@ private:
         }
         return store;
     }
+    void checkIsOpen() const {
+        if (state.path.empty()) fail(E_PENDING, "The mosaic dataset isn't open yet.");
+    }
     // SQLite connections belong to one thread, so each thread that uses the dataset opens the database for itself.
     struct Opened {
         MosaicStore store;
         Ref<IFeatureWorkspace> home;  // shared by all tables: it knows which transactions were started
+        bool isForHost = false;
 
         explicit Opened(MosaicStore opened) : store(std::move(opened)), home(newWorkspace(store.database())) {}
     };
     Opened ofThisThread() const {
+        checkIsOpen();
         const std::lock_guard turn(opening_);
-        if (openedStores_.empty()) fail(E_PENDING, "The mosaic dataset isn't open yet.");
         const auto id = std::this_thread::get_id();
         const auto found = openedStores_.find(id);
-        if (found != openedStores_.end() && found->second.store.database().isThere()) return found->second;
-        return openedStores_.insert_or_assign(id, Opened(MosaicStore::open(state.path))).first->second;
+        const bool isKnown = found != openedStores_.end() && found->second.store.database().isThere();
+        Opened& opened = isKnown
+                             ? found->second
+                             : openedStores_.insert_or_assign(id, Opened(MosaicStore::open(state.path))).first->second;
+        opened.isForHost = true;
+        return opened;
     }
     MosaicStore store() override { return ofThisThread().store; }
+    // For threads that only look at the rows, and may be many: a database that they open isn't kept.
+    MosaicStore storeToRead() const {
+        checkIsOpen();
+        {
+            const std::lock_guard turn(opening_);
+            const auto found = openedStores_.find(std::this_thread::get_id());
+            if (found != openedStores_.end() && found->second.store.database().isThere()) return found->second.store;
+        }
+        return MosaicStore::open(state.path);
+    }
     void take(MosaicStore store, const std::string& path) {
         {
             const std::lock_guard turn(opening_);
