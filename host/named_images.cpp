@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <future>
@@ -79,15 +80,22 @@ Kind kindOf(const std::string& image) {
     }
 }
 
-// Opening an image is mostly waiting where its drive is slow, so several are opened at once.
+// Opening an image is mostly waiting where its drive is slow, so several are opened at once then. Elsewhere, starting threads
+// would take longer.
 std::vector<Kind> kindsOf(std::span<const std::string> images) {
+    using namespace std::chrono_literals;
     std::vector<Kind> kinds(images.size());
     std::atomic<size_t> next = 0;
+    const auto lookUntil = [&](std::chrono::steady_clock::time_point end) {
+        while (std::chrono::steady_clock::now() < end)
+            if (const size_t i = next++; i < images.size()) kinds[i] = kindOf(images[i]);
+            else return;
+    };
+    lookUntil(std::chrono::steady_clock::now() + 50ms);
+    if (next >= images.size()) return kinds;
     std::array<std::future<void>, 8> workers;
     for (std::future<void>& worker : workers)
-        worker = std::async(std::launch::async, [&] {
-            for (size_t i = next++; i < images.size(); i = next++) kinds[i] = kindOf(images[i]);
-        });
+        worker = std::async(std::launch::async, lookUntil, std::chrono::steady_clock::time_point::max());
     for (std::future<void>& worker : workers) worker.get();
     return kinds;
 }
