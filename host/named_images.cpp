@@ -106,8 +106,9 @@ std::vector<std::string> removeMapsAmongPhotos(std::vector<std::string>& images)
     size_t photoCount = 0;
     // So many more maps than photos tell a folder of map tiles. Opening thousands of them could take long.
     constexpr size_t enough = 10, atOnce = 100;
-    for (size_t first = 0; first < images.size() && maps.size() <= photoCount + enough; first += atOnce) {
-        const std::span some = std::span(images).subspan(first, std::min(atOnce, images.size() - first));
+    std::span<const std::string> some;
+    for (size_t next = 0; next < images.size() && maps.size() <= photoCount + enough; next += some.size()) {
+        some = std::span(images).subspan(next, std::min(next == 0 ? enough + 1 : atOnce, images.size() - next));
         const std::vector<Kind> kinds = kindsOf(some);
         for (size_t i = 0; i < some.size(); ++i)
             if (kinds[i] == Kind::map) maps.insert(some[i]);
