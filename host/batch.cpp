@@ -24,6 +24,7 @@
 #include <charconv>
 #include <filesystem>
 #include <fstream>
+#include <span>
 #include <sstream>
 
 #include <strings.h>
@@ -188,23 +189,24 @@ private:
             if (succeeded(argument->GetProperty(Bstr(file), value.out())) && value.v.vt == VT_BSTR)
                 files.push_back(bstrToUtf8(value.v.text));
         }
-        addToOrder(argument.get());
+        addToOrder(name.str(), argument.get());
         const auto command = create<IRasterCommand>(classes::RasterCommand);
         check(command->Init(name, id, Value(argument)), "making a command");
         return command;
     }
-    void addToOrder(IPropertySet* argument) {
-        std::set<std::string> written, read;
+    void addToOrder(const std::string& command, IPropertySet* argument) {
+        std::set<std::string> written, completed, changed, read;
         Value names, values;
         check(argument->GetAllProperties(names.out(), values.out()), "looking at its arguments");
         const auto* keys = static_cast<const BSTR*>(names.v.array->data);
         for (uint32_t i = 0; i < names.v.array->bounds[0].count; ++i) {
             Value value;
             check(argument->GetProperty(keys[i], value.out()), "looking at its arguments");
-            const bool isProduct = std::ranges::any_of(products, [name = bstrToUtf8(keys[i])](const char* one) {
-                return ::strcasecmp(one, name.c_str()) == 0;
-            });
-            addFiles(value, isProduct ? written : read);
+            const std::string key = bstrToUtf8(keys[i]);
+            addFiles(value, isIn(products, key) ? written : read);
+            if (::strcasecmp(key.c_str(), "Raster") != 0) continue;
+            if (isIn(completing, command)) addFiles(value, completed);
+            if (isIn(changing, command)) addFiles(value, changed);
         }
         // Which files these show isn't known here, so it may be any. Commands that write tiles of them don't wait: such
         // lists often have a file for each tile.
@@ -213,16 +215,24 @@ private:
         };
         if (written.empty() && std::ranges::any_of(read, showsOthers)) read.insert(written_.begin(), written_.end());
         written_.insert(written.begin(), written.end());
-        order_.add(written, read);
+        written.merge(changed);
+        order_.add(written, completed, read);
+    }
+    static bool isIn(std::span<const char* const> names, const std::string& name) {
+        return std::ranges::any_of(names, [&](const char* one) { return ::strcasecmp(one, name.c_str()) == 0; });
     }
 
-    static constexpr const char* products[] = {"OutputURI", "Path", "Las"};  // arguments for what a command writes
+    // Arguments for what a command writes.
+    static constexpr const char* products[] = {"OutputURI", "Path", "Las", "OutputLinkFile"};
+    // Commands that write beside the cells of their raster: those of the first kind don't disturb each other.
+    static constexpr const char* completing[] = {"BuildPyramids", "CalculateStatistics"};
+    static constexpr const char* changing[] = {"DeletePyramids", "Register"};
     static constexpr const char* ofOthers[] = {".qmd", ".vrt", ".qfr", ".qfrx"};
 
     const Ref<IRasterCommandList> commandList_ = create<IRasterCommandList>(classes::RasterCommander);
     std::vector<Ref<IRasterCommand>> commands_;
     CommandOrder order_;
-    std::set<std::string> written_;  // by all commands so far
+    std::set<std::string> written_;  // the products of all commands so far
     size_t givenCount_ = 0;
 };
 

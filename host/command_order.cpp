@@ -1,16 +1,20 @@
 #include "host/command_order.h"
 
+#include <bit>
+
 namespace host {
 
-void CommandOrder::add(const std::set<std::string>& written, const std::set<std::string>& read) {
-    std::map<std::string, int> uses;
+void CommandOrder::add(const std::set<std::string>& written, const std::set<std::string>& completed,
+                       const std::set<std::string>& read) {
+    std::map<std::string, unsigned> uses;
+    for (const std::string& file : read) uses[file] = Reads;
+    for (const std::string& file : completed) uses[file] = Completes;
     for (const std::string& file : written) uses[file] |= Writes;
-    for (const std::string& file : read) uses[file] |= Reads;
     const size_t number = commands_.size();
     Entry& command = commands_.emplace_back();
     for (const auto& [file, use] : uses) {
         Step*& last = lastSteps_[file];
-        if (!last || last->use != use || use == (Reads | Writes)) {
+        if (!last || last->use != use || !std::has_single_bit(use)) {
             Step& step = steps_.emplace_back(Step{.use = use, .isFirst = !last});
             if (last) last->next = &step;
             last = &step;

@@ -1,6 +1,8 @@
 // Tells which commands of a list may run at once. Most may. But a command that reads a file waits for all earlier ones
 // that write it, and one that writes a file for all earlier ones that read it. Commands that write into the same file run
-// at once, since each has its own part of it.
+// at once, since each has its own part of it. So do those that complete it, by pyramids or statistics: between the ones
+// that write its cells and the ones that read it. A command that both writes and completes a file, or reads what it
+// writes, has the file for itself.
 #pragma once
 
 #include <deque>
@@ -15,17 +17,18 @@ namespace host {
 class CommandOrder {
 public:
     // Adds the next command of the list.
-    void add(const std::set<std::string>& written, const std::set<std::string>& read);
+    void add(const std::set<std::string>& written, const std::set<std::string>& completed,
+             const std::set<std::string>& read);
 
     // The first command that may begin now, by its place in the list.
     std::optional<size_t> next();
     void finish(size_t command);
 
 private:
-    enum Use { Reads = 1, Writes = 2 };
+    enum Use : unsigned { Reads = 1, Writes = 2, Completes = 4 };
     // Commands that follow each other in the list and use a file in the same way.
     struct Step {
-        int use = 0;
+        unsigned use = 0;
         bool isFirst = false;  // of its file
         std::vector<size_t> commands;
         size_t unfinished = 0;

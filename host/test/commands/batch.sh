@@ -57,3 +57,11 @@ json.dump([*tiles, {"command": "BuildPyramids", "Raster": "link.tif"}], open("ba
 END
 expect "a batch makes the pyramids of a map when its tiles are written" 0 '^1[0-9]{3}' bash -c \
   '"$0" batch batch.json >/dev/null && gdallocationinfo -valonly -overview 1 map.tif 1100 500' "$vexa"
+python3 - <<'END'
+import json
+steps = [("DeletePyramids", {}), ("BuildPyramids", {"SkipExisting": True}), ("CalculateStatistics", {}),
+         ("ValidatePyramidsStatistics", {"Pyramids": True, "Statistics": True})]
+json.dump([{"command": name, "Raster": "large.tif", **more} for name, more in steps], open("batch.json", "w"))
+END
+expect "a batch that renews pyramids, and looks at the end whether all are there" 0 '^4 ValidatePyramidsStatistics$' \
+  "$vexa" batch batch.json
