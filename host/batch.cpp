@@ -14,6 +14,7 @@
 
 #include "host/bands.h"
 #include "host/bar.h"
+#include "host/command_files.h"
 #include "host/command_order.h"
 #include "host/dask_workers.h"
 #include "host/interrupt.h"
@@ -22,12 +23,8 @@
 
 #include <algorithm>
 #include <charconv>
-#include <filesystem>
 #include <fstream>
-#include <span>
 #include <sstream>
-
-#include <strings.h>
 
 namespace host {
 namespace {
@@ -124,24 +121,6 @@ void convert(const Value& value, VARIANT* out) {
     } else check(VariantCopy(out, &value.v), "reading a value");
 }
 
-// Adds the files that a value names, whichever links lead to them. Texts that are no paths do no harm.
-void addFiles(const Value& value, std::set<std::string>& files) {
-    if (const std::string text = value.v.vt == VT_BSTR ? bstrToUtf8(value.v.text) : ""; !text.empty()) {
-        std::error_code error;
-        const std::filesystem::path path = std::filesystem::absolute(text, error);
-        const std::string real = std::filesystem::weakly_canonical(path, error).string();
-        files.insert(real.empty() ? text : real);
-    }
-    const auto list = value.object<IVariantArray>();
-    int32_t count = 0;
-    if (list) check(list->get_Count(&count), "reading a list");
-    for (int32_t i = 0; i < count; ++i) {
-        Value element;
-        check(list->get_Element(i, element.out()), "reading a list");
-        addFiles(element, files);
-    }
-}
-
 class Commands final : public Callback<IRasterCommands> {
 public:
     // All commands are checked before the first one runs.
@@ -189,50 +168,16 @@ private:
             if (succeeded(argument->GetProperty(Bstr(file), value.out())) && value.v.vt == VT_BSTR)
                 files.push_back(bstrToUtf8(value.v.text));
         }
-        addToOrder(name.str(), argument.get());
+        commandFiles_.addTo(order_, name.str(), argument.get());
         const auto command = create<IRasterCommand>(classes::RasterCommand);
         check(command->Init(name, id, Value(argument)), "making a command");
         return command;
     }
-    void addToOrder(const std::string& command, IPropertySet* argument) {
-        std::set<std::string> written, completed, changed, read;
-        Value names, values;
-        check(argument->GetAllProperties(names.out(), values.out()), "looking at its arguments");
-        const auto* keys = static_cast<const BSTR*>(names.v.array->data);
-        for (uint32_t i = 0; i < names.v.array->bounds[0].count; ++i) {
-            Value value;
-            check(argument->GetProperty(keys[i], value.out()), "looking at its arguments");
-            const std::string key = bstrToUtf8(keys[i]);
-            addFiles(value, isIn(products, key) ? written : read);
-            if (::strcasecmp(key.c_str(), "Raster") != 0) continue;
-            if (isIn(completing, command)) addFiles(value, completed);
-            if (isIn(changing, command)) addFiles(value, changed);
-        }
-        // Which files these show isn't known here, so it may be any. Commands that write tiles of them don't wait: such
-        // lists often have a file for each tile.
-        const auto showsOthers = [](const std::string& file) {
-            return std::ranges::any_of(ofOthers, [&](const char* one) { return endsInExtension(file, one); });
-        };
-        if (written.empty() && std::ranges::any_of(read, showsOthers)) read.insert(written_.begin(), written_.end());
-        written_.insert(written.begin(), written.end());
-        written.merge(changed);
-        order_.add(written, completed, read);
-    }
-    static bool isIn(std::span<const char* const> names, const std::string& name) {
-        return std::ranges::any_of(names, [&](const char* one) { return ::strcasecmp(one, name.c_str()) == 0; });
-    }
-
-    // Arguments for what a command writes.
-    static constexpr const char* products[] = {"OutputURI", "Path", "Las", "OutputLinkFile"};
-    // Commands that write beside the cells of their raster: those of the first kind don't disturb each other.
-    static constexpr const char* completing[] = {"BuildPyramids", "CalculateStatistics"};
-    static constexpr const char* changing[] = {"DeletePyramids", "Register"};
-    static constexpr const char* ofOthers[] = {".qmd", ".vrt", ".qfr", ".qfrx"};
 
     const Ref<IRasterCommandList> commandList_ = create<IRasterCommandList>(classes::RasterCommander);
     std::vector<Ref<IRasterCommand>> commands_;
     CommandOrder order_;
-    std::set<std::string> written_;  // the products of all commands so far
+    CommandFiles commandFiles_;
     size_t givenCount_ = 0;
 };
 

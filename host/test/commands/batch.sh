@@ -59,9 +59,11 @@ expect "a batch makes the pyramids of a map when its tiles are written" 0 '^1[0-
   '"$0" batch batch.json >/dev/null && gdallocationinfo -valonly -overview 1 map.tif 1100 500' "$vexa"
 python3 - <<'END'
 import json
-steps = [("DeletePyramids", {}), ("BuildPyramids", {"SkipExisting": True}), ("CalculateStatistics", {}),
-         ("ValidatePyramidsStatistics", {"Pyramids": True, "Statistics": True})]
-json.dump([{"command": name, "Raster": "large.tif", **more} for name, more in steps], open("batch.json", "w"))
+tile = {"Raster": "large.tif", "Width": 1200, "Height": 1000, "OutputWorkspace": ".", "BaseName": "cut", "Extent": {
+    "xmin": 500000, "ymin": 5499700, "xmax": 500400, "ymax": 5500000, "spatialReference": "EPSG:32633"}}
+steps = [("SplitRaster", tile), ("BuildPyramids", {}), ("DeletePyramids", {}), ("BuildPyramids", {"SkipExisting": True}),
+         ("CalculateStatistics", {}), ("ValidatePyramidsStatistics", {"Pyramids": True, "Statistics": True})]
+json.dump([{"command": name, "Raster": "cut0.tif", **more} for name, more in steps], open("batch.json", "w"))
 END
-expect "a batch that renews pyramids, and looks at the end whether all are there" 0 '^4 ValidatePyramidsStatistics$' \
+expect "a batch that cuts a tile, renews its pyramids, and looks whether all is there" 0 '^6 ValidatePyramidsStatistics$' \
   "$vexa" batch batch.json
