@@ -332,6 +332,20 @@ TEST(CommandExecutor, DistantWorkersHelpAndNothingIsLost) {
     EXPECT_LE(machines->runs, 6);
 }
 
+// As in a list that is run again, whose first commands find nothing to do.
+TEST(CommandExecutor, DistantWorkersHelpAfterQuickCommands) {
+    const Ref<Machines> machines = make<Machines>();
+    const auto executor = executorWith(1);
+    check(executor->putref_Options(static_cast<IDistantWorkers*>(machines.get())));
+    const auto results = start(executor.get(), make<Commands>([](int32_t i, Ref<IRasterCommand>& next) -> HRESULT {
+                                   if (i == 80) return S_FALSE;
+                                   next = command("WhereAmI", i, {{"Duration", i < 40 ? 0 : 50}});
+                                   return S_OK;
+                               }));
+    for (Ref<IUnknown> result; check(results->Next(result.out())) == S_OK;) {}
+    EXPECT_GT(machines->runs, 15);
+}
+
 // A machine may be lost when it has already done its work, and another one does it again.
 TEST(CommandExecutor, OnlyRepeatableCommandsGoElsewhere) {
     const auto isRepeatable = [](const char* name, std::initializer_list<std::pair<const char*, Variant>> arguments) {

@@ -11,6 +11,8 @@
 namespace vexa {
 
 struct CommandAnswer {
+    bool isQuick() const { return took < std::chrono::milliseconds(1); }
+
     Variant value;
     HRESULT status = S_OK;
     std::string error;

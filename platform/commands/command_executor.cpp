@@ -111,8 +111,8 @@ private:
             check(command->get_Name(name.out()));
             job->everywhere = name.str() == "NoOp" || name.str() == "Finish";
             job->storedCommand = storedForm(command.get());
-            job->staysHere = !pool_->hasDistantWorkers() || job->everywhere || !job->storedCommand || quick_ ||
-                             !isRepeatable(command.get());
+            job->staysHere =
+                !pool_->hasDistantWorkers() || job->everywhere || !job->storedCommand || !isRepeatable(command.get());
             job->command = std::move(command);
             newJobs_.push_back(std::move(job));
             ++openCount_;
@@ -157,7 +157,7 @@ private:
         const CommandAnswer& answer = taken->answer;
         finishedJobs_.pop_front();
         --openCount_;
-        quick_ = answer.took < 1ms;
+        quick_ = answer.isQuick();
         const auto result = create<IRasterCommandResult>(classes::RasterCommandResult);
         // The error text of a failed command travels with the result, and is also set on the thread that checks the
         // status.

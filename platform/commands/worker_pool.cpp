@@ -144,6 +144,10 @@ CommandJobs WorkerPool::take(CommandRun& run, std::chrono::milliseconds wait) {
     ++waitingCount_;
     const bool isAny = jobDone_.wait_for(lock, wait, [&] { return !run.finishedJobs.empty(); });
     --waitingCount_;
+    const bool wasQuick = run.isQuick;
+    if (isAny) run.isQuick = run.finishedJobs.back()->answer.isQuick();
+    else if (wait.count() > 0) run.isQuick = false;
+    if (wasQuick && !run.isQuick) distantWork_.notify_all();
     if (isAny) return std::exchange(run.finishedJobs, {});
     const size_t idleCount = std::min(idleCount_, farAwayCount_);
     lock.unlock();
@@ -298,8 +302,9 @@ std::unique_ptr<CommandJob> WorkerPool::beginFarAway(size_t which) {
     distantWork_.wait(lock, [&] {
         if (stopping_) return true;
         if (which >= distantCount_) return false;
-        const auto job = std::ranges::find_if(
-            queue_, [](const auto& one) { return !one->staysHere && !one->run->staysHere && !one->run->isCancelled; });
+        const auto job = std::ranges::find_if(queue_, [](const auto& one) {
+            return !one->staysHere && !one->run->staysHere && !one->run->isQuick && !one->run->isCancelled;
+        });
         if (job == queue_.end()) return false;
         begunJob = std::move(*job);
         queue_.erase(job);

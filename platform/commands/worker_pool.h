@@ -47,6 +47,7 @@ struct CommandRun {
     size_t working = 0;        // number of workers busy with its commands
     std::atomic<bool> isCancelled = false;
     bool staysHere = false;  // its results can't be stored
+    bool isQuick = false;    // its commands take less time than sending them away, until one lets the caller wait
 };
 
 class WorkerPool {
