@@ -25,8 +25,17 @@ const SourceBand& bandOf(const SourceBands& image, const SourceShape& shape, int
 
 // Gives the mosaic all pyramid levels, as each image is read at the resolution that is asked for, from its own pyramids
 // if it has some. A reader that shows the mosaic much smaller can then ask for fewer pixels.
-std::shared_ptr<const SourceShape> withLevels(SourceShape shape) {
+std::shared_ptr<const SourceShape> withLevels(SourceShape shape, std::span<const SourceBands> images) {
     shape.levels.clear();
+    shape.coarsestStored = 1;
+    for (const SourceBands& image : images) {
+        if (!image.source) continue;
+        const auto own = image.source->shape();
+        // Computed images may have a cheaper way to coarse cells, though they tell no levels.
+        if (image.source->isCostly()) shape.coarsestStored = std::numeric_limits<double>::infinity();
+        else if (!own->levels.empty())
+            shape.coarsestStored = std::max(shape.coarsestStored, std::ranges::max(own->levels));
+    }
     for (double level = 2; level <= std::max(shape.grid.columns, shape.grid.rows); level *= 2)
         shape.levels.push_back(level);
     return std::make_shared<const SourceShape>(std::move(shape));
@@ -100,7 +109,8 @@ bool isPicture(const SourceShape& mosaic, std::span<const int32_t> colorRoles) {
 }
 
 MosaicSource::MosaicSource(SourceShape shape, std::vector<SourceBands> images, MosaicRule rule)
-    : shape_(rule.tellsAllLevels ? withLevels(std::move(shape)) : std::make_shared<SourceShape>(std::move(shape))),
+    : shape_(rule.tellsAllLevels ? withLevels(std::move(shape), images)
+                                 : std::make_shared<SourceShape>(std::move(shape))),
       overlap_(rule.overlap),
       blendWidth_(rule.blendWidth),
       custom_(std::move(rule.custom)),

@@ -2,6 +2,7 @@
 
 #include "platform/raster_core/memory_source.h"
 #include "platform/raster_core/read_tiles.h"
+#include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_source.h"
 #include "platform/raster_store/test_folder.h"
@@ -356,6 +357,34 @@ TEST(MosaicSource, ServesSmallViewsInOtherReferences) {
         for (int32_t x = 2; x < 62; ++x)
             EXPECT_NEAR(read.plane().as<double>().at(x, 16), 500000 + (x + 0.5) * 320, 320) << x;
     }
+}
+
+// The mosaic offers coarse cells of images that have no pyramids. In these, a class would get lost that has most cells, but
+// no majority in any part.
+TEST(MosaicSource, CountsAllCellsForMajoritiesInOtherReferences) {
+    const SpatialReference utm = SpatialReference::fromCode(32633), other = SpatialReference::fromCode(32632);
+    std::vector<SourceBands> images;
+    for (const double left : {500000, 502000}) {
+        const auto tile =
+            std::make_shared<MemorySource>(SourceShape{{left, 5500000, 10, 10, 200, 400}, utm, {{PT_U8}}, {}});
+        const auto pixels = tile->plane(1).as<uint8_t>();
+        for (int32_t y = 0; y < 400; ++y)
+            for (int32_t x = 0; x < 200; ++x)
+                pixels.at(x, y) = static_cast<uint8_t>(x % 2 + y % 2 == 0 ? 5 : (x / 2 + y / 2) % 4);
+        images.push_back({tile, 1, 1});
+    }
+    const auto mosaic = std::make_shared<MosaicSource>(shapeOfAll(images), images, MosaicRule{});
+    const SourceShape all = *mosaic->shape();
+    const std::shared_ptr<const PixelSource> opened = RasterSource::open(nameOf(mosaic));
+    const auto shown =
+        std::make_shared<RasterView>(View{all.grid, utm}, std::vector<BandOfRaster>{{{opened, 1, 1}, {}, {}}}, PT_U8);
+    const Box2 box = MapWay(utm, nullptr, other).toMap(all.grid.extent());
+    const RasterView view({GridGeometry::fitted(box, 100, 100), other, nullptr, ResampleMajority},
+                          {{{shown, 1, 1}, {}, {}}}, PT_U8);
+    const OwnedPlane read(30, 30, PT_U8);
+    view.readFrom(1, 5, 5, {&read.plane(), 1});
+    const auto classes = read.plane().as<uint8_t>();
+    EXPECT_EQ(std::count(classes.pixels, classes.pixels + classes.size(), 5), 900);
 }
 
 // Large reads of computed images are shared among threads; small ones aren't.

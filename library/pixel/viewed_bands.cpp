@@ -188,7 +188,7 @@ ViewedBands::Steps ViewedBands::stepsFor(double scaleX, double scaleY, const Res
     } else if (method.sampling == Resampling::majority) {
         // All cells are counted, as small classes get lost in a majority of majorities. Without pyramids, all are read anyway.
         constexpr double mostAlong = 256;  // a pixel, so that those of a few pixels fit into memory
-        const double level = levelUpTo(least / 4);
+        const double level = levelUpTo(std::min(least / 4, shape_->coarsestStored));
         step = {std::max(level, wholeStep(cells.x / mostAlong)), std::max(level, wholeStep(cells.y / mostAlong))};
     } else {  // a single pixel is wanted, unless that would mean reading all of a large file
         const double level = std::max(levelUpTo(least), least > 64 ? wholeStep(least / 32) : 1);

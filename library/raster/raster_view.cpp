@@ -53,6 +53,9 @@ RasterView::RasterView(const View& view, std::vector<BandOfRaster> bands, rstPix
         parts_.push_back(std::make_unique<const ViewedBands>(std::move(group), own));
         std::vector<double> levels = levelsOf(*parts_.back(), own);
         if (groupStart == 0 || levels.size() < shape.levels.size()) shape.levels = std::move(levels);
+        const auto below = parts_.back()->bands().source->shape();
+        shape.coarsestStored =
+            std::min(shape.coarsestStored, below->coarsestStored * below->grid.cellWidth / view.grid.cellWidth);
     }
     shape_ = std::make_shared<const SourceShape>(std::move(shape));
     mixes_ = view.method != ResampleNearest;

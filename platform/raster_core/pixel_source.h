@@ -18,6 +18,7 @@
 #include "platform/raster_core/plane_view.h"
 #include "platform/raster_core/sample_plane.h"
 
+#include <limits>
 #include <memory>
 #include <optional>
 #include <span>
@@ -44,6 +45,8 @@ struct SourceShape {
     std::vector<SourceBand> bands;
     std::vector<double> levels;                   // reduction factors of the pyramid levels, such as 2, 4, 8
     int32_t blockWidth = 512, blockHeight = 512;  // size of the stored blocks
+    // Coarser levels aren't stored: reading them takes as long as reading this one. 1 if none is stored.
+    double coarsestStored = std::numeric_limits<double>::infinity();
 
     rstPixelType type() const { return typeOfAll(bands); }
 };

@@ -205,7 +205,11 @@ struct RasterSource::State {
         auto newInfo = std::make_shared<const RasterInfo>(std::move(description));
         auto newShape = std::make_shared<SourceShape>(shapeOf(*newInfo));
         // The pyramid levels of the files below help readers at lower resolution.
-        if (const auto pixels = computedPixels()) newShape->levels = pixels->shape()->levels;
+        if (const auto pixels = computedPixels()) {
+            const auto below = pixels->shape();
+            newShape->levels = below->levels;
+            newShape->coarsestStored = below->coarsestStored;
+        }
         const std::lock_guard lock(infoMutex);
         const bool hasMoved = shape && !(shape->grid == newShape->grid && shape->reference == newShape->reference &&
                                          haveSameScales(*info, *newInfo));
