@@ -73,6 +73,29 @@ TEST_F(LivingHost, ShowsTheImagesThatTheCatalogHasNow) {
     EXPECT_EQ(before->RowCount(nullptr, &count), E_FAIL) << "its file is gone";
 }
 
+// The tables of a catalog have the name under which it was made. A copy over another catalog brings them into the file
+// that the host has open. SQLite takes them for the old ones if there are as many.
+TEST_F(LivingHost, ShowsACatalogThatWasCopiedOverAnother) {
+    const std::string file = path("City.qmd"), other = path("Town.qmd"), before = image("a.tif", 500000, 7),
+                      after = image("b.tif", 500000, 9);
+    for (const bool hasMoreTables : {false, true}) {
+        SCOPED_TRACE(hasMoreTables);
+        std::filesystem::remove(file);
+        std::filesystem::remove(other);
+        MosaicStore::createOf(file, utm33, {before});
+        const auto city = open();
+        Ref<IFeatureClass> catalog;
+        ASSERT_EQ(valueAt(city), 7);
+        ASSERT_EQ(city->get_Catalog(catalog.out()), S_OK);
+        MosaicStore::createOf(other, utm33, {after});
+        if (hasMoreTables) MosaicStore::open(other).createColorCorrection();
+        for (const char* const value : {"1", "2", "3", "4"}) MosaicStore::open(other).setValue("Any", value);
+        std::filesystem::copy_file(other, file, std::filesystem::copy_options::overwrite_existing);
+        EXPECT_EQ(valueAt(city), 9);
+        EXPECT_EQ(city->get_Catalog(catalog.out()), S_OK);
+    }
+}
+
 // Columns refer to the grid that the host has seen, until it asks for the grid again.
 TEST_F(LivingHost, ReadsEachPlaceWhereItWasTold) {
     const auto pixel = [](const Ref<IRaster>& raster, int32_t column) {

@@ -364,13 +364,25 @@ private:
 
         explicit Opened(MosaicStore opened) : store(std::move(opened)), home(newWorkspace(store.database())) {}
     };
+    // The database is asked without the lock: it may be busy with a transaction of a thread that waits for the lock.
+    void forgetReplacedStore() const {
+        std::optional<Opened> known;
+        {
+            const std::lock_guard turn(opening_);
+            const auto found = openedStores_.find(std::this_thread::get_id());
+            if (found != openedStores_.end()) known = found->second;
+        }
+        if (!known || known->store.isThere()) return;
+        const std::lock_guard turn(opening_);
+        openedStores_.erase(std::this_thread::get_id());
+    }
     Opened ofThisThread() const {
         checkIsOpen();
+        forgetReplacedStore();
         const std::lock_guard turn(opening_);
         const auto id = std::this_thread::get_id();
         const auto found = openedStores_.find(id);
-        const bool isKnown = found != openedStores_.end() && found->second.store.database().isThere();
-        Opened& opened = isKnown
+        Opened& opened = found != openedStores_.end()
                              ? found->second
                              : openedStores_.insert_or_assign(id, Opened(MosaicStore::open(state.path))).first->second;
         opened.isForHost = true;
@@ -380,10 +392,11 @@ private:
     // For threads that only look at the rows, and may be many: a database that they open isn't kept.
     MosaicStore storeToRead() const {
         checkIsOpen();
+        forgetReplacedStore();
         {
             const std::lock_guard turn(opening_);
             const auto found = openedStores_.find(std::this_thread::get_id());
-            if (found != openedStores_.end() && found->second.store.database().isThere()) return found->second.store;
+            if (found != openedStores_.end()) return found->second.store;
         }
         return MosaicStore::open(state.path);
     }

@@ -75,6 +75,8 @@ public:
     const std::string& name() const { return name_; }  // "City"
     const std::string& path() const { return path_; }  // paths of images are relative to it
     Database database() const { return base_; }
+    // False once another file has its place. One that was copied over it may have tables of another name.
+    bool isThere() const { return base_.isThere() && base_.has(tableName("CAT")); }
     Table catalog() const;  // raises E_FAIL when another program has removed the raster field
     Table stereoPairs() const { return table("STR"); }
     // A hash that changes when other images are shown, or the same images with other content, place or order.

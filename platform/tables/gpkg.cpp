@@ -272,6 +272,10 @@ bool hasAnyShapes(const Table& table) {
 }
 
 std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::string& table) {
+    // SQLite recognises other tables by the number of their changes. Where a file with the same number was copied over an
+    // open one, it still knows those of the old file, until it is told to forget them.
+    if (!Statement(base, "SELECT 1 FROM pragma_table_info(?)", {table}).step())
+        base.runScript("PRAGMA writable_schema = RESET");
     auto schema = std::make_shared<PackageSchema>();
     schema->idName.clear();
     schema->shapeName.clear();
