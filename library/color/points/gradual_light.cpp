@@ -81,12 +81,13 @@ void keepLight(std::span<ImageDifferences> images) {
     const double all = meanProduct(images, 0), nearby = meanProduct(images, near),
                  light = nearby + (nearby - meanProduct(images, far)) * near / (far - near);
     if (!(light < all) || spreads == 0) return;  // also if images are too small to tell
-    // All else is as strong around each node as images are apart there, so even ground keeps nearly all of its light.
+    // All else is as strong around each node as images are apart there. Nodes lose much only where it is more than twice as
+    // strong as light, so even ground keeps its light, also in haze and below clouds.
     const double others = (all - std::max(light, 0.0)) * count / spreads;
     for (const ImageDifferences& image : images)
         for (size_t node = 0; node < image.nodes.size(); ++node)
             if (image.nodes[node] != 0)
-                image.nodes[node] *= light > 0 ? light / (light + others * image.spreads[node]) : 0;
+                image.nodes[node] *= light > 0 ? 1 / (1 + std::pow(others * image.spreads[node] / (2 * light), 2)) : 0;
 }
 
 }  // namespace vexa

@@ -57,7 +57,7 @@ TEST(GradualLight, ReachesFartherThanRoofs) {
     };
     EXPECT_LT(shareLeft(50, 0, 0), 0.4);
     EXPECT_GT(shareLeft(0, 10, 0), 0.9);
-    EXPECT_GT(shareLeft(50, 0, 50), 0.6);
+    EXPECT_GT(shareLeft(50, 0, 50), 0.85);
 }
 
 }  // namespace
