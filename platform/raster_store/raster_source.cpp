@@ -113,7 +113,7 @@ struct RasterSource::State {
     std::shared_ptr<const PixelSource> computedSource;  // source of the pixels of a computed raster
     std::optional<CutFile> cutFile;
     std::vector<FileStamp> companions;  // at the last description; guarded by `writerMutex`
-    // Those that a virtual raster shows; guarded by `infoMutex`.
+    // The files that a virtual raster shows; guarded by `infoMutex`.
     std::shared_ptr<const FilesBelow> filesBelow = std::make_shared<const FilesBelow>();
     static constexpr int64_t never = std::numeric_limits<int64_t>::max();
     std::atomic<int64_t> nextLookBelow = never;
