@@ -38,7 +38,7 @@ expect "an image that was cut off, and no other" 1 'cut.tif: .* lacks some of it
 # Map tiles that have a world file, but no reference.
 for tile in 1 2; do gdal_translate -q -of PNG -ot Byte -a_nodata none -co WORLDFILE=YES ramp.tif tile$tile.png && rm -f tile$tile.png.aux.xml; done
 in_one_line() { "$vexa" "$@" 2>&1 | tr '\n' ' '; }
-gdal_translate -q -of VRT -mo EXIF_FocalLengthIn35mmFilm=36 tile2.png scan.vrt
+gdal_translate -q -of VRT -mo EXIF_Make=Camera tile2.png scan.vrt
 expect "tiles in an unknown map, one of them taken by a camera" 0 'Tiles.qmd has no reference.* delete Tiles.qmd and .*reference=EPSG:CODE. 3 added $' \
   in_one_line mosaic Tiles.qmd tile?.png scan.vrt
 expect "a reference that comes too late" 0 'Tiles.qmd exists: delete it first' in_one_line mosaic Tiles.qmd tile?.png reference=EPSG:32633
