@@ -76,8 +76,8 @@ void CommandFiles::addTo(CommandOrder& order, const std::string& command, IPrope
         if (isIn(completing, command)) addFiles(value, completed);
         if (isIn(changing, command)) addFiles(value, changed);
     }
-    // Which files a mosaic shows isn't known here, so it may be any. Commands that write tiles of it don't wait: such
-    // lists often have a file for each tile.
+    // A mosaic may show any of the files, as its name doesn't tell. Commands that write tiles of it don't wait: such lists
+    // often have a file for each tile.
     const auto showsOthers = [](const std::string& file) {
         return std::ranges::any_of(ofOthers, [&](const char* one) { return endsInExtension(file, one); });
     };
