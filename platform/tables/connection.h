@@ -43,8 +43,8 @@ public:
     // changes would be lost, and reads would give old rows. The same holds for a file that another one was copied over,
     // and for a file in a read-only place that was opened as an unchanging one, once a program has written to it.
     bool isThere() const;
-    // Call this before the database gets a log of its own.
-    void removeForeignLog() const { file_.removeForeignLog(); }
+    // Call this before the database gets a log of its own. Returns false if it can't have one, as a foreign log remains.
+    bool removeForeignLog() const { return file_.removeForeignLog(); }
     void checkIsThere() const;  // raises when the file was removed or replaced
 
     static constexpr int patience = 30000;  // milliseconds to wait for another writer

@@ -41,10 +41,10 @@ std::shared_ptr<Connection> writableFile(const std::string& path, int flags) {
     connection->beforeWriting = [isChanged, file = connection.get()] {
         sqlite3* const handle = file->handle();
         *isChanged = true;
-        file->removeForeignLog();
+        const bool canHaveLog = file->removeForeignLog() && !sharesWithMachines();
         sqlite3_busy_timeout(handle, 1000);  // other programs that are reading may prevent the change of mode
-        sqlite3_exec(handle, sharesWithMachines() ? "PRAGMA journal_mode = DELETE" : "PRAGMA journal_mode = WAL",
-                     nullptr, nullptr, nullptr);
+        sqlite3_exec(handle, canHaveLog ? "PRAGMA journal_mode = WAL" : "PRAGMA journal_mode = DELETE", nullptr,
+                     nullptr, nullptr);
         waitForWriters(handle);
         sqlite3_exec(handle, "PRAGMA synchronous = NORMAL", nullptr, nullptr, nullptr);
     };
