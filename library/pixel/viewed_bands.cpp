@@ -14,8 +14,10 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t tile = 256;      // side of the tiles that are read at once, in pixels
-constexpr double mostCells = 4e6;  // of the bands for one tile; tiles that need more are divided
+constexpr int32_t tile = 256;  // side of the tiles that are read at once, in pixels
+// Tiles that need more cells than these are divided. Lower limits would save memory, but neighbouring parts read and unpack
+// the blocks between them once more.
+constexpr double mostCells = 4e6, mostOfAllBands = 4e8;
 
 // Whether the method blurs the source by a Gaussian before resampling. Files have no such method, so it is done here.
 bool blurs(const ResamplingMethod& method, Coord cellsAPixel) {
@@ -253,7 +255,10 @@ void ViewedBands::resampleAt(int32_t first, std::vector<Coord>& places, const Ce
     window = window.intersection({goesRound ? window.column : 0, 0, goesRound ? window.columns : columns, rows});
     if (window.isEmpty()) return;
     const auto width = static_cast<int32_t>(part.columns), height = static_cast<int32_t>(part.rows);
-    if (static_cast<double>(window.columns) * static_cast<double>(window.rows) > mostCells && width * height > 64) {
+    const double cellsOfBand = static_cast<double>(window.columns) * static_cast<double>(window.rows);
+    const bool isTooLarge =
+        cellsOfBand > mostCells || cellsOfBand * static_cast<double>(planes.size()) > mostOfAllBands;
+    if (isTooLarge && width * height > 64) {
         // Splits by lines first, so that each part covers few source rows.
         const int32_t half = height > 1 ? (height + 1) / 2 : (width + 1) / 2;
         for (int32_t from = 0; from < (height > 1 ? height : width); from += half) {
