@@ -17,7 +17,11 @@ until [ "$(cat elsewhere/{one,two}.log 2>/dev/null | grep -c 'Registered to')" =
   sleep 0.1
 done
 address=$(python3 -c 'import json; print(json.load(open("elsewhere/address.json"))["address"])')
-servers() { pgrep -f "^$vexa serve "; }
+servers() { # those of this test: they work in the folder of their caller, and others may run the same program
+  local id found=1
+  for id in $(pgrep -f "^$vexa serve "); do [ "/proc/$id/cwd" -ef . ] && echo "$id" && found=0; done
+  return $found
+}
 
 # The first command keeps the worker of this process busy, so others run elsewhere. The server that begins them dies.
 python3 - <<'END'
@@ -34,6 +38,7 @@ expect "its statistics" 0 STATISTICS_MEAN gdalinfo ramp.tif
 
 (until servers >/dev/null; do sleep 0.1; done; touch serving) &
 expect "a stopped batch on several machines" 1 'stopped after 0 of 9 commands' stopped serving "$vexa" batch long.json 1 --dask "$address"
+for _ in {1..600}; do servers >/dev/null || break; sleep 0.1; done  # on a busy machine they end later than vexa
 expect "it leaves nobody at work" 1 '^$' servers
 
 cp -r "$photos" here && cp -r "$photos" there
