@@ -16,7 +16,19 @@
 namespace vexa {
 namespace {
 
-class LivingHost : public MosaicFolder {};
+class LivingHost : public MosaicFolder {
+protected:
+    // Waits for what others have done to be shown. After each look at the files, the library rests for 20 times as long as
+    // that took, which is many seconds on a busy machine.
+    static bool comesTrue(const std::function<bool()>& isTrue) {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+        while (!isTrue()) {
+            if (std::chrono::steady_clock::now() > end) return false;
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        }
+        return true;
+    }
+};
 
 void put(const Ref<IRow>& row, const char* field, int32_t value) {
     Ref<IFields> fields;
@@ -208,12 +220,12 @@ TEST_F(LivingHost, ShowsWhatOthersHaveMadeOfAFile) {
             const std::string asked = question.first;
             const int right = asked == "extent" ? left : shown.more + (asked == "pyramid" ? zoomed : value);
             int answer = 0;
-            for (int turn = 0; turn < 100; ++turn) {  // on a busy machine files are checked less often
+            const auto isRight = [&] {
                 answer = question.second(shown.object);
-                if (answer == right || (answer == -1 && asked == "statistics")) return;
-                std::this_thread::sleep_for(std::chrono::milliseconds(50));
-            }
-            ADD_FAILURE() << asked << " of the " << shown.name << ": " << answer << ", not " << right;
+                return answer == right || (answer == -1 && asked == "statistics");
+            };
+            if (HasFailure()) return;  // to wait for each of the others would take hours
+            EXPECT_TRUE(comesTrue(isRight)) << asked << " of the " << shown.name << ": " << answer << ", not " << right;
         };
         const auto askAll = [&](int left, int value, int zoomed) {
             std::this_thread::sleep_for(std::chrono::milliseconds(150));
@@ -274,13 +286,13 @@ TEST_F(LivingHost, ReadsNewCellsByTheirOwnScale) {
     const auto expectAll = [&](int value) {
         for (const auto& [name, raster] : all) {
             int shown = 0;
-            for (int turn = 0; turn < 100 && shown != value; ++turn) {
-                if (turn > 0) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            const auto isRight = [&] {
                 const OwnedPlane pixel(1, 1, PT_U8);
                 pixelsOf(raster.get()).read({0, 0, 1, 1}, {&pixel.plane(), 1});
                 shown = pixel.plane().as<uint8_t>().at(0, 0);
-            }
-            EXPECT_EQ(shown, value) << name;
+                return shown == value;
+            };
+            EXPECT_TRUE(comesTrue(isRight)) << name << ": " << shown << ", not " << value;
         }
     };
     expectAll(50);
@@ -306,9 +318,7 @@ TEST_F(LivingHost, ShowsNewFilesBelowVirtualRasters) {
     const auto city = open();
     ASSERT_EQ(valueAt(city), 7);
     std::filesystem::rename(image("b.tif", 500000, 9), file);
-    for (int turn = 0; turn < 100 && valueAt(city) != 9; ++turn)
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    EXPECT_EQ(valueAt(city), 9);
+    EXPECT_TRUE(comesTrue([&] { return valueAt(city) == 9; })) << valueAt(city);
 }
 
 // Only what the inner mosaic shows counts. Its file also changes when its statistics are stored, for example.
@@ -346,11 +356,9 @@ TEST_F(LivingHost, ShowsWhatComesAndGoesWithinAnInnerMosaic) {
         }
     };
     const auto expectAll = [&](int value) {
-        for (const auto& [name, dataset] : all) {
-            for (int turn = 0; turn < 100 && shownIn(dataset) != value; ++turn)
-                std::this_thread::sleep_for(std::chrono::milliseconds(50));
-            EXPECT_EQ(shownIn(dataset), value) << name;
-        }
+        for (const auto& one : all)
+            EXPECT_TRUE(comesTrue([&] { return shownIn(one.second) == value; }))
+                << one.first << ": " << shownIn(one.second) << ", not " << value;
     };
     expectAll(-1);
     const std::string file = image("b.tif", 500100, 9);
@@ -371,9 +379,7 @@ TEST_F(LivingHost, ShowsFunctionRastersWhereTheyLieNow) {
     EXPECT_EQ(valueAt(city), 10);
     EXPECT_EQ(extentOfDataset(city).xMin, 500100);
     std::filesystem::rename(image("c.tif", 500200, 11), file);
-    for (int turn = 0; turn < 100 && valueAt(city) != 12; ++turn)
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    EXPECT_EQ(valueAt(city), 12);
+    EXPECT_TRUE(comesTrue([&] { return valueAt(city) == 12; })) << valueAt(city);
     EXPECT_EQ(extentOfDataset(city).xMin, 500200);
 }
 
@@ -425,9 +431,7 @@ TEST_F(LivingHost, ShowsImagesThatComeWhileItLooks) {
             });
             MosaicStore::open(path("City.qmd")).add({file});
         }
-        for (int turn = 0; turn < 100 && !shows(right); ++turn)
-            std::this_thread::sleep_for(std::chrono::milliseconds(50));
-        ASSERT_TRUE(shows(right)) << i;
+        ASSERT_TRUE(comesTrue([&] { return shows(right); })) << i;
     }
 }
 
@@ -453,9 +457,7 @@ TEST_F(LivingHost, NeitherWaitsForAMovedImageNorLosesIt) {
     }
     // Waiting for the other writer would take 30 seconds.
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
-    for (int turn = 0; turn < 100 && extentOfDataset(city).xMin == 500000; ++turn)
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    EXPECT_EQ(extentOfDataset(city).xMin, 500100);
+    EXPECT_TRUE(comesTrue([&] { return extentOfDataset(city).xMin == 500100; })) << extentOfDataset(city).xMin;
     EXPECT_EQ(valueAt(city), 7);
 }
 
