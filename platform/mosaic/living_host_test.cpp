@@ -400,9 +400,9 @@ TEST_F(LivingHost, ClosesDatabasesBelowFunctionsAfterEachLook) {
         });
     readers.clear();
     std::error_code none;
-    EXPECT_LE(std::ranges::count_if(std::filesystem::directory_iterator("/proc/self/fd"),
+    EXPECT_EQ(std::ranges::count_if(std::filesystem::directory_iterator("/proc/self/fd"),
                                     [&](const auto& file) { return read_symlink(file.path(), none) == inner; }),
-              1);
+              0);
 }
 
 // A change far below is seen at the first read, though only the innermost catalog was written.
