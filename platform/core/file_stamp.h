@@ -13,11 +13,13 @@ struct FileStamp {
     bool operator==(const FileStamp&) const = default;
 };
 
+inline FileStamp stampOf(const struct stat& info) {
+    return {info.st_dev, info.st_ino, static_cast<uint64_t>(info.st_size), info.st_mtim.tv_sec, info.st_mtim.tv_nsec};
+}
 // All 0 when there is no such file.
 inline FileStamp stampOf(const std::string& path) {
     struct stat info;
-    if (::stat(path.c_str(), &info) != 0) return {};
-    return {info.st_dev, info.st_ino, static_cast<uint64_t>(info.st_size), info.st_mtim.tv_sec, info.st_mtim.tv_nsec};
+    return ::stat(path.c_str(), &info) == 0 ? stampOf(info) : FileStamp{};
 }
 
 }  // namespace vexa

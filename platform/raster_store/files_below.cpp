@@ -19,9 +19,16 @@ namespace {
 constexpr std::array besideFile{".aux.xml", ".ovr", ".msk"};
 constexpr size_t stampsOfEach = 1 + besideFile.size();
 
+// All 0 for a folder, because changes of the files in it can't be noticed.
+FileStamp stampOfPlainFile(const std::string& path) {
+    struct stat info;
+    return ::stat(path.c_str(), &info) == 0 && !S_ISDIR(info.st_mode) ? stampOf(info) : FileStamp{};
+}
+
+// A network drive needs some 20 ms for each answer, so it isn't asked twice about any file.
 std::array<FileStamp, stampsOfEach> stampsOf(const std::string& file, FolderNames& names) {
-    std::array<FileStamp, stampsOfEach> stamps{stampOfRaster(file)};
-    if (isWholeName(file)) return stamps;
+    if (isWholeName(file)) return {stampOfRaster(file)};
+    std::array<FileStamp, stampsOfEach> stamps{stampOfPlainFile(file)};
     for (size_t i = 0; i < besideFile.size(); ++i)
         if (const std::string companion = file + besideFile[i]; names.mayHave(companion))
             stamps[i + 1] = stampOf(companion);
@@ -84,8 +91,7 @@ void FilesBelow::addSources(const std::string& path, std::set<std::string>& file
     for (const std::string& name : names) {
         const bool isInArchive = name.starts_with("/vsizip/") || name.starts_with("/vsitar/");
         const bool isElsewhere = isWholeName(name) && (!isInArchive || name.find("/vsi", 1) != name.npos);
-        std::error_code none;
-        if (isElsewhere || std::filesystem::is_directory(name, none)) areKnown_ = false;
+        if (isElsewhere) areKnown_ = false;
         else if (files.insert(name).second && hasExtension(name, ".vrt")) addSources(name, files, virtualRasters);
     }
 }
