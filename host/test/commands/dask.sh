@@ -38,7 +38,8 @@ expect "its statistics" 0 STATISTICS_MEAN gdalinfo ramp.tif
 
 (until servers >/dev/null; do sleep 0.1; done; touch serving) &
 expect "a stopped batch on several machines" 1 'stopped after 0 of 9 commands' stopped serving "$vexa" batch long.json 1 --dask "$address"
-for _ in {1..600}; do servers >/dev/null || break; sleep 0.1; done  # on a busy machine they end later than vexa
+end=$((SECONDS + 60))  # on a busy machine they end later than vexa
+while servers >/dev/null && [ $SECONDS -lt $end ]; do sleep 0.1; done
 expect "it leaves nobody at work" 1 '^$' servers
 
 cp -r "$photos" here && cp -r "$photos" there
