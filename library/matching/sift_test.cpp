@@ -8,6 +8,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <numeric>
+#include <random>
 
 namespace vexa {
 namespace {
@@ -35,20 +37,64 @@ TEST(Sift, FeaturesAreFoundAgainInOtherImages) {
         }
 }
 
-TEST(Sift, TheNearestIsTheNearest) {
-    const FeatureSet here = extractSift(testFrame(9)), next = extractSift(testFrame(10));
-    const auto matches = matchFeatures(here, next, {.distanceRatio = 1});
-    ASSERT_EQ(matches.size(), here.features.size());
-    for (size_t i = 0; i < matches.size(); i += 200) {
-        double least = 1e9;
-        for (size_t k = 0; k < next.features.size(); ++k) {
-            double sum = 0;
-            for (size_t n = 0; n < here.descriptorLength; ++n)
-                sum += std::pow(here.descriptor(i)[n] - next.descriptor(k)[n], 2);
-            least = std::min(least, sum);
-        }
-        EXPECT_NEAR(matches[i].distance * matches[i].distance, least, 1e-3);
+// Descriptors in groups, which are the same for all seeds. Their members are close to each other or less so, and thus
+// have nearest ones that are clear, nearly clear and not clear.
+FeatureSet groupedDescriptors(uint32_t seed) {
+    FeatureSet set{siftCorrelator, {}, 128, {}};
+    std::mt19937 random(seed);
+    for (int32_t i = 0; i < 1200; ++i) {
+        std::mt19937 group(static_cast<uint32_t>(i % 300));
+        const uint32_t spread = 1 + random() % 100;
+        set.features.push_back({.id = i});
+        for (size_t n = 0; n < set.descriptorLength; ++n)
+            set.descriptors.push_back(static_cast<uint8_t>(group() % 100 + random() % spread));
     }
+    return set;
+}
+
+struct Nearest {
+    int32_t id = -1;
+    double distance = 1e9, nextDistance = 1e9;  // squared
+};
+
+Nearest nearestTo(std::span<const uint8_t> descriptor, const FeatureSet& set) {
+    Nearest nearest;
+    for (const Feature& feature : set.features) {
+        const auto other = set.descriptor(static_cast<size_t>(feature.id));
+        const double distance = std::transform_reduce(descriptor.begin(), descriptor.end(), other.begin(), 0,
+                                                      std::plus(), [](int a, int b) { return (a - b) * (a - b); });
+        if (distance < nearest.distance) nearest = {feature.id, distance, nearest.distance};
+        else nearest.nextDistance = std::min(nearest.nextDistance, distance);
+    }
+    return nearest;
+}
+
+TEST(Sift, TheNearestIsTheNearest) {
+    const FeatureSet here = groupedDescriptors(1000), there = groupedDescriptors(1001);
+    std::vector<Nearest> ofHere, ofThere;
+    for (size_t i = 0; i < here.features.size(); ++i) {
+        ofHere.push_back(nearestTo(here.descriptor(i), there));
+        ofThere.push_back(nearestTo(there.descriptor(i), here));
+    }
+    for (const double ratio : {0.5, 0.6, 0.9, 1.0})
+        for (const bool bothWays : {false, true}) {
+            const auto isClear = [&](const Nearest& one) { return one.distance <= ratio * one.nextDistance; };
+            std::vector<std::pair<int32_t, int32_t>> expected, found;
+            for (const Feature& feature : here.features) {
+                const Nearest& nearest = ofHere[static_cast<size_t>(feature.id)];
+                const Nearest& back = ofThere[static_cast<size_t>(nearest.id)];
+                if (bothWays ? back.id == feature.id && (isClear(nearest) || isClear(back)) : isClear(nearest))
+                    expected.emplace_back(feature.id, nearest.id);
+            }
+            for (const auto& [from, to, distance] :
+                 matchFeatures(here, there, {.distanceRatio = ratio, .bothWays = bothWays})) {
+                found.emplace_back(from.id, to.id);
+                EXPECT_EQ(distance, std::sqrt(ofHere[static_cast<size_t>(from.id)].distance));
+            }
+            EXPECT_GT(expected.size(), 50u);
+            EXPECT_TRUE(found == expected)
+                << ratio << (bothWays ? " both ways: " : ": ") << found.size() << " for " << expected.size();
+        }
 }
 
 TEST(Sift, TilesAndHolesShowNoFeaturesOfTheirOwn) {
