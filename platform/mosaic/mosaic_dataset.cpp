@@ -133,8 +133,9 @@ public:
     HRESULT Save() override {
         return guarded([&] {
             store();
-            if (pixels_ && files::facts(auxFileInMemory(shownAs_)))
-                store().setStatistics(files::read(auxFileInMemory(shownAs_)));
+            const auto [pixels, name] = shownNow();
+            if (pixels && files::facts(auxFileInMemory(name)))
+                store().setStatistics(files::read(auxFileInMemory(name)));
         });
     }
     HRESULT get_Files(IStringArray** paths) override {
@@ -154,7 +155,7 @@ public:
     HRESULT get_RasterInfo(IRasterInfo** info) override {
         return guarded(info, [&] {
             prepare();
-            return give(info, newRasterInfo(*pixels_->shape()));
+            return give(info, newRasterInfo(*shownNow().pixels->shape()));
         });
     }
     HRESULT FindFunctionArguments(IUID*, IArray** arguments) override { return give(arguments, newArray()); }
@@ -267,11 +268,11 @@ protected:
         const int64_t files = stateOfFiles();
         const MosaicStore store = storeToRead();
         const uint64_t rows = store.stateOfShown();
-        pixels_ = newCatalogSource(store);
+        shown_.pixels = newCatalogSource(store);
         check(innerAs<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
-        shownAs_ = nameOf(pixels_);
-        if (const auto known = store.statistics()) files::write(auxFileInMemory(shownAs_), *known);
-        check(innerAs<IRasterDataset2>()->OpenFromFile(Bstr(shownAs_)));
+        shown_.name = nameOf(shown_.pixels);
+        if (const auto known = store.statistics()) files::write(auxFileInMemory(shown_.name), *known);
+        check(innerAs<IRasterDataset2>()->OpenFromFile(Bstr(shown_.name)));
         if (shownFiles_ != 0) changedAt_ = nextArgumentsRevision();
         shownFiles_ = files;
         shownRows_ = rows;
@@ -293,7 +294,7 @@ protected:
         }
         return properties_;
     }
-    void propertiesChanged() override { store().setValue(propertiesName, toJson(properties_.get())); }
+    void propertiesChanged() override { store().setValue(propertiesName, toJson(ownProperties().get())); }
     Ref<IRasterKeyProperties> propertiesBelow() override { return nullptr; }
     Ref<IRasterKeyProperties> bandProperties() override {
         prepare();
@@ -407,8 +408,21 @@ private:
             openedStores_.emplace(std::this_thread::get_id(), std::move(store));
             state.path = path;
         }
-        properties_ = nullptr;
+        {
+            const std::lock_guard turn(innerDataset_.filling());
+            properties_ = nullptr;
+        }
         fillAnew();
+    }
+
+    struct Shown {
+        std::shared_ptr<const PixelSource> pixels;
+        std::string name;  // by which the dataset inside opens them
+    };
+    // Another thread may be filling the dataset anew.
+    Shown shownNow() {
+        const std::lock_guard turn(innerDataset_.filling());
+        return shown_;
     }
 
     mutable std::mutex opening_;
@@ -419,9 +433,8 @@ private:
     std::atomic<uint64_t> changedAt_ = 0;     // number of the last change of what is shown
     std::atomic<uint64_t> checkedMoves_ = 0;  // imagesFoundElsewhere() at the last check of the images' files
     std::atomic<int64_t> nextLook_ = 0;       // time of the next check of the images' files
-    uint64_t shownRows_ = 0;                  // this and all members below are guarded by inside_.filling()
-    std::shared_ptr<const PixelSource> pixels_;
-    std::string shownAs_;  // the name by which the dataset inside opens `pixels_`
+    uint64_t shownRows_ = 0;                  // this and all members below are guarded by innerDataset_.filling()
+    Shown shown_;
     Ref<IPropertySet> properties_;
 };
 REGISTER_CLASS(MosaicDataset);
