@@ -73,6 +73,8 @@ CatalogItem imageIn(const Ref<IRow>& row, int32_t field) {
         image.pixels = pixelsOf(raster.get());
         image.colorRoles = colorRolesOf(raster.get());
         image.scales = scalesOf(descriptionsOf(*image.pixels.source));
+        if (!std::ranges::all_of(image.scales, &ValueScale::isPlain))
+            image.pixels.source = withFixedScale(image.pixels.source);
     }
     return image;
 }
@@ -114,7 +116,10 @@ std::vector<CatalogItem> ImageCatalog::images() const {
     const bool sameScales =
         std::ranges::all_of(images, [&](const CatalogItem& image) { return image.scales == images[0].scales; });
     for (CatalogItem& image : images)
-        if (!sameScales && !image.scales.empty()) image.pixels.source = trueValues(image.pixels.source, image.scales);
+        if (!sameScales) {
+            image.pixels.source = trueValues(image.pixels.source, image.scales);
+            image.scales.clear();
+        }
     return images;
 }
 

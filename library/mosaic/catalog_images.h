@@ -19,7 +19,7 @@ struct CatalogItem {
     SourceBands pixels;
     Ref<IGeometry> footprint;         // null: the catalog has none
     std::vector<int32_t> colorRoles;  // of its bands
-    std::vector<ValueScale> scales;   // of its bands, too
+    std::vector<ValueScale> scales;   // of its bands, too; empty if they show true values
 };
 
 class ImageCatalog {

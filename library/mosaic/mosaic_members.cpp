@@ -54,7 +54,9 @@ void MosaicMembers::checkFree() const {
 
 void MosaicMembers::readCatalog() {
     if (!catalog.isGiven() || !members.empty()) return;
-    for (CatalogItem& image : catalog.images())
+    std::vector<CatalogItem> images = catalog.images();
+    catalogScales = images.front().scales;
+    for (CatalogItem& image : images)
         members.push_back(
             {{}, std::move(image.pixels), false, std::move(image.footprint), image.id, std::move(image.colorRoles)});
 }

@@ -23,6 +23,7 @@ struct MosaicMember {
 struct MosaicMembers {
     ImageCatalog catalog;
     std::vector<MosaicMember> members;
+    std::vector<ValueScale> catalogScales;            // of the bands of a catalog's images
     std::optional<std::vector<size_t>> shownMembers;  // the members of a catalog that are shown to callers
 
     // Makes a member of a host's raster: a copy for the mosaic alone, if the raster can be copied. Raises E_INVALIDARG

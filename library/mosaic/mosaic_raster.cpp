@@ -220,6 +220,9 @@ public:
         members_.catalog.clips = clipsToFootprints;
         return choose(members_.catalog.order, order);
     }
+    HRESULT GetScales(std::vector<ValueScale>& scales) override {
+        return whenEvaluated([&] { scales = members_.catalogScales; });
+    }
 
     // IMosaicRaster2
     HRESULT get_ItemSource(IUnknown** source) override { return give(source, members_.catalog.items); }

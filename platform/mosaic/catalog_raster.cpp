@@ -259,9 +259,11 @@ std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
                                  " reaches far from the other images of the mosaic dataset: to go on without it, move "
                                  "the file elsewhere, and run `vexa mosaic CATALOG.qmd --prune`.");
     }
-    std::vector<Description> descriptions = images.descriptions(keepsCodes);
+    // Another program may have changed rows since they were surveyed, and the scale has to be that of the pixels.
+    std::vector<ValueScale> scales;
+    check(mosaicRaster.query<ICatalogRules>()->GetScales(scales));
     return std::make_shared<ColoredWhole>(pixels, keepsCodes ? images.colors.colors() : colorsOf(mosaicRaster),
-                                          images.rolesOfAll(), std::move(descriptions));
+                                          images.rolesOfAll(), withScales(images.descriptions(keepsCodes), scales));
 }
 
 }  // namespace vexa

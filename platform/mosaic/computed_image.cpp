@@ -9,12 +9,18 @@
 #include "platform/mosaic/item_source.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/value_scale.h"
 
 namespace vexa {
 namespace {
 
 int64_t stateOfFiles(const std::string& path) {
     return IsMosaicDataset(path) ? stateOfCatalog(path) : stampOfAll({stampOf(path)});
+}
+
+// The pixels of a function may be the numbers of a file, and the name tells the scale that they have now.
+std::shared_ptr<RasterSource> openFunction(const Ref<IUnknown>& function) {
+    return RasterSource::open(nameOf(withFixedScale(pixelsBehind(Variant(function)))));
 }
 
 }  // namespace
@@ -24,7 +30,7 @@ ComputedImage::ComputedImage(const std::string& path)
       files_(stateOfFiles(path)),
       function_(isFunctionFile(path) ? openDataset(path) : nullptr),
       shown_(shownNow()),
-      pixels_(function_ ? RasterSource::open(nameOf(pixelsBehind(Variant(function_)))) : openImage(path)) {}
+      pixels_(function_ ? openFunction(function_) : openImage(path)) {}
 
 uint64_t ComputedImage::shownNow() const {
     if (IsMosaicDataset(path_)) return MosaicStore::open(path_).stateOfShown();
@@ -47,8 +53,8 @@ std::shared_ptr<ComputedImage> ComputedImage::openAgain() {
         next->files_ = files;
         next->shown_ = shown;
         // A catalog isn't opened as a dataset, which would update its rows first, and wait for others who write to it.
-        next->pixels_ = RasterSource::open(
-            nameOf(function_ ? pixelsBehind(Variant(function_)) : newCatalogSource(MosaicStore::open(path_))));
+        next->pixels_ = function_ ? openFunction(function_)
+                                  : RasterSource::open(nameOf(newCatalogSource(MosaicStore::open(path_))));
         return next;
     } catch (const Failure& failure) {
         if (failure.code() == E_OUTOFMEMORY) throw;

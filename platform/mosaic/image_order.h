@@ -6,6 +6,7 @@
 
 #include "platform/com/numbers.h"
 #include "platform/com/variant.h"
+#include "platform/raster_store/value_scale.h"
 
 #include <algorithm>
 #include <cmath>
@@ -59,6 +60,8 @@ private:
 struct ICatalogRules : IUnknown {
     static constexpr Guid iid{"9B1D3C07-52F4-4E0B-8C55-6A0E2F4B7D11"};
     virtual HRESULT PutCatalogRules(const ImageOrder& order, bool clipsToFootprints) = 0;
+    // The scales of the bands that the mosaic shows. Empty if they show true values.
+    virtual HRESULT GetScales(std::vector<ValueScale>& scales) = 0;
 };
 
 }  // namespace vexa

@@ -105,13 +105,12 @@ struct Look {
 std::mutex& looksMutex = *new std::mutex;
 auto& looks = *new std::map<std::string, Look>;
 
-class ItemSource;
 std::atomic<uint64_t> movedImages = 0;
 
 // The shared sources, by the hashes of the image's path and of the packed row. Never destroyed, like `recent`.
 using SharedBy = std::pair<size_t, size_t>;
 std::mutex& sharedMutex = *new std::mutex;
-auto& sharedSources = *new std::map<SharedBy, std::weak_ptr<const ItemSource>>;
+auto& sharedSources = *new std::map<SharedBy, std::weak_ptr<const PixelSource>>;
 
 class ItemSource final : public ColoredSource {
 public:
@@ -147,12 +146,12 @@ public:
     int32_t colorRole(int32_t band) const override {
         return item_.raster.bands.at(static_cast<size_t>(band) - 1).colorRole;
     }
-    // The row's descriptions, with the scale that the open file has by now.
+    // The row's descriptions, with the scale that the file had when it was last open.
     std::vector<Description> descriptions() const override {
         std::vector<Description> result = item_.descriptions;
         const std::lock_guard lock(mutex_);
         const auto file = file_.lock();
-        const auto info = file ? file->info() : nullptr;
+        const auto info = file ? file->info() : openedInfo_;
         for (size_t band = 1; info && band < result.size() && band <= info->bands.size(); ++band) {
             result[band].scale = info->bands[band - 1].scale;
             result[band].offset = info->bands[band - 1].offset;
@@ -174,7 +173,7 @@ private:
                                       "the file, and run `vexa mosaic CATALOG.qmd --prune`.");
         // A file that was georeferenced anew is still shown at the place in the row, because the catalog may be
         // read-only.
-        if (!isAsItWas(*file)) noteAsMoved();
+        if (!isMoved_ && !isAsItWas(*file)) noteAsMoved();
     }
 
     // Tells whether the file still has the place and the scale that it had when it was opened. Called after a read, which
@@ -231,10 +230,8 @@ private:
         file_ = file;
         computed_ = computed;
         if (openedShape_ && !(fileShape->reference == openedShape_->reference)) noteAsMoved();
-        if (!item_.descriptions.empty() && !haveSameScales(*file->info(), item_.raster)) {
-            noteAsMoved();
-            RasterSource::noteMove();  // whoever is reading asks for the scale again
-        }
+        if (!item_.descriptions.empty() && !haveSameScales(*file->info(), item_.raster)) noteAsMoved();
+        if (isMoved_) RasterSource::noteMove();  // whoever is reading asks for the scale again
         openedShape_ = fileShape;
         openedInfo_ = file->info();
         return file;
@@ -266,6 +263,7 @@ private:
         computed_ = next;
         openedShape_ = nextShape;
         openedInfo_ = next->pixels()->info();
+        RasterSource::noteMove();
         return nextFile;
     }
 
@@ -339,7 +337,7 @@ std::shared_ptr<RasterSource> openImage(std::span<const uint8_t> file) {
 }
 
 std::shared_ptr<const PixelSource> newItemSource(ItemRecord item) {
-    return std::make_shared<ItemSource>(std::move(item));
+    return withFixedScale(std::make_shared<const ItemSource>(std::move(item)));
 }
 
 std::shared_ptr<const PixelSource> sharedItemSource(ItemRecord item, std::span<const uint8_t> packed) {
@@ -350,7 +348,7 @@ std::shared_ptr<const PixelSource> sharedItemSource(ItemRecord item, std::span<c
         const std::lock_guard lock(sharedMutex);
         if (auto known = sharedSources[key].lock()) return known;
     }
-    const auto made = std::make_shared<const ItemSource>(std::move(item), key);
+    const auto made = withFixedScale(std::make_shared<const ItemSource>(std::move(item), key));
     const std::lock_guard lock(sharedMutex);
     auto& place = sharedSources[key];
     if (auto sooner = place.lock()) return sooner;  // another thread was faster

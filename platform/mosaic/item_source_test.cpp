@@ -1,9 +1,11 @@
 #include "platform/mosaic/item_source.h"
 
 #include "platform/com/error.h"
+#include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
+#include "platform/raster_store/value_scale.h"
 
 namespace vexa {
 
@@ -49,6 +51,44 @@ TEST_F(ItemSourceTest, IsSharedWhileItsRowSaysTheSame) {
     EXPECT_NE(sharedItemSource(item, packed), changed);
     const std::weak_ptr<const PixelSource> gone = std::exchange(first, nullptr);
     EXPECT_TRUE(gone.expired());
+}
+
+// Each forecast is packed by a scale of its own, and whoever can't write to the catalog can't update the row. Of the new
+// numbers, one becomes too large for the pixel type, and one would become the value that marks holes, 50.
+TEST_F(ItemSourceTest, ShowsNumbersInTheScaleOfTheRow) {
+    const auto write = [&](double scale, std::array<int16_t, 4> numbers) {
+        const NewRaster shape{.columns = 4,
+                              .rows = 1,
+                              .type = PT_S16,
+                              .noData = 50,
+                              .descriptions = {{}, {.scale = scale, .offset = 273.15}}};
+        RasterWriter writer(path("a.tif"), formatNamed("TIFF"), shape, true);
+        const OwnedPlane plane(4, 1, PT_S16);
+        std::ranges::copy(numbers, static_cast<int16_t*>(plane.plane().pixels));
+        plane.plane().mask.setAll();
+        maskNoData(plane.plane(), 50);
+        writer.write(0, 0, {&plane.plane(), 1});
+        return writer.finish();
+    };
+    const auto read = [](const PixelSource& source) {
+        const OwnedPlane plane(4, 1, PT_F64);
+        source.read(1, {0, 0, 4, 1}, plane.plane());
+        const auto* const values = static_cast<const double*>(plane.plane().pixels);
+        std::vector<double> shown;
+        for (size_t i = 0; i < 4; ++i)
+            shown.push_back(plane.plane().mask.isValid(i) ? std::round(values[i] * 100) : -1);
+        return shown;
+    };
+    const auto first = write(0.01, {1, 2, 3, 4});
+    const ItemRecord item{.raster = *first->info(), .descriptions = descriptionsOf(*first)};
+    const auto living = newItemSource(item);
+    EXPECT_EQ(read(*living), (std::vector<double>{100, 200, 300, 400}));
+    write(0.5, {200, 700, 1, 50});
+    for (const auto& source : {living, newItemSource(item)}) {
+        EXPECT_EQ(read(*source), (std::vector<double>{1000000, -1, 4900, -1}));
+        EXPECT_EQ(read(*trueValues(source)), (std::vector<double>{37315, 62315, 27365, -1}));
+        EXPECT_EQ(descriptionsOf(*source).at(1).scale, 0.01);
+    }
 }
 
 }  // namespace vexa

@@ -10,6 +10,7 @@
 
 #include <dlfcn.h>
 #include <gdal_priv.h>
+#include <unistd.h>
 
 #include <thread>
 
@@ -28,6 +29,26 @@ protected:
         }
         return true;
     }
+};
+
+// For its lifetime, this process may read a folder, but not write to it.
+class Guest {
+public:
+    explicit Guest(const std::string& folder) : folder_(folder) {
+        using enum std::filesystem::perms;
+        std::filesystem::permissions(folder_,
+                                     owner_read | owner_exec | group_read | group_exec | others_read | others_exec);
+        EXPECT_EQ(::seteuid(user_ == 0 ? 65534 : user_), 0);  // root could write there
+    }
+    ~Guest() {
+        EXPECT_EQ(::seteuid(user_), 0);
+        std::filesystem::permissions(folder_, std::filesystem::perms::all);
+    }
+    Guest(const Guest&) = delete;
+
+private:
+    const std::string folder_;
+    const uid_t user_ = ::geteuid();
 };
 
 void put(const Ref<IRow>& row, const char* field, int32_t value) {
@@ -298,6 +319,57 @@ TEST_F(LivingHost, ReadsNewCellsByTheirOwnScale) {
     expectAll(50);
     std::filesystem::rename(packed("next.tif", 500000, 0.25), now);
     expectAll(25);
+}
+
+// The rows of a catalog are updated later than its files, and never for a reader without write access. The value stays the
+// same here, 50, so whoever sees another one has mixed up two scales.
+TEST_F(LivingHost, ReadsNewCellsByTheScaleOfAnOldRow) {
+    const auto packed = [&](const char* name, int number, double scale) {
+        return image(name, 500000, number, {.descriptions = {{}, {.scale = scale}}});
+    };
+    const std::string now = packed("now.tif", 100, 0.5);
+    const auto bands = create<IRasterFunctionArguments>(classes::BandExtractionFunctionArguments);
+    const auto taken = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    check(bands->PutValue(Bstr("Raster"), Variant(now)));
+    check(bands->PutValue(Bstr("Bands"), Variant(newLongArray(std::vector<int32_t>{0}))));
+    check(taken->Init(create<IUnknown>(classes::BandExtractionFunction).get(), bands.get()));
+    check(taken.query<IFunctionRasterFile>()->Save(Bstr(path("taken.qfr")), nullptr));
+    const std::pair<const char*, const char*> catalogs[] = {
+        {"File.qmd", "now.tif"}, {"Function.qmd", "taken.qfr"}, {"Catalog.qmd", "File.qmd"}};
+    for (const auto& [name, image] : catalogs) MosaicStore::create(path(name), utm33).add({path(image)});
+    const auto rasters = [&] {
+        std::vector<Ref<IRaster>> all;
+        for (const auto& [name, image] : catalogs)
+            check(openDataset(path(name)).query<IRasterDataset2>()->CreateFullRaster(all.emplace_back().out()));
+        return all;
+    };
+    const auto expectSame = [&](const std::vector<Ref<IRaster>>& all) {
+        for (size_t i = 0; i < all.size(); ++i) {
+            const SourceBands pixels = pixelsOf(all[i].get());
+            const OwnedPlane pixel(1, 1, PT_F64);
+            pixels.read({0, 0, 1, 1}, {&pixel.plane(), 1});
+            EXPECT_EQ(pixel.plane().as<double>().at(0, 0) * descriptionsOf(*pixels.source).at(1).scale, 50)
+                << catalogs[i].first;
+        }
+    };
+    const std::vector<Ref<IRaster>> ofWriter = rasters();
+    std::vector<Ref<IRaster>> ofReader;
+    expectSame(ofWriter);
+    {
+        const Guest guest(path(""));
+        expectSame(ofReader = rasters());
+    }
+    std::filesystem::rename(packed("next.tif", 200, 0.25), now);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    for (int turn = 0; turn < 3; ++turn) {
+        const Guest guest(path(""));
+        expectSame(ofReader);
+        expectSame(rasters());
+    }
+    for (int turn = 0; turn < 20; ++turn) {
+        expectSame(ofWriter);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
 }
 
 // The virtual rasters' own files stay as they are.

@@ -3,11 +3,16 @@
 #include <vexa/pixel_filter.h>
 #include <vexa/raster.h>
 
+#include "platform/raster_core/convert.h"
+#include "platform/raster_core/nodata.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/filled_windows.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_source.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <mutex>
 
@@ -17,6 +22,15 @@ std::vector<ValueScale> scalesOf(const std::vector<Description>& told) {
     std::vector<ValueScale> scales;
     for (size_t band = 1; band < told.size(); ++band) scales.push_back({told[band].scale, told[band].offset});
     return scales;
+}
+
+std::vector<Description> withScales(std::vector<Description> told, const std::vector<ValueScale>& scales) {
+    for (size_t band = 1; band < told.size(); ++band) {
+        const ValueScale scale = band <= scales.size() ? scales[band - 1] : ValueScale();
+        told[band].scale = scale.factor;
+        told[band].offset = scale.offset;
+    }
+    return told;
 }
 
 bool haveSameScales(const RasterInfo& a, const RasterInfo& b) {
@@ -36,10 +50,15 @@ std::vector<ValueScale> scalesOf(const PixelSource& source) {
 
 using Scales = std::vector<ValueScale>;
 
+// What leads from numbers in one scale to those in another.
+ValueScale changeOf(const ValueScale& from, const ValueScale& to) {
+    return from == to ? ValueScale() : ValueScale{from.factor / to.factor, (from.offset - to.offset) / to.factor};
+}
+
 class ScaledSource final : public ColoredSource {
 public:
-    // `scales` convert stored numbers to those that come out, and `left` is the scale that these still have. If they are
-    // the source's own scales, they follow it.
+    // `scales` convert stored numbers to those that come out, and `left` is the scale that these still have. If they come
+    // from the source's own scales, they follow it.
     ScaledSource(std::shared_ptr<const PixelSource> stored, Scales scales, rstPixelType type, Scales left = {},
                  bool areOwn = false)
         : source_(std::move(stored)),
@@ -55,28 +74,18 @@ public:
     bool isCostly() const override { return source_->isCostly(); }
     uint64_t revision() const override { return source_->revision(); }
     Colors colors(int32_t) const override { return {}; }
-    std::vector<Description> descriptions() const override {
-        std::vector<Description> result = descriptionsOf(*source_);
-        for (size_t band = 1; band < result.size(); ++band) {
-            const ValueScale left = band <= left_.size() ? left_[band - 1] : ValueScale();
-            result[band].scale = left.factor;
-            result[band].offset = left.offset;
-        }
-        return result;
-    }
+    std::vector<Description> descriptions() const override { return withScales(descriptionsOf(*source_), left_); }
 
 private:
     void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         // The file may be replaced during the read by one with another scale, as each forecast has its own.
-        std::shared_ptr<const Scales> scales;
-        uint64_t moves = 0;
-        int turns = 3;
+        std::shared_ptr<const Scales> scales, next = scalesNow();
         do {
-            moves = RasterSource::moves();
-            scales = scalesAt(moves);
+            scales = next;
             source_->read(firstBand, area, planes, resampling);
-        } while (areOwn_ && moves != RasterSource::moves() && --turns > 0);
+            next = scalesNow();
+        } while (*next != *scales);
         auto scale = scales->begin() + firstBand - 1;
         for (const Plane& plane : planes) {
             const auto [factor, offset] = scale != scales->end() ? *scale++ : ValueScale();
@@ -89,10 +98,14 @@ private:
         }
     }
 
-    std::shared_ptr<const Scales> scalesAt(uint64_t moves) const {
+    std::shared_ptr<const Scales> scalesNow() const {
+        const uint64_t moves = RasterSource::moves();  // taken first, so that a later change is looked at again
         const std::lock_guard lock(mutex_);
         if (areOwn_ && moves != movesSeen_) {
-            scales_ = std::make_shared<const Scales>(scalesOf(*source_));
+            Scales scales = scalesOf(*source_);
+            for (size_t i = 0; i < std::min(scales.size(), left_.size()); ++i)
+                scales[i] = changeOf(scales[i], left_[i]);
+            scales_ = std::make_shared<const Scales>(std::move(scales));
             movesSeen_ = moves;
         }
         return scales_;
@@ -105,6 +118,65 @@ private:
     mutable std::mutex mutex_;  // for the members below
     mutable std::shared_ptr<const Scales> scales_;
     mutable uint64_t movesSeen_ = 0;
+};
+
+class FixedScale final : public ColoredSource, public PartlyFilled {
+public:
+    explicit FixedScale(std::shared_ptr<const PixelSource> stored)
+        : source_(std::move(stored)), scales_(scalesOf(*source_)) {}
+    // The pixels before they are converted, as long as `fixed` exists.
+    static std::shared_ptr<const PixelSource> below(const std::shared_ptr<const PixelSource>& fixed) {
+        const auto* const converted = dynamic_cast<const FixedScale*>(fixed.get());
+        return converted ? std::shared_ptr<const PixelSource>(fixed, converted->source_.get()) : fixed;
+    }
+    std::shared_ptr<const SourceShape> shape() const override { return source_->shape(); }
+    bool isSerial() const override { return source_->isSerial(); }
+    bool isCostly() const override { return source_->isCostly(); }
+    bool keepsFractions() const override { return source_->keepsFractions(); }
+    uint64_t revision() const override { return source_->revision(); }
+    std::optional<std::vector<CellWindow>> filledWindows() const override { return filledWindowsOf(*source_); }
+    Colors colors(int32_t band) const override { return colorsOf(*source_, band); }
+    int32_t colorRole(int32_t band) const override { return colorRoleOf(*source_, band); }
+    std::vector<Description> descriptions() const override { return withScales(descriptionsOf(*source_), scales_); }
+
+private:
+    bool isUnchanged() const {
+        const uint64_t moves = RasterSource::moves();
+        if (moves == movesSeen_) return true;
+        if (scalesOf(*source_) != scales_) return false;
+        movesSeen_ = moves;
+        return true;
+    }
+    void readInside(int32_t firstBand, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override {
+        if (isUnchanged()) {
+            source_->read(firstBand, area, planes, resampling);
+            if (isUnchanged()) return;  // otherwise the file was replaced during the read
+        }
+        const ScaledSource converted(source_, {}, PT_F64, scales_, true);
+        const OwnedPlanes numbers(planes[0].width, planes[0].height, planes.size(), PT_F64);
+        converted.read(firstBand, area, numbers, resampling);
+        const auto shape = source_->shape();
+        for (size_t i = 0; i < planes.size(); ++i) {
+            if (!isReal(planes[i].type)) fail(E_NOTIMPL, "Only real numbers can be brought into another scale.");
+            if (isInteger(planes[i].type))
+                roundFor(planes[i].type, shape->bands.at(static_cast<size_t>(firstBand) - 1 + i).noData, numbers[i]);
+        }
+        numbers.convertTo(planes);
+    }
+    // Rounds numbers. Those that integers of the type can't hold become invalid.
+    static void roundFor(rstPixelType type, const std::optional<double>& noData, const Plane& numbers) {
+        numbers.as<double>().forEachValid([&, range = rangeOf(type)](double& value) {
+            value = std::round(value);
+            if (!range.holds(value)) value = NAN;
+            // Other programs know holes by their value alone, and this is none.
+            else if (value == noData) value = static_cast<double>(neighbouringValue(static_cast<int64_t>(value)));
+        });
+    }
+
+    const std::shared_ptr<const PixelSource> source_;
+    const Scales scales_;
+    mutable std::atomic<uint64_t> movesSeen_ = 0;
 };
 
 }  // namespace
@@ -147,11 +219,16 @@ std::shared_ptr<const PixelSource> scaled(const std::shared_ptr<const PixelSourc
 
 std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored,
                                               const std::vector<ValueScale>& scales) {
-    return scaled(stored, scales, {}, true);
+    const bool arePlain = std::ranges::all_of(scales, &ValueScale::isPlain);
+    return scaled(arePlain ? stored : FixedScale::below(stored), scales, {}, true);
 }
 
 std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored) {
     return trueValues(stored, scalesOf(*stored));
+}
+
+std::shared_ptr<const PixelSource> withFixedScale(std::shared_ptr<const PixelSource> stored) {
+    return std::make_shared<const FixedScale>(std::move(stored));
 }
 
 namespace {
@@ -186,9 +263,7 @@ SourceBands storedAs(const SourceBands& pixels, const PixelSource& other) {
             targetScales[band] = wanted[i];
     for (size_t i = 0; i < scales.size(); ++i) {
         ValueScale& scale = scales[i];
-        scale = scale == targetScales[i] ? ValueScale()
-                                         : ValueScale{scale.factor / targetScales[i].factor,
-                                                      (scale.offset - targetScales[i].offset) / targetScales[i].factor};
+        scale = changeOf(scale, targetScales[i]);
         const int64_t place = static_cast<int64_t>(i) + 1 - pixels.firstBand;
         if (place >= 0 && place < pixels.count && !scale.isPlain() &&
             loseMostValues(scale, typeOfNumbers(*pixels.source, static_cast<int32_t>(i) + 1), otherType)) {

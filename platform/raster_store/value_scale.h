@@ -17,6 +17,8 @@ struct ValueScale {
 };
 
 std::vector<ValueScale> scalesOf(const std::vector<Description>& told);  // for each band
+// Descriptions with other scales. Bands for which there is none get 1.
+std::vector<Description> withScales(std::vector<Description> told, const std::vector<ValueScale>& scales);
 bool haveSameScales(const RasterInfo& a, const RasterInfo& b);
 
 // The first band of a dataset, raster or band, as a source for which `descriptionsOf` finds its description. Empty if
@@ -34,6 +36,9 @@ std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelS
 // The same for callers who know the scales already.
 std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored,
                                               const std::vector<ValueScale>& scales);
+// The same pixels, whose numbers keep the scale that they have now, also when a file gets other cells with another scale.
+// Integers are then rounded, and become invalid where the pixel type can't hold them.
+std::shared_ptr<const PixelSource> withFixedScale(std::shared_ptr<const PixelSource> stored);
 // Converts pixels to the stored numbers of another raster, into which they will be written.
 SourceBands storedAs(const SourceBands& pixels, const PixelSource& other);
 
