@@ -59,8 +59,10 @@ bool DatabaseFile::removeForeignLog() const {
         !header.starts_with("SQLite format 3"))
         return true;
     // A copy of a file that was in use says that it has a log, though it has none. If nobody has the copy open, an empty
-    // log is of no use.
-    if (saysItHasALog(header) && (stampOf(log).size > 0 || !lock.reach(SQLITE_LOCK_EXCLUSIVE))) return true;
+    // log is of no use. The second look decides, as a program may fill the log and be killed before this connection has
+    // the file for itself. The first one spares others the lock.
+    const auto hasRows = [&] { return stampOf(log).size > 0; };
+    if (saysItHasALog(header) && (hasRows() || !lock.reach(SQLITE_LOCK_EXCLUSIVE) || hasRows())) return true;
     if (!isOpened(stampOf(path_))) return true;
     ::unlink(log.c_str());
     ::unlink(index.c_str());
