@@ -1,8 +1,9 @@
 #include "platform/tables/database_file.h"
 
-#include <functional>
+#include <algorithm>
 #include <string_view>
 #include <unistd.h>
+#include <utility>
 
 namespace vexa {
 namespace {
@@ -34,8 +35,41 @@ private:
 };
 
 // The header says whether the database has a log. Only a connection that has the file for itself changes that.
-constexpr size_t headerSize = 100, placeOfVersion = 19, placeOfChanges = 24;
+constexpr size_t headerSize = 100, placeOfPageSize = 16, placeOfVersion = 19, placeOfChanges = 24;
+constexpr size_t placeOfFreeList = 32;
 bool saysItHasALog(std::string_view header) { return header[placeOfVersion] > 1; }
+
+uint32_t numberAt(std::string_view bytes, size_t place, size_t size = 4) {
+    uint32_t number = 0;
+    for (const char byte : bytes.substr(place, size)) number = number << 8 | static_cast<uint8_t>(byte);
+    return number;
+}
+
+// Whether `start`, the first bytes of the file, differs from `before` only in free pages. A change that was given up
+// leaves its bytes there, while SQLite restores all other pages. The free ones are listed in a chain of pages: each has the
+// number of the next one, a count, and the numbers of as many free pages.
+bool hasSamePages(sqlite3_file* file, std::string start, const std::string& before) {
+    if (start == before) return true;  // spares reading the chain, which is long in a file that has lost many rows
+    constexpr size_t smallestPage = 512, largestPage = 65536, headSize = 8, numberSize = 4;
+    size_t pageSize = numberAt(start, placeOfPageSize, 2);
+    if (pageSize == 1) pageSize = largestPage;  // which two bytes can't hold
+    sqlite3_int64 fileSize = 0;
+    if (pageSize < smallestPage || file->pMethods->xFileSize(file, &fileSize) != SQLITE_OK) return false;
+    std::string list(pageSize, '\0');
+    uint32_t next = numberAt(start, placeOfFreeList);
+    // The chain of a damaged file may have no end.
+    for (size_t left = static_cast<size_t>(fileSize) / pageSize; next > 0 && left > 0; --left) {
+        const auto place = static_cast<sqlite3_int64>((next - 1) * pageSize);
+        if (file->pMethods->xRead(file, list.data(), static_cast<int>(pageSize), place) != SQLITE_OK) return false;
+        const size_t end = std::min(headSize + numberAt(list, 4) * numberSize, pageSize);
+        for (size_t i = headSize; i < end; i += numberSize) {
+            const size_t from = (numberAt(list, i) - 1) * pageSize;
+            if (from < start.size()) start.replace(from, pageSize, before, from, pageSize);
+        }
+        next = numberAt(list, 0);
+    }
+    return start == before;
+}
 
 }  // namespace
 
@@ -87,17 +121,16 @@ bool DatabaseFile::isWrittenOver() {
     std::string start(1 << 16, '\0');
     const int result = file_->pMethods->xRead(file_, start.data(), static_cast<int>(start.size()), 0);
     if (result != SQLITE_OK && result != SQLITE_IOERR_SHORT_READ) return false;
-    Content now{.hasLog = saysItHasALog(start), .start = std::hash<std::string>()(start)};
-    for (size_t i = 0; i < 4; ++i) now.changes = now.changes << 8 | static_cast<uint8_t>(start[placeOfChanges + i]);
+    Content now{.changes = numberAt(start, placeOfChanges), .hasLog = saysItHasALog(start), .start = std::move(start)};
     const FileStamp stamp = stampOf(path_);
     if (seen_.number != 0) {
         const bool canUseLog = file_->pMethods->iVersion > 1;
         if (now.changes < content_.changes || (usesLog ? !now.hasLog : now.hasLog && !canUseLog)) return true;
         const bool isUnchanged = now.changes == content_.changes && !now.hasLog && !content_.hasLog;
-        if (isUnchanged && (stamp.size != seen_.size || now.start != content_.start)) return true;
+        if (isUnchanged && (stamp.size != seen_.size || !hasSamePages(file_, now.start, content_.start))) return true;
     }
     seen_ = stamp;
-    content_ = now;
+    content_ = std::move(now);
     return false;
 }
 

@@ -7,7 +7,6 @@
 
 #include <sqlite3.h>
 
-#include <cstddef>
 #include <cstdint>
 #include <string>
 
@@ -30,7 +29,7 @@ private:
     struct Content {
         uint32_t changes = 0;  // SQLite's count of them
         bool hasLog = false;
-        size_t start = 0;  // a hash of the first pages, which list the tables and when they were changed
+        std::string start;  // the first pages, which list the tables and when they were changed
     };
     bool isOpened(const FileStamp& file) const {
         return file.device == opened_.device && file.number == opened_.number;

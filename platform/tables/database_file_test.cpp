@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 
@@ -59,6 +60,26 @@ TEST_F(DatabaseFiles, KeepALogThatIsFilledBeforeTheyAreLocked) {
     EXPECT_TRUE(DatabaseFile(base, path).removeForeignLog());
     file->pMethods = usual;
     run(base, "CREATE TEMP TABLE found (b CHECK (b = 1)); INSERT INTO found SELECT count(*) FROM a");
+}
+
+TEST_F(DatabaseFiles, AreThereUntilAnotherIsCopiedOverThem) {
+    sqlite3 *const base = opened(path), *const other = opened(path);
+    run(base,
+        "CREATE TABLE dropped (a); CREATE TABLE kept (a); INSERT INTO kept VALUES (0); "
+        "INSERT INTO dropped VALUES (zeroblob(50000)); DROP TABLE dropped");
+    const std::string twin = folder + "/twin.db";
+    copy(path, twin);
+    run(base, "UPDATE kept SET a = 1");
+    run(opened(twin), "UPDATE kept SET a = 2");
+    DatabaseFile file(base, path);
+    EXPECT_TRUE(file.isThere());
+    // So many pages that some are written to the file before the change is given up.
+    run(other, "PRAGMA cache_size = 1; BEGIN; INSERT INTO kept VALUES (randomblob(100000)); ROLLBACK");
+    EXPECT_TRUE(file.isThere());
+    copy(twin, path);
+    // Disks don't tell times apart that are a few milliseconds from each other.
+    std::filesystem::last_write_time(path, std::filesystem::last_write_time(path) + std::chrono::seconds(1));
+    EXPECT_FALSE(file.isThere()) << "as many changes and pages don't make it the same file";
 }
 
 }  // namespace
