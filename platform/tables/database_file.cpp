@@ -73,10 +73,15 @@ bool hasSamePages(sqlite3_file* file, std::string start, const std::string& befo
 
 }  // namespace
 
-DatabaseFile::DatabaseFile(sqlite3* database, const std::string& path)
-    : path_(path), database_(database), opened_(stampOf(path)) {
+DatabaseFile::DatabaseFile(sqlite3* database, const std::string& path) : path_(path), database_(database) {
     sqlite3_file_control(database, "main", SQLITE_FCNTL_FILE_POINTER, &file_);
     if (file_ && !file_->pMethods) file_ = nullptr;  // a database in memory
+    if (!file_) return;
+    // Another file may have taken the path since SQLite opened it, which only SQLite can tell.
+    const FileStamp found = stampOf(sqlite3_db_filename(database, "main"));
+    int hasMoved = 0;
+    sqlite3_file_control(database, "main", SQLITE_FCNTL_HAS_MOVED, &hasMoved);
+    if (!hasMoved) opened_ = found;
 }
 
 bool DatabaseFile::removeForeignLog() const {

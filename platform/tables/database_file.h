@@ -32,15 +32,15 @@ private:
         std::string start;  // the first pages, which list the tables and when they were changed
     };
     bool isOpened(const FileStamp& file) const {
-        return file.device == opened_.device && file.number == opened_.number;
+        return file.number != 0 && file.device == opened_.device && file.number == opened_.number;
     }
     bool isWrittenOver();
 
     std::string path_;
     sqlite3* database_ = nullptr;
     sqlite3_file* file_ = nullptr;
-    FileStamp opened_;
-    FileStamp seen_;  // the file's state when `content_` was read
+    FileStamp opened_;  // all 0 if the path led elsewhere right away
+    FileStamp seen_;    // the file's state when `content_` was read
     Content content_;
 };
 

@@ -82,5 +82,16 @@ TEST_F(DatabaseFiles, AreThereUntilAnotherIsCopiedOverThem) {
     EXPECT_FALSE(file.isThere()) << "as many changes and pages don't make it the same file";
 }
 
+TEST_F(DatabaseFiles, AreGoneIfAnotherTookTheirPathBeforeTheFirstLook) {
+    const std::string next = folder + "/next.db";
+    run(opened(next), "CREATE TABLE a (b)");
+    sqlite3* const base = opened(path);
+    std::filesystem::rename(next, path);
+    DatabaseFile file(base, path);
+    EXPECT_FALSE(file.isThere());
+    std::filesystem::remove(path);
+    EXPECT_FALSE(file.isThere());
+}
+
 }  // namespace
 }  // namespace vexa
