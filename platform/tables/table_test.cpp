@@ -1,4 +1,5 @@
 #include "platform/com/error.h"
+#include "platform/core/file.h"
 #include "platform/tables/connection.h"
 #include "platform/tables/table.h"
 
@@ -367,6 +368,19 @@ TEST_F(Tables, ComeFromTheFileThatTookTheirPlace) {
         Database::open(path).table("Places").insert(place(4));
         EXPECT_EQ(count(path), 5);
     }
+}
+
+// The last one to close a database writes its log into the file.
+TEST_F(Tables, LeaveAFileAloneThatWasCopiedOverTheirs) {
+    const std::string next = folder + "/next.gpkg";
+    for (const std::string& file : {path, next}) Database::open(file, Database::create).createTable("Places", places());
+    Database::open(next).table("Places").insert(place(0));
+    {
+        const Database service = Database::open(path);
+        for (int i = 0; i < 500; ++i) service.table("Places").insert(place(i));
+        std::filesystem::copy_file(next, path, std::filesystem::copy_options::overwrite_existing);
+    }
+    EXPECT_TRUE(readFile(path) == readFile(next));
 }
 
 // A machine on the network sees the file and its log, but not the memory that tells what the log holds.
