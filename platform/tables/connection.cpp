@@ -48,13 +48,15 @@ template<Side side> void extentFunction(sqlite3_context* context, int, sqlite3_v
 
 // A journal of a transaction over several databases names a master journal, which SQLite deletes when it rolls back. We
 // never write such journals. One that comes with a foreign database could name any file, and so have it deleted.
-bool hasCommonJournal(const std::string& path) {
+void refuseCommonJournal(const std::string& path) {
     constexpr std::string_view mark = "\xD9\xD5\x05\xF9\x20\xA1\x63\xD7";
     std::error_code none;
     std::ifstream journal(std::filesystem::weakly_canonical(path, none).string() + "-journal", std::ios::binary);
     std::string end(mark.size(), '\0');
-    return journal.seekg(-static_cast<std::streamoff>(mark.size()), std::ios::end).read(end.data(), end.size()) &&
-           end == mark;
+    if (journal.seekg(-static_cast<std::streamoff>(mark.size()), std::ios::end).read(end.data(), end.size()) &&
+        end == mark)
+        fail(E_FAIL,
+             path + " can't be opened: " + path + "-journal belongs to several databases, and may harm others.");
 }
 
 // The stamps of a file and of its logs. SQLite leaves empty logs beside files that are only read, so they don't count.
@@ -78,81 +80,111 @@ std::string unchangingFile(const std::string& path) {
     return uri + "?immutable=1";
 }
 
-}  // namespace
+// `name` is the path, or a URI that leads to it.
+sqlite3* openDatabase(const std::string& path, const std::string& name, int flags, const char* access) {
+    sqlite3* database = nullptr;
+    if (sqlite3_open_v2(name.c_str(), &database, flags | SQLITE_OPEN_NOMUTEX, access) != SQLITE_OK) {
+        const std::string reason = database ? sqlite3_errmsg(database) : "no memory";
+        sqlite3_close(database);
+        fail(STG_E_FILENOTFOUND, path + " can't be opened: " + reason + ".");
+    }
+    sqlite3_extended_result_codes(database, 1);
+    waitForWriters(database);
+    return database;
+}
 
-Connection::Connection(const std::string& path, int flags, const char* access)
-    : path(path == ":memory:" ? path : std::filesystem::absolute(path).string()) {  // the working folder may change
-    if (hasCommonJournal(path))
-        fail(E_FAIL,
-             path + " can't be opened: " + path + "-journal belongs to several databases, and may harm others.");
-    keepDatabaseLocks();
-    const bool canHaveLog = access || !(access = accessTo(this->path));
-    // Without a log, a transaction that a killed writer left incomplete must be rolled back before the next query. SQLite
-    // does that only where it may write.
-    const bool isOnlyRead = !canHaveLog && flags & SQLITE_OPEN_READONLY;
-    if (isOnlyRead) flags = SQLITE_OPEN_READWRITE;
-    const auto open = [&](const std::string& name, int more) {
-        const int result = sqlite3_open_v2(name.c_str(), &handle_, flags | more | SQLITE_OPEN_NOMUTEX, access);
-        if (result != SQLITE_OK) {
-            const std::string reason = handle_ ? sqlite3_errmsg(handle_) : "no memory";
-            sqlite3_close(handle_);
-            fail(STG_E_FILENOTFOUND, path + " can't be opened: " + reason + ".");
-        }
-        sqlite3_extended_result_codes(handle_, 1);
-        waitForWriters(handle_);
-        file_ = DatabaseFile(handle_, this->path);
-    };
-    open(path, 0);
-    const bool hasForeignLog = !file_.removeForeignLog();
-    const auto firstAnswer = [&] {
-        return sqlite3_exec(handle_, "SELECT 1 FROM sqlite_master", nullptr, nullptr, nullptr) & 0xFF;
-    };
-    // SQLite also opens a file only for reading when nobody may write to it.
-    const bool isReadOnly = sqlite3_db_readonly(handle_, "main") == 1;
-    int answer = !hasForeignLog && (isReadOnly || !canHaveLog) ? firstAnswer() : SQLITE_OK;
-    const bool hasUselessLog = answer == SQLITE_CANTOPEN && !canHaveLog;
-    if (hasUselessLog && !isReadOnly) {
-        // Ends the log, if nobody else has the file open.
-        sqlite3_busy_timeout(handle_, 500);
-        sqlite3_exec(handle_, "PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = DELETE", nullptr, nullptr,
-                     nullptr);
-        sqlite3_exec(handle_, "PRAGMA locking_mode = NORMAL", nullptr, nullptr, nullptr);
-        waitForWriters(handle_);
-        answer = firstAnswer();
-    }
-    // An incomplete transaction of a killed writer must be rolled back before the file can be read, which a read-only
-    // connection can't do.
+// SQLite also opens a file only for reading when nobody may write to it.
+bool isReadOnly(sqlite3* database) { return sqlite3_db_readonly(database, "main") == 1; }
+
+int firstAnswer(sqlite3* database) {
+    return sqlite3_exec(database, "SELECT 1 FROM sqlite_master", nullptr, nullptr, nullptr) & 0xFF;
+}
+bool isRefusal(int answer) { return answer == SQLITE_READONLY || answer == SQLITE_CANTOPEN; }
+
+// An incomplete transaction of a killed writer must be rolled back before the file can be read, which a read-only
+// connection can't do.
+void rollBackForReaders(const std::string& path) {
+    try {
+        Connection(path, SQLITE_OPEN_READWRITE).runScript("SELECT 1 FROM sqlite_master");
+    } catch (const Failure&) {}  // the first query reports the reason
+}
+
+// Ends the log of a file, if nobody else has the file open.
+void endLog(sqlite3* database) {
+    sqlite3_busy_timeout(database, 500);
+    sqlite3_exec(database, "PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = DELETE", nullptr, nullptr, nullptr);
+    sqlite3_exec(database, "PRAGMA locking_mode = NORMAL", nullptr, nullptr, nullptr);
+    waitForWriters(database);
+}
+
+// Whether SQLite can read a file on a disk where logs work. False if the file needs one that SQLite can't create.
+bool isReadable(sqlite3* database, const std::string& path, int flags) {
+    if (!isReadOnly(database)) return true;
+    int answer = firstAnswer(database);
     if (answer == SQLITE_READONLY && flags & SQLITE_OPEN_READONLY) {
-        try {
-            Connection(path, SQLITE_OPEN_READWRITE).runScript("SELECT 1 FROM sqlite_master");
-        } catch (const Failure&) {}  // the first query reports the reason
-        answer = firstAnswer();
+        rollBackForReaders(path);
+        answer = firstAnswer(database);
     }
-    // A file that was copied while a program had it open may still ask for a write-ahead log. SQLite would create one
-    // beside it, which fails in a read-only place. Without a log, the file has all rows. The latest ones are missing while
-    // another machine uses a log.
-    isUsedElsewhere_ = hasUselessLog && answer == SQLITE_CANTOPEN && !isReadOnly;
-    if (hasForeignLog ||
-        ((answer == SQLITE_READONLY || answer == SQLITE_CANTOPEN) && (hasUselessLog || !hasLog(path)))) {
-        sqlite3_close(handle_);
-        open(unchangingFile(this->path), SQLITE_OPEN_URI);
-        unchanging_ = stateOf(this->path);
-    }
-    sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);  // files may come from untrusted sources
-    if (isOnlyRead) sqlite3_exec(handle_, "PRAGMA query_only = ON", nullptr, nullptr, nullptr);
-    sqlite3_exec(handle_, "PRAGMA cache_size = -65536", nullptr, nullptr, nullptr);  // 64 MB instead of 2
+    return !isRefusal(answer) || hasLog(path);
+}
+
+void setUp(sqlite3* database, const std::string& path, bool isOnlyRead) {
+    sqlite3_db_config(database, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);  // files may come from untrusted sources
+    if (isOnlyRead) sqlite3_exec(database, "PRAGMA query_only = ON", nullptr, nullptr, nullptr);
+    sqlite3_exec(database, "PRAGMA cache_size = -65536", nullptr, nullptr, nullptr);  // 64 MB instead of 2
     // In a database that is still being made, what nested transactions need for a rollback is small and stays in memory.
     // Otherwise none could be made while the temporary folder is full.
-    if (withoutDrafts(path) != path) sqlite3_exec(handle_, "PRAGMA temp_store = MEMORY", nullptr, nullptr, nullptr);
+    if (withoutDrafts(path) != path) sqlite3_exec(database, "PRAGMA temp_store = MEMORY", nullptr, nullptr, nullptr);
+}
+
+void addExtentFunctions(sqlite3* database, Connection* connection) {
     const auto add = [&](const char* name, auto function) {
-        sqlite3_create_function(handle_, name, 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, this, function,
-                                nullptr, nullptr);
+        sqlite3_create_function(database, name, 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, connection,
+                                function, nullptr, nullptr);
     };
     add("ST_MinX", &extentFunction<xMin>);
     add("ST_MaxX", &extentFunction<xMax>);
     add("ST_MinY", &extentFunction<yMin>);
     add("ST_MaxY", &extentFunction<yMax>);
     add("ST_IsEmpty", &extentFunction<isEmpty>);
+}
+
+}  // namespace
+
+Connection::Connection(const std::string& path, int flags, const char* access)
+    : path(path == ":memory:" ? path : std::filesystem::absolute(path).string()) {  // the working folder may change
+    refuseCommonJournal(path);
+    keepDatabaseLocks();
+    const bool canHaveLog = access || !(access = accessTo(this->path));
+    // Without a log, a transaction that a killed writer left incomplete must be rolled back before the next query. SQLite
+    // does that only where it may write.
+    const bool isOnlyRead = !canHaveLog && flags & SQLITE_OPEN_READONLY;
+    if (isOnlyRead) flags = SQLITE_OPEN_READWRITE;
+
+    handle_ = openDatabase(path, path, flags, access);
+    file_ = DatabaseFile(handle_, this->path);
+    if (!file_.removeForeignLog() || !(canHaveLog ? isReadable(handle_, path, flags) : isReadableWithoutLog())) {
+        // A file that was copied while a program had it open may still ask for a write-ahead log. SQLite would create one
+        // beside it, which fails in a read-only place. Without a log, the file has all rows. The latest ones are missing
+        // while another machine uses a log.
+        sqlite3_close(handle_);
+        handle_ = openDatabase(path, unchangingFile(this->path), flags | SQLITE_OPEN_URI, access);
+        file_ = DatabaseFile(handle_, this->path);
+        unchanging_ = stateOf(this->path);
+    }
+    setUp(handle_, path, isOnlyRead);
+    addExtentFunctions(handle_, this);
+}
+
+bool Connection::isReadableWithoutLog() {
+    int answer = firstAnswer(handle_);
+    if (answer != SQLITE_CANTOPEN) return answer != SQLITE_READONLY || hasLog(path);
+    // The file asks for a log.
+    if (isReadOnly(handle_)) return false;
+    endLog(handle_);
+    answer = firstAnswer(handle_);
+    isUsedElsewhere_ = answer == SQLITE_CANTOPEN;
+    return !isRefusal(answer);
 }
 
 Connection::~Connection() {

@@ -90,6 +90,7 @@ public:
 
 private:
     friend class Statement;
+    bool isReadableWithoutLog();  // on a disk where logs don't work; ends the log that the file may have
     sqlite3* handle_ = nullptr;
     mutable DatabaseFile file_;
     std::optional<std::array<FileStamp, 3>> unchanging_;  // the state of a file that SQLite takes for unchanging
