@@ -109,6 +109,14 @@ void rollBackForReaders(const std::string& path) {
     } catch (const Failure&) {}  // the first query reports the reason
 }
 
+// What `ask` answers, also if a writer was killed since the connection was opened.
+template<class Call> int answerAfterRollback(const std::string& path, const Call& ask) {
+    const int answer = ask();
+    if (answer != SQLITE_READONLY_ROLLBACK) return answer;
+    rollBackForReaders(path);
+    return ask();
+}
+
 // Ends the log of a file, if nobody else has the file open.
 void endLog(sqlite3* database) {
     sqlite3_busy_timeout(database, 500);
@@ -254,9 +262,12 @@ Statement::Statement(Connection& connection, const std::string& sql) : connectio
     if (const auto found = connection.reusableStatements_.find(sql); found != connection.reusableStatements_.end()) {
         statement_ = found->second;
         connection.reusableStatements_.erase(found);
-    } else if (sqlite3_prepare_v2(connection.handle_, sql.c_str(), static_cast<int>(sql.size()) + 1, &statement_,
-                                  nullptr) != SQLITE_OK) {
-        connection.complain();
+    } else {
+        const auto prepare = [&] {  // this reads the file if the statement uses a spatial index
+            return sqlite3_prepare_v2(connection.handle_, sql.c_str(), static_cast<int>(sql.size()) + 1, &statement_,
+                                      nullptr);
+        };
+        if (answerAfterRollback(connection.path, prepare) != SQLITE_OK) connection.complain();
     }
     if (connection.beforeWriting && !sqlite3_stmt_readonly(statement_)) connection.prepareToWrite();
 }
@@ -291,7 +302,7 @@ void Statement::bind(int place, const Value& value) {
 }
 
 bool Statement::step() {
-    const int result = sqlite3_step(statement_);
+    const int result = answerAfterRollback(connection_.path, [&] { return sqlite3_step(statement_); });
     if (result == SQLITE_ROW) return true;
     if (result != SQLITE_DONE) connection_.complain();
     return false;

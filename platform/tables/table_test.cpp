@@ -415,22 +415,27 @@ TEST_F(Tables, KeepARowOfAnotherMachineOrRefuseIt) {
     close(go[1]);
 }
 
-TEST_F(Tables, AreReadOnNetworkDrivesAfterTheirWriterWasKilled) {
-    const std::string there = folder + "/network";
-    std::filesystem::create_directory(there);
-    path = there + "/base.gpkg";
-    Database::open(path, Database::create).createTable("Places", places()).insert(place(0));
-    const Database reader = Database::open(path, Database::read);
-    const Table table = reader.table("Places");
-    const pid_t writer = inAnotherProcess([&] {
-        Connection own(path, SQLITE_OPEN_READWRITE);
-        own.runScript(
-            "PRAGMA cache_size = 1; BEGIN; DELETE FROM Places; CREATE TABLE Large AS SELECT zeroblob(1000000)");
-        kill(getpid(), SIGKILL);
-    });
-    waitpid(writer, nullptr, 0);
-    EXPECT_EQ(table.count(), 1);
-    EXPECT_THROW(reader.table("Places").insert(place(2)), Failure) << "it was opened only for reading";
+TEST_F(Tables, AreReadAfterTheirWriterWasKilled) {
+    for (const char* disk : {"local", "network"}) {
+        SCOPED_TRACE(disk);
+        const std::string there = folder + "/" + disk;
+        std::filesystem::create_directory(there);
+        path = there + "/base.gpkg";
+        Database::open(path, Database::create).createTable("Places", places()).insert(place(0));
+        const Database reader = Database::open(path, Database::read);
+        const Table table = reader.table("Places");
+        for (const Query& query : {Query{}, Query{.area = place(0).shape}}) {
+            const pid_t writer = inAnotherProcess([&] {
+                Connection own(path, SQLITE_OPEN_READWRITE);
+                own.runScript(
+                    "PRAGMA cache_size = 1; BEGIN; DELETE FROM Places; CREATE TABLE Large AS SELECT zeroblob(1000000)");
+                kill(getpid(), SIGKILL);
+            });
+            waitpid(writer, nullptr, 0);
+            EXPECT_EQ(table.count(query), 1);
+        }
+        EXPECT_THROW(reader.table("Places").insert(place(2)), Failure) << "it was opened only for reading";
+    }
 }
 
 TEST_F(Tables, AreFlushedByTwoAtOnce) {
