@@ -16,9 +16,8 @@ public:
 
     // An earlier run has begun with the same photos and options.
     bool isBegun() const { return earlier_.starts_with(madeOf_); }
-    bool isComplete() const { return earlier_.starts_with(madeOf_ + complete); }
-    // An earlier release has begun, whose pairs may be others than those that are chosen now.
-    bool isOfEarlierRelease() const { return isBegun() && !earlier_.ends_with(ownChoice); }
+    // An earlier release may have chosen other pairs, so that its clouds are never complete.
+    bool isComplete() const { return earlier_.starts_with(madeOf_ + complete) && earlier_.ends_with(ownChoice); }
     void begin() const { write(""); }
     void finish() const { write(complete); }
 
@@ -37,7 +36,7 @@ private:
     void checkOwner() const;
     void write(const char* state) const;
 
-    static constexpr auto complete = "complete\n", ownChoice = "pairs=alike\n";
+    static constexpr auto complete = "complete\n", ownChoice = "pairs=whole ground\n";
     const std::filesystem::path file_;
     const Turn turn_;
     const std::string madeOf_;

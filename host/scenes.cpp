@@ -70,10 +70,6 @@ void checkMap(const RegistrationTables& tables, const std::string& path) {
                                  "`vexa mosaic NEW.qmd PHOTOS reference=EPSG:CODE`, and adjust that one.");
 }
 
-// A photo from far above or aside may show all of another one, but looks too different to be matched well. Pairs that
-// differ by more come after all others.
-constexpr double mostDiffGSD = 1.4, mostDiffOP = 22;
-
 // The steps in which programs make clouds and scenes. Their files lie in a folder and begin with the same name.
 class Steps {
 public:
@@ -95,8 +91,10 @@ public:
     // Returns what was left out, and why.
     std::string run(const std::string& step) {
         // Among the pairs that overlap by so much, those with the widest angles are used, as they tell heights best.
-        // At wider angles, photos look too different to be matched. Other pairs are only used where these are missing.
-        constexpr double overlap = 0.8, pairsAnImage = 3, largestObject = 50;  // metres
+        // At wider angles, photos look too different to be matched. So does a photo from far above or aside, which may
+        // show all of another one. Other pairs are only used where these are missing.
+        constexpr double overlap = 0.8, pairsAnImage = 3, mostDiffGSD = 1.4, mostDiffOP = 22,
+                         largestObject = 50;  // metres
         IUnknown* const city = tables_.mosaic().get();
         ISpatialReference* const map = reference_.get();
         const double tile = cell_ * 1000;
@@ -222,18 +220,18 @@ std::vector<fs::path> filesIn(const fs::path& folder, const std::string& stem, c
     return files;
 }
 
-// Removes the points of pairs that differ too much, which earlier releases preferred. The next match makes them again where
-// better ones are missing. Returns whether there were any.
-bool removeUnlikePairs(const RegistrationTables& tables, const fs::path& folder, const std::string& stem) {
+// Removes the points of pairs that aren't chosen now, but were by an earlier release: it preferred photos that look too
+// different.
+void removeOtherPairs(const RegistrationTables& tables, const fs::path& folder, const std::string& stem) {
     Ref<ITable> pairs;
     check(tables.mosaic()->get_StereoTable(pairs.out()), "opening the stereo pairs");
-    bool isFound = false;
-    eachRow(pairs.get(), "DiffGSD > " + std::to_string(mostDiffGSD) + " OR DiffOP > " + std::to_string(mostDiffOP),
-            std::array{"ImageID1", "ImageID2"}, [&](int64_t, const auto& row) {
-                const std::string ids = std::to_string(std::lround(row[0])) + "_" + std::to_string(std::lround(row[1]));
-                isFound |= fs::remove(folder / (stem + "_pair_" + ids + ".las"));
-            });
-    return isFound;
+    std::set<std::string> chosen, others;  // a pair is in both if the table has it twice
+    for (const auto& [clause, clouds] : {std::pair("Used > 0", &chosen), {"Used = 0", &others}})
+        eachRow(pairs.get(), clause, std::array{"ImageID1", "ImageID2"}, [&](int64_t, const auto& row) {
+            clouds->insert(stem + "_pair_" + numberText(row[0]) + "_" + numberText(row[1]) + ".las");
+        });
+    for (const std::string& cloud : others)
+        if (!chosen.contains(cloud)) fs::remove(folder / cloud);
 }
 
 // LAS files tell where their points begin.
@@ -268,8 +266,7 @@ void makeTiles(const Arguments& arguments, const RegistrationTables& tables, con
     const CloudNotes notes(pairs / (stem + ".txt"), arguments.words[0],
                            "cellsize=" + numberText(cell) + " method=" + arguments.text("method") +
                                " options=" + arguments.text("options") + "\n" + photos.cameras);
-    const bool isOutdated = notes.isOfEarlierRelease() && removeUnlikePairs(tables, pairs, stem);
-    if (notes.isComplete() && !isOutdated && !filesIn(folder, stem, tiles).empty()) return;
+    if (notes.isComplete() && !filesIn(folder, stem, tiles).empty()) return;
     for (const fs::path& old : filesIn(pairs, stem, notes.isBegun() ? unfinishedFiles : allFiles)) fs::remove(old);
     notes.begin();
 
@@ -277,9 +274,11 @@ void makeTiles(const Arguments& arguments, const RegistrationTables& tables, con
         throw std::runtime_error("no photos overlap enough to be matched");
     Steps steps(tables, pairs, stem, cell, arguments, distant);
     steps.set("OnlyMissingPairs", true);
+    steps.set("WholeGround", true);
     steps.set("aoi", areaOf(tables, photos.selection));
     const std::string failures = steps.run("match");
     std::fprintf(stderr, "%s", failures.c_str());
+    removeOtherPairs(tables, pairs, stem);
     if (filesIn(pairs, stem, R"(_pair_\d+_\d+\.las)").empty())
         throw std::runtime_error("no photos were matched; those that look aside by more than 30 degrees never are");
     for (const char* step : {"fuse", "ground"})

@@ -287,7 +287,8 @@ struct IImageOperation : IUnknown {
     // cells of 0 x 0, InterpolateDSM makes them as large as the points lie apart, or larger where these lie in places so far
     // from each other that the raster would have next to nothing but holes.
     // If the parameter "OnlyMissingPairs" is true, GenerateDSM keeps the clouds of pairs that exist, and goes on when a
-    // pair fails. The error info then tells of such pairs, though the operation succeeds.
+    // pair fails. The error info then tells of such pairs, though the operation succeeds. If "WholeGround" is true, it also
+    // matches pairs that alone show some of the ground, however often their images are used.
     virtual HRESULT GenerateDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name,
                                 ISpatialReference* reference, double cellSize, BSTR method, double coverage,
                                 double minimumArea, double minimumQuality, double maximumDiffGSD, double maximumDiffOP,

@@ -34,14 +34,13 @@ mv whole.tif flight/frame5.tif; touch mended
 expect "and of the mended one" 0 '^clouds has a point' "$vexa" scene flight/City.qmd clouds cellsize=2
 newer=$(find clouds/pairs -name '*_pair_*' -newer mended | grep -vE '_5[_.]'); [ -z "$newer" ] || { echo "  FAILED: matched again: $newer"; wrong=1; }
 find clouds/pairs -name '*_pair_*' -newer mended | grep -q . || { echo "  FAILED: nothing new was matched"; wrong=1; }
-# Of a cloud that an earlier release has made, only pairs of photos from different heights are chosen anew.
-unlike=$(basename "$(ls clouds/pairs/City_pair_* | head -1)" .las)
+# Of a cloud that an earlier release has made, only pairs that aren't chosen any more are removed.
 sed -i '/^pairs=/d' clouds/pairs/City.txt
-ogrinfo -q flight/City.qmd -sql "UPDATE QMD_City_STR SET DiffGSD = 2 WHERE 'City_pair_' || ImageID1 || '_' || ImageID2 = '$unlike'" -dialect SQLite
-touch released
+unused=$(ogrinfo -q flight/City.qmd -dialect SQLite -sql "SELECT 'City_pair_' || ImageID1 || '_' || ImageID2 || '.las' AS cloud FROM QMD_City_STR WHERE Used = 0 LIMIT 1" | sed -n 's/.* = //p')
+cp "$(ls clouds/pairs/City_pair_* | head -1)" "clouds/pairs/$unused"; touch released
 expect "a cloud of an earlier release" 0 '^clouds has a point' "$vexa" scene flight/City.qmd clouds cellsize=2
-newer=$(find clouds/pairs -name '*_pair_*' -newer released)
-[ "$newer" = "clouds/pairs/$unlike.las" ] || { echo "  FAILED: matched again: $newer in place of $unlike"; wrong=1; }
+[ ! -e "clouds/pairs/$unused" ] || { echo "  FAILED: $unused is still there"; wrong=1; }
+newer=$(find clouds/pairs -name '*_pair_*' -newer released); [ -z "$newer" ] || { echo "  FAILED: matched again: $newer"; wrong=1; }
 expect "a surface of them" 0 'is written' "$vexa" surface clouds roofs.tif
 expect "its height" 0 '^ *30[23]\.' gdallocationinfo -valonly -geoloc roofs.tif 412000 5200000
 cp clouds/City_0_0.las clouds/May_0_0.las

@@ -156,6 +156,36 @@ private:
 
 // ---- images
 
+// The ground that pairs show. It is counted in cells, as the outlines of thousands of areas can't be joined without errors.
+class ShownGround {
+public:
+    // Pairs have as many cells in the mean. Those of a plane show a thousand times as much as those of a drone, and would
+    // have millions if cells suited the drone's.
+    explicit ShownGround(const std::vector<RatedPair>& pairs) {
+        constexpr double cellsAPair = 256;
+        double area = 0;
+        for (const RatedPair& pair : pairs) area += areaOf(pair.commonArea);
+        cell_ = std::sqrt(area / static_cast<double>(pairs.size()) / cellsAPair);
+    }
+    // Adds an area, unless no more than this part of it is new.
+    bool add(const Shape& area, double leastPart = 0) {
+        std::vector<std::pair<int64_t, int64_t>> newCells;
+        const Box2 box = extentOf(area);
+        for (double y = std::ceil(box.yMin / cell_); y * cell_ <= box.yMax; ++y)
+            for (double x = std::ceil(box.xMin / cell_); x * cell_ <= box.xMax; ++x)
+                if (const std::pair at(static_cast<int64_t>(x), static_cast<int64_t>(y));
+                    !cells_.contains(at) && containsPoint(area, {x * cell_, y * cell_}))
+                    newCells.push_back(at);
+        if (static_cast<double>(newCells.size()) * cell_ * cell_ <= leastPart * areaOf(area)) return false;
+        cells_.insert(newCells.begin(), newCells.end());
+        return true;
+    }
+
+private:
+    double cell_;
+    std::set<std::pair<int64_t, int64_t>> cells_;
+};
+
 class ImageRun final : public SurfaceRun {
 public:
     ImageRun(BSTR name, IUnknown* catalog, IQueryFilter* filter, ITable* stereoPairs, BSTR path, double coverage,
@@ -188,7 +218,7 @@ public:
             grid_ = SurfaceTiles(extentOf(area_), {cell, size("tdx"), size("tdy"), innerNumber("tox"),
                                                    innerNumber("toy"), is("GenerateMesh")});
         } else if (isPairwise_) {
-            chosenPairs_ = pairsIn(extentOf(area_));
+            chosenPairs_ = chosenFrom(pairsIn(extentOf(area_)));
         }
         status_.FireStart(isTilewise_ ? grid_.count() : static_cast<int64_t>(chosenPairs_.size()),
                           messageText(is("GenerateDSM") ? message::generatingSurface : message::generatingMesh));
@@ -217,9 +247,25 @@ private:
         dropRepeated(ratedPairs);
         return ratedPairs;
     }
+    // The pairs whose images may be used, and then, if the caller wants the whole ground, those of the others that alone
+    // show some of it. Images at the edge of a flight, or tilted by wind, would leave gaps otherwise.
+    std::vector<RatedPair> chosenFrom(const std::vector<RatedPair>& pairs) {
+        std::vector<RatedPair> chosen, others;
+        for (const RatedPair& pair : pairs) (use(pair) ? chosen : others).push_back(pair);
+        if (others.empty() || !property(innerParameters_.get(), "WholeGround", false)) return chosen;
+        ShownGround ground(pairs);
+        for (const RatedPair& pair : chosen) ground.add(pair.commonArea);
+        constexpr double leastPart = 0.06;  // of what a pair shows; less isn't worth its errors elsewhere
+        for (const RatedPair& pair : others)
+            if (isUsable(pair) && ground.add(pair.commonArea, leastPart)) chosen.push_back(pair);
+        return chosen;
+    }
+    bool isUsable(const RatedPair& pair) const {
+        return !pair.isOblique() && images_.find(pair.firstImage) && images_.find(pair.secondImage);
+    }
     // Counts one more use of both images. False when one of them has been used often enough.
     bool use(const RatedPair& pair) {
-        if (pair.isOblique() || !images_.find(pair.firstImage) || !images_.find(pair.secondImage)) return false;
+        if (!isUsable(pair)) return false;
         const int32_t first = ++uses_[pair.firstImage], second = ++uses_[pair.secondImage];
         return (first == 1 || first <= coverage_) && (second == 1 || second <= coverage_);
     }
@@ -237,7 +283,6 @@ private:
         while (nextIndex_ < chosenPairs_.size()) {
             const RatedPair& pair = chosenPairs_[nextIndex_++];
             status_.FirePosition(static_cast<int64_t>(nextIndex_));
-            if (!use(pair)) continue;
             const std::string cloud = nameFor(path_ + "_pair", pair.firstImage, pair.secondImage, ".las");
             if (onlyMissing_ && files::exists(cloud)) {
                 numbers_.emplace(pair.id, static_cast<int32_t>(numbers_.size()) + 1);

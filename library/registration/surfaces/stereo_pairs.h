@@ -43,6 +43,7 @@ struct RatedPair {
     int32_t firstImage = 0, secondImage = 0;
     double overlap = NAN, angle = NAN, diffGSD = NAN, diffOP = NAN, quality = NAN, obliqueness = NAN;
     std::optional<int32_t> selectedRank, preferredRank;  // from "Selected" when the table has it, else from "Using"
+    Shape commonArea;
     int64_t id = 0;
 
     void fields(auto& a) {
@@ -54,6 +55,7 @@ struct RatedPair {
         a("DiffOP", diffOP);
         a("AdjustmentQuality", quality);
         a("ObliquenessAngle", obliqueness);
+        a("Shape", commonArea);
         a("Selected", selectedRank);
         a("Using", preferredRank);
     }

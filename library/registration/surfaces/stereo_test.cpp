@@ -5,6 +5,7 @@
 #include "platform/com/attach.h"
 #include "platform/com/object.h"
 #include "platform/core/file.h"
+#include "platform/geometry/shape_algebra.h"
 #include "platform/raster_store/test_folder.h"
 #include "registration/base/catalog_images.h"
 #include "registration/base/test_photos.h"
@@ -179,6 +180,27 @@ TEST_F(StereoTest, ImagesThatWereSetAsideTakeNoPart) {
     const auto given = argumentsOf(commands.get());
     EXPECT_EQ(given.size(), static_cast<size_t>(all - before));
     for (const auto& one : given) EXPECT_TRUE(text(one, "ImageID") != "2" && text(one, "ImageID2") != "2");
+}
+
+TEST_F(StereoTest, PairsThatAloneShowSomeGroundAreUsed) {
+    computeStereoPairs(Job({}, newPropertySet(), nullptr), city.get(), nullptr, {.minimumAngle = 5});
+    const auto shownBy = [&](const char* clause) {
+        std::vector<Shape> areas;
+        for (const StereoPair& pair : Records<StereoPair>(pairs.get()).allRecords({.where = clause}))
+            areas.push_back(pair.commonArea);
+        return areaOf(unionOf(areas));
+    };
+    for (const bool whole : {false, true}) {
+        const auto set = parameters("ETM"), wishes = newPropertySet();
+        setProperty(wishes.get(), "WholeGround", whole);
+        setProperty(set.get(), "Parameters", Variant(wishes));
+        const auto commands = create<IStereoPairCommands>(classes::StereoPairCommands);
+        check(commands->Init(Bstr("GenerateDSM"), catalog.get(), nullptr, pairs.get(), Bstr("P"), 1, 0, 0, 0, 0,
+                             set.get()));
+        argumentsOf(commands.get());
+        EXPECT_EQ(shownBy("Used > 0") > 0.98 * shownBy(""), whole);
+        EXPECT_GT(tableBehind(pairs.get()).count({.where = "Used = 0"}), 0);
+    }
 }
 
 class Line final : public Object<Line, IADSXform> {
