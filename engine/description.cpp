@@ -117,8 +117,10 @@ void readPoints(const std::string& path, std::vector<BlockDescription::Image>& i
     }
 }
 
-FilmCamera cameraOf(const Json& json) {
-    FilmCamera camera{.focalLength = numberIn(json, names::focalLength, 0)};
+BlockDescription::Camera cameraOf(const Json& json) {
+    BlockDescription::Camera camera;
+    camera.focalLength = numberIn(json, names::focalLength, 0);
+    camera.firstFocalLength = numberIn(json, names::firstFocalLength, camera.focalLength);
     std::array<double, 2> middle{};
     numbersIn(json, names::principalPoint, middle);
     camera.principalPoint = {middle[0], middle[1]};

@@ -38,6 +38,9 @@ struct BlockDescription {
         std::string nameInMessages() const { return name.empty() ? std::to_string(id) : name; }
         double pixelSize() const { return (std::hypot(film[1], film[4]) + std::hypot(film[2], film[5])) / 2; }
     };
+    struct Camera : FilmCamera {
+        double firstFocalLength = 0;  // before any adjustment
+    };
     struct ControlPoint {
         int32_t id = 0, type = 2;  // type 3 only checks the result
         Vector3 place{};
@@ -52,7 +55,7 @@ struct BlockDescription {
     Json map;  // as the document tells it
     std::map<std::string, std::string, NoCaseLess> options;
     std::vector<Image> images;
-    std::map<std::string, FilmCamera> cameras;
+    std::map<std::string, Camera> cameras;
     std::vector<ControlPoint> controlPoints;
 
     bool hasOption(const std::string& option, const char* value) const {

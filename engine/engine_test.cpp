@@ -409,6 +409,15 @@ TEST(Engine, FindsAFocalLengthThatWasToldWrongForFewPhotos) {
         EXPECT_NEAR(image["XF"]["interior elements"]["f"].get<double>(), TestBlock::focalLength * pixel, 0.5);
 }
 
+// An earlier adjustment has found the length, and warned of it.
+TEST(Engine, WarnsAgainOfAFocalLengthThatWasRecordedOtherwise) {
+    Json flight = descriptionOf({.options = {{"CalibrateF", "1"}}});
+    flight["cameras"][0]["firstFocalLength"] = 0.74 * TestBlock::focalLength * pixel;
+    std::string points;
+    const std::string warnings = solutionOf(flight, points)["warnings"].dump();
+    EXPECT_NE(warnings.find("% longer than recorded"), std::string::npos) << warnings;
+}
+
 // A brighter copy of a photo shares more points with it than any neighbour does, and none of these points tells where
 // the ground is.
 TEST(Engine, AdjustsPhotosThatWereTakenInOnePlace) {
@@ -434,8 +443,7 @@ TEST(Engine, AdjustsPhotosThatWereTakenInOnePlace) {
     for (const Json& image : solution["adjustments"]) EXPECT_LT(image["RMS"].get<double>(), 0.4);
 }
 
-// Heights that drift don't tell how the map is tilted. The cameras together only do when they look to all sides:
-// otherwise they may be mounted obliquely.
+// Heights that drift don't tell how the map is tilted, and the cameras together only do to a degree or two.
 TEST(Engine, TellsWhenNothingSettlesHowTheMapIsTilted) {
     for (const bool oneHeading : {false, true}) {
         Json flight = descriptionOf({.controls = false});
@@ -461,7 +469,7 @@ TEST(Engine, TellsWhenNothingSettlesHowTheMapIsTilted) {
             EXPECT_NEAR(found[4].get<double>(), camera.phi, 1.5);
         }
         EXPECT_TRUE(solution["errors"].empty()) << solution["errors"];
-        ASSERT_EQ(solution["warnings"].size(), oneHeading ? 2u : 1u) << solution["warnings"];
+        ASSERT_EQ(solution["warnings"].size(), 2u) << solution["warnings"];
         EXPECT_TRUE(solution["warnings"][0].get<std::string>().starts_with("The heights that images tell contradict"))
             << solution["warnings"];
     }

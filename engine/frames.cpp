@@ -478,7 +478,9 @@ private:
     void warnOfFocalLengths() {
         constexpr double usualChange = 0.15;  // rounded lengths and cropped pictures explain smaller ones
         for (size_t c = 0; c < cameras_.size(); ++c) {
-            const double change = block_.cameras[c].focalLength / toldCameras_[c].focalLength - 1;
+            const double change = block_.cameras[c].focalLength * cameras_[c].pixel /
+                                      description_.cameras.at(cameras_[c].id).firstFocalLength -
+                                  1;
             if (std::fabs(change) <= usualChange) continue;
             warn("Camera " + cameras_[c].id + " got a focal length that is " +
                  numberText(std::round(100 * std::fabs(change))) + " % " + (change > 0 ? "longer" : "shorter") +

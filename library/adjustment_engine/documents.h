@@ -22,7 +22,8 @@
 // is a[0] + a[1] x + a[2] y). Angles are in degrees. An accuracy of -1 is unknown; a value with an accuracy of -2
 // doesn't count. With the option "bpf" the measurements are in the binary file "block.bpf" instead: 6177 and the number
 // of points; for each point its id and how many images see it; for each of these the image's id, x, y (doubles) and the
-// point's type. Types are 1 for tie points, 2 for control points, 3 for those that only check.
+// point's type. Types are 1 for tie points, 2 for control points, 3 for those that only check. Cameras that were adjusted
+// before also have the "firstFocalLength" that they recorded.
 //
 // The solution, "block.bao", has a new model for each image and says how well it fits:
 //
@@ -86,8 +87,9 @@ inline constexpr char accuracyX[] = "APrioriAccuracyX", accuracyY[] = "APrioriAc
                       accuracyXYZ[] = "APrioriAccuracyXYZ", accuracyOmega[] = "APrioriAccuracyOmega",
                       accuracyPhi[] = "APrioriAccuracyPhi", accuracyOmegaPhi[] = "APrioriAccuracyOmegaPhi",
                       accuracyKappa[] = "APrioriAccuracyKappa";
-inline constexpr char cameraName[] = "cameraName", focalLength[] = "focalLength", pixelSize[] = "pixelsize",
-                      width[] = "w", height[] = "h", principalPoint[] = "principalPoint", konradyType[] = "konradyType",
+inline constexpr char cameraName[] = "cameraName", focalLength[] = "focalLength",
+                      firstFocalLength[] = "firstFocalLength", pixelSize[] = "pixelsize", width[] = "w", height[] = "h",
+                      principalPoint[] = "principalPoint", konradyType[] = "konradyType",
                       konradyParameters[] = "konradyParameters";
 inline constexpr char alongGround[] = "ds", inHeight[] = "dz";  // standard deviations of a control point
 inline constexpr char code[] = "code", verticalCode[] = "vcsCode", unit[] = "unit", prj[] = "prj";

@@ -81,18 +81,6 @@ struct RecordedPoses {
     bool isTiltOpen = false;
 };
 
-bool keepsOneHeading(const Block& flight) {
-    constexpr double mostly = 0.8;  // a flight with two headings that cross stays below this
-    double x = 0, y = 0, imageCount = 0;
-    for (const BlockImage& image : flight.images)
-        if (image.isPlaced) {
-            x += image.rotation[0];
-            y += image.rotation[1];
-            ++imageCount;
-        }
-    return std::hypot(x, y) > mostly * imageCount;
-}
-
 // Whether a network is tilted because the ground really slopes: cameras without recorded headings may be mounted
 // obliquely and look down a slope. The recorded heights agree with the network then.
 bool areHeightsRight(const Block& flight, const BundleOptions& recordedPoses) {
@@ -115,9 +103,8 @@ bool areHeightsRight(const Block& flight, const BundleOptions& recordedPoses) {
 void correctDriftingHeights(Block& flight, RecordedPoses& recordedPoses) {
     const auto lean = leanOf(flight, recordedPoses.options.turns);
     if (!lean) return;
-    const bool areRight = areHeightsRight(flight, recordedPoses.options);
-    recordedPoses.isTiltOpen = recordedPoses.isTiltOpen || areRight || keepsOneHeading(flight);
-    if (areRight) return;
+    recordedPoses.isTiltOpen = true;
+    if (areHeightsRight(flight, recordedPoses.options)) return;
     setUpright(flight, *lean);
     std::vector<BlockImage> level = recordedPoses.images;
     // Each round improves the scale, which the wrong heights had changed as well.

@@ -13,8 +13,7 @@ inline constexpr double unknownHeading = 1.5;
 // Images whose recorded angles, places or heights contradict what they see.
 struct Contradictions {
     std::vector<int32_t> turns, places, heights;
-    // Whether the block may be tilted as a whole: its heights contradict the angles, and with a single heading in the
-    // flight, an obliquely mounted camera would explain that, too.
+    // Whether the block may be tilted as a whole, as its heights contradict the angles.
     bool isTiltOpen = false;
 };
 

@@ -383,6 +383,7 @@ TEST_F(AdjustmentTest, DescribesTheBlock) {
     const Json cameras = parseJson(readFile(file))["cameras"];
     ASSERT_EQ(cameras.size(), 1u);
     EXPECT_EQ(cameras[0]["focalLength"], 5 * TestBlock::focalLength + 7);
+    EXPECT_EQ(cameras[0]["firstFocalLength"], 5 * TestBlock::focalLength);
 }
 
 // An adjustment starts from where an image lay before the last one, so that it can be repeated with points that were

@@ -732,6 +732,9 @@ private:
             const auto focalLength = valueOf<double>(camera, &IFrameXform5::get_FocalLength);
             const OrientationRow* row = takes(names::calibrateF);
             out_.put(names::focalLength, row ? orElse(row->focalLength, focalLength) : focalLength);
+            if (!row && cameras_[i].isAdjusted)
+                out_.put(names::firstFocalLength,
+                         valueOf<double>(*cameras_[i].firstModel, &IFrameXform5::get_FocalLength));
             if (const std::vector<double> c = filmOf(camera); !c.empty()) {
                 const double sx = std::hypot(c[1], c[4]), sy = std::hypot(c[2], c[5]);
                 int32_t columns = valueOf<int32_t>(camera, &IFrameXform5::get_ImageWidth),
