@@ -138,6 +138,8 @@ public:
         }
         if (!trouble.empty()) throw std::runtime_error("nothing was run:" + trouble);
     }
+    // Opens mosaic datasets, so the folders of distant workers have to be marked before.
+    void putInOrder() { order_ = commandFiles_.order(); }
     HRESULT Next(IRasterCommand** command) override {
         *command = nullptr;
         if (givenCount_ == commands_.size()) return S_FALSE;
@@ -168,7 +170,7 @@ private:
             if (succeeded(argument->GetProperty(Bstr(file), value.out())) && value.v.vt == VT_BSTR)
                 files.push_back(bstrToUtf8(value.v.text));
         }
-        commandFiles_.addTo(order_, name.str(), argument.get());
+        commandFiles_.add(name.str(), argument.get());
         const auto command = create<IRasterCommand>(classes::RasterCommand);
         check(command->Init(name, id, Value(argument)), "making a command");
         return command;
@@ -313,6 +315,7 @@ void runBatch(const Arguments& arguments) {
     const int32_t workers = arguments.words.size() > 1 ? workersIn(arguments.words[1]) : 0;
     Commands commands(listIn(arguments.words[0]));
     DaskWorkers distant(arguments, commands.files, true);
+    commands.putInOrder();
     std::vector<Answer> answers;
     const std::string end = run(commands, workers, distant.workers(), answers);
 

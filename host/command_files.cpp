@@ -1,7 +1,10 @@
 #include "host/command_files.h"
 
 #include "host/command.h"
+#include "host/rows.h"
 #include "host/values.h"
+
+#include <vexa/shown_files.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -19,8 +22,6 @@ constexpr const char* products[] = {"OutputURI", "Path", "Las", "OutputLinkFile"
 // Commands that write beside the cells of their raster. Those of the first kind don't disturb each other.
 constexpr const char* completing[] = {"BuildPyramids", "CalculateStatistics"};
 constexpr const char* changing[] = {"DeletePyramids", "Register"};
-// Files that show the cells of others.
-constexpr const char* ofOthers[] = {".qmd", ".vrt", ".qfr", ".qfrx"};
 
 bool isIn(std::span<const char* const> names, const std::string& name) {
     return std::ranges::any_of(names, [&](const char* one) { return ::strcasecmp(one, name.c_str()) == 0; });
@@ -47,7 +48,7 @@ void addFiles(const Value& value, std::set<std::string>& files) {
     }
 }
 
-// The file that SplitRaster makes, without its extension, which may come from the format.
+// The file that SplitRaster makes, with a dot in place of its extension, which may come from the format.
 std::string tileOf(IPropertySet* argument) {
     const auto text = [&](const char* key) {
         Value value, text;
@@ -57,13 +58,13 @@ std::string tileOf(IPropertySet* argument) {
     };
     const std::string counter = text("Counter"), name = text("TileName");
     return realName(text("OutputWorkspace") + "/" + text("BaseName") + (counter.empty() ? "0" : counter) +
-                    (name.empty() ? "" : "_" + name));
+                    (name.empty() ? "" : "_" + name) + ".");
 }
 
 }  // namespace
 
-void CommandFiles::addTo(CommandOrder& order, const std::string& command, IPropertySet* argument) {
-    std::set<std::string> written, completed, changed, read;
+void CommandFiles::add(const std::string& command, IPropertySet* argument) {
+    auto& [written, completed, read] = commands_.emplace_back();
     Value names, values;
     check(argument->GetAllProperties(names.out(), values.out()), "looking at its arguments");
     const auto* keys = static_cast<const BSTR*>(names.v.array->data);
@@ -74,22 +75,70 @@ void CommandFiles::addTo(CommandOrder& order, const std::string& command, IPrope
         addFiles(value, isIn(products, key) ? written : read);
         if (::strcasecmp(key.c_str(), "Raster") != 0) continue;
         if (isIn(completing, command)) addFiles(value, completed);
-        if (isIn(changing, command)) addFiles(value, changed);
+        if (isIn(changing, command)) addFiles(value, written);
     }
-    // A mosaic may show any of the files, as its name doesn't tell. Commands that write tiles of it don't wait: such lists
-    // often have a file for each tile.
-    const auto showsOthers = [](const std::string& file) {
-        return std::ranges::any_of(ofOthers, [&](const char* one) { return endsInExtension(file, one); });
+    if (command != "SplitRaster") return;
+    // Others can write into the tile only when it is there, so this command has it for itself.
+    const std::string& tile = *tiles_.insert(tileOf(argument)).first;
+    written.insert(tile);
+    read.insert(tile);
+}
+
+std::string CommandFiles::nameOf(const std::string& file) const {
+    const std::string tile = std::filesystem::path(file).replace_extension(".").string();
+    return tiles_.contains(tile) ? tile : file;
+}
+
+std::map<std::string, std::set<std::string>> CommandFiles::mosaicsOfChanged() const {
+    std::map<std::string, std::set<std::string>> mosaics;
+    std::set<std::string> seen;
+    for (const auto& [written, completed, read] : commands_) {
+        seen.insert(read.begin(), read.end());
+        for (const std::string& file : written) mosaics[nameOf(file)];
+    }
+    // Many may show one large catalog, which takes seconds to look into, so each is opened once.
+    std::map<std::string, std::set<std::string>> showing;  // the mosaics that name each file
+    std::vector<std::string> files(seen.begin(), seen.end());
+    for (size_t i = 0; i < files.size(); ++i) {
+        const std::string file = files[i], name = nameOf(file);
+        if (mosaics.size() == mosaics.count(name)) continue;  // the list changes nothing else
+        Ref<IStringArray> shown;
+        check(ListShownFiles(Bstr(file), shown.out()), "looking into " + file);
+        for (const std::string& one : textsIn(shown.get())) {
+            showing[nameOf(one)].insert(name);
+            if (seen.insert(one).second) files.push_back(one);
+        }
+    }
+    for (auto& [changed, above] : mosaics)
+        for (std::vector<std::string> names{changed}; !names.empty();) {
+            const std::string name = names.back();
+            names.pop_back();
+            for (const std::string& mosaic : showing[name])
+                if (above.insert(mosaic).second) names.push_back(mosaic);
+        }
+    return mosaics;
+}
+
+CommandOrder CommandFiles::order() const {
+    const auto mosaics = mosaicsOfChanged();
+    const auto namesOf = [&](const std::set<std::string>& files) {
+        std::set<std::string> names;
+        for (const std::string& file : files) names.insert(nameOf(file));
+        return names;
     };
-    if (written.empty() && std::ranges::any_of(read, showsOthers)) read.insert(written_.begin(), written_.end());
-    written_.insert(written.begin(), written.end());
-    written.merge(changed);
-    std::set<std::string> readTiles;
-    for (std::filesystem::path file : read)
-        if (const std::string tile = file.replace_extension().string(); tiles_.contains(tile)) readTiles.insert(tile);
-    read.merge(readTiles);
-    if (command == "SplitRaster") written.insert(*tiles_.insert(tileOf(argument)).first);
-    order.add(written, completed, read);
+    CommandOrder order;
+    for (const auto& [written, completed, read] : commands_) {
+        std::set<std::string> writtenNames = namesOf(written), readNames = namesOf(read), above;
+        for (const std::string& name : writtenNames) above.insert(mosaics.at(name).begin(), mosaics.at(name).end());
+        // Many commands may draw a map at once from a mosaic that shows it, too: they only wait for its other files.
+        for (const std::string& mosaic : above)
+            if (readNames.erase(mosaic) > 0)
+                for (const auto& [name, itsMosaics] : mosaics)
+                    if (itsMosaics.contains(mosaic) && !writtenNames.contains(name)) readNames.insert(name);
+        writtenNames.merge(above);
+        order.add(writtenNames, namesOf(completed), readNames);
+    }
+    return order;
 }
 
 }  // namespace host

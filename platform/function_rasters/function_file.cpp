@@ -26,23 +26,37 @@ void forEachDataset(Json& json, const auto& work) {
     for (Json& inside : json) forEachDataset(inside, work);
 }
 
+std::string folderSeenFrom(const std::string& functionFile, const std::string& folder) {
+    const bool isRelative = !isWholeName(folder) && !folder.starts_with('/');
+    return isRelative ? absolutePath(joinPath(splitPath(functionFile).folder, folder)) : folder;
+}
+
 }  // namespace
 
 bool isFunctionFile(std::string_view path) { return hasExtension(path, ".qfr") || hasExtension(path, ".qfrx"); }
 
 Ref<IFunctionTemplate> readFunctionFile(const std::string& path) {
-    const std::string text = files::read(path), home = splitPath(path).folder;
+    const std::string text = files::read(path);
     try {
         Json json = parseJson(text);
-        forEachDataset(json, [&](const std::string& folder, const std::string&) {
-            return isWholeName(folder) || folder.starts_with('/') ? folder : absolutePath(joinPath(home, folder));
-        });
+        forEachDataset(json,
+                       [&](const std::string& folder, const std::string&) { return folderSeenFrom(path, folder); });
         const auto chain = fromJson(json.dump()).query<IFunctionTemplate>();
         if (!chain) fail(E_FAIL, "It is another object.");
         return chain;
     } catch (const Failure& failure) {
         fail(failure.code(), path + " describes no function raster: " + failure.text());
     }
+}
+
+std::vector<std::string> inputsOf(const std::string& path) {
+    std::vector<std::string> inputs;
+    Json json = parseJson(files::read(path));
+    forEachDataset(json, [&](const std::string& folder, const std::string& name) {
+        inputs.push_back(joinPath(folderSeenFrom(path, folder), name));
+        return folder;
+    });
+    return inputs;
 }
 
 void writeFunctionFile(const std::string& path, IFunctionTemplate* chain) {

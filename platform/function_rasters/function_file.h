@@ -6,11 +6,13 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace vexa {
 
 bool isFunctionFile(std::string_view path);  // by its extension
 Ref<IFunctionTemplate> readFunctionFile(const std::string& path);
+std::vector<std::string> inputsOf(const std::string& path);  // the rasters that it names, which needn't exist
 // Raises E_FAIL, and writes nothing, when a raster of the chain has no name or the chain is too deep to be read again.
 void writeFunctionFile(const std::string& path, IFunctionTemplate* chain);
 

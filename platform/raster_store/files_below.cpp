@@ -61,6 +61,15 @@ std::string identityOf(const std::string& path) {
     return none ? path : real;
 }
 
+std::optional<std::vector<std::string>> sourcesOf(const std::string& virtualRaster) {
+    const GdalErrors unheard(virtualRaster);
+    const CPLXMLTreeCloser description(CPLParseXMLFile(virtualRaster.c_str()));
+    if (!description) return std::nullopt;
+    std::vector<std::string> names;
+    findSources(description.get(), splitPath(virtualRaster).folder, names);
+    return names;
+}
+
 FilesBelow::FilesBelow(const std::string& path) {
     std::set<std::string> files, virtualRasters;
     if (isWholeName(path)) areKnown_ = false;
@@ -83,12 +92,9 @@ void FilesBelow::addSources(const std::string& path, std::set<std::string>& file
     // GDAL looks for sources beside the file that a link leads to.
     const std::string virtualRaster = identityOf(path);
     if (!virtualRasters.insert(virtualRaster).second) return;  // some show one another
-    const GdalErrors unheard(virtualRaster);
-    const CPLXMLTreeCloser description(CPLParseXMLFile(virtualRaster.c_str()));
-    if (!description) areKnown_ = false;
-    std::vector<std::string> names;
-    findSources(description.get(), splitPath(virtualRaster).folder, names);
-    for (const std::string& name : names) {
+    const auto names = sourcesOf(virtualRaster);
+    if (!names) areKnown_ = false;
+    for (const std::string& name : names.value_or(std::vector<std::string>())) {
         const bool isInArchive = name.starts_with("/vsizip/") || name.starts_with("/vsitar/");
         const bool isElsewhere = isWholeName(name) && (!isInArchive || name.find("/vsi", 1) != name.npos);
         if (isElsewhere) areKnown_ = false;

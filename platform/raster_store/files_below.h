@@ -4,6 +4,7 @@
 
 #include "platform/core/file_stamp.h"
 
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -11,6 +12,9 @@
 namespace vexa {
 
 std::string identityOf(const std::string& path);  // the same text for a file, whatever path leads to it
+
+// The rasters that the description of a virtual raster names; none if it can't be read.
+std::optional<std::vector<std::string>> sourcesOf(const std::string& virtualRaster);
 
 class FilesBelow {
 public:

@@ -67,3 +67,27 @@ json.dump([{"command": name, "Raster": "cut0.tif", **more} for name, more in ste
 END
 expect "a batch that cuts a tile, renews its pyramids, and looks whether all is there" 0 '^6 ValidatePyramidsStatistics$' \
   "$vexa" batch batch.json
+gdal_translate -q -scale 0 3000 5000 5000 large.tif flat.tif
+mkdir maps
+for mosaic in maps/all.vrt scene.vrt; do gdalbuildvrt -q $mosaic cut0.tif; done
+for image in cut0.tif scene.vrt; do "$vexa" mosaic of_${image%.*}.qmd $image >/dev/null 2>&1; done
+cat > all.qfr <<'END'
+{"type": "FunctionTemplate", "function": {"type": "ArithmeticFunction"}, "arguments": {"type": "ArithmeticFunctionArguments", "arguments": [
+  {"name": "Raster", "value": [{"kind": 13, "object": {"type": "RasterDatasetName", "name": "cut0.tif", "workspaceName": {"type": "WorkspaceName", "pathName": "."}}}]},
+  {"name": "Raster2", "value": [{"kind": 5, "number": 0}]}]}}
+END
+rm cut0.tif*; gdal_translate -q -scale 0 3000 0 0 large.tif map.tif
+python3 - <<'END'
+import json
+def tile(x, width): return {"Width": 3 * width, "Height": 1000, "Extent": {
+    "xmin": 500000 + x, "ymin": 5499700, "xmax": 500000 + x + width, "ymax": 5500000, "spatialReference": "EPSG:32633"}}
+json.dump([{"command": "SplitRaster", "Raster": "large.tif", "OutputWorkspace": ".", "BaseName": "cut", **tile(0, 400)},
+           {"command": "GenerateRaster", "Raster": "flat.tif", "OutputURI": "cut0.tif", **tile(0, 400)},
+           *({"command": "GenerateRaster", "Raster": mosaic, "OutputURI": "map.tif", **tile(x, 100)}
+             for x, mosaic in ((0, "maps/all.vrt"), (100, "of_cut0.qmd"), (200, "all.qfr"), (300, "of_scene.qmd"))),
+           *({"command": "CalculateStatistics", "Raster": mosaic} for mosaic in ("maps/all.vrt", "of_cut0.qmd", "of_scene.qmd"))],
+          open("batch.json", "w"))
+END
+expect "a batch that cuts a tile anew, paints over it, and draws all mosaics that show it" 0 '^5000 5000 5000 5000 $' bash -c \
+  '"$0" batch batch.json && printf "%s 900\n" 100 400 700 1000 | gdallocationinfo -valonly map.tif | tr "\n" " "' "$vexa"
+expect "statistics of a catalog that shows the tile through another mosaic" 0 '"minimum": 5000' "$vexa" info of_scene.qmd --json
