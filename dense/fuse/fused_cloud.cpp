@@ -139,7 +139,8 @@ private:
             const bool isSure = found.pairs >= wanted || isAlone;
             // A pair is also believed where the others are few and silent, if its points lie among sure ones.
             const bool isLikely = found.claims.size() == all.size() && coverage.covering(cell) <= 3;
-            if (isSure || isLikely) points[cell] = meanOf(found.claims, isSure);
+            // Smooth metal is often found by two pairs alone. Their points are no specks, if they make a surface.
+            if (isSure || isLikely) points[cell] = meanOf(found.claims, isSure || found.pairs > 1);
         }
         return points;
     }

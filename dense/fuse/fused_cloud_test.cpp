@@ -91,5 +91,17 @@ TEST_F(FusedCloudTest, ManyPairsDontAgreeOnWaterByChance) {
     EXPECT_EQ(onLand, 3600);
 }
 
+TEST_F(FusedCloudTest, TwoPairsAreEnoughForARoof) {
+    const auto isRoof = [](double x) { return x > 24 && x < 32; };
+    std::vector<std::string> clouds;
+    for (int pair = 0; pair < 15; ++pair)
+        clouds.push_back(writeCloud(std::to_string(pair) + ".las", {0, 0, 60, 30}, [&](double x, double) {
+            return !isRoof(x) ? 300 : pair < 2 ? 304 : NAN;
+        }));
+    int onRoof = 0;
+    for (const LasPoint& point : run(&fuseClouds, clouds, {0, 0, 60, 30})) onRoof += isRoof(point.place.x);
+    EXPECT_EQ(onRoof, 960);
+}
+
 }  // namespace
 }  // namespace vexa
