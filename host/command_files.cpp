@@ -130,11 +130,9 @@ CommandOrder CommandFiles::order() const {
     for (const auto& [written, completed, read] : commands_) {
         std::set<std::string> writtenNames = namesOf(written), readNames = namesOf(read), above;
         for (const std::string& name : writtenNames) above.insert(mosaics.at(name).begin(), mosaics.at(name).end());
-        // Many commands may draw a map at once from a mosaic that shows it, too: they only wait for its other files.
+        // Commands that draw from a mosaic into files that it shows run at once: they only wait for what others write there.
         for (const std::string& mosaic : above)
-            if (readNames.erase(mosaic) > 0)
-                for (const auto& [name, itsMosaics] : mosaics)
-                    if (itsMosaics.contains(mosaic) && !writtenNames.contains(name)) readNames.insert(name);
+            (readNames.erase(mosaic) > 0 ? readNames : writtenNames).insert(mosaic + "/others");
         writtenNames.merge(above);
         order.add(writtenNames, namesOf(completed), readNames);
     }
