@@ -220,20 +220,6 @@ std::vector<fs::path> filesIn(const fs::path& folder, const std::string& stem, c
     return files;
 }
 
-// Removes the points of pairs that aren't chosen now, but were by an earlier release: it preferred photos that look too
-// different.
-void removeOtherPairs(const RegistrationTables& tables, const fs::path& folder, const std::string& stem) {
-    Ref<ITable> pairs;
-    check(tables.mosaic()->get_StereoTable(pairs.out()), "opening the stereo pairs");
-    std::set<std::string> chosen, others;  // a pair is in both if the table has it twice
-    for (const auto& [clause, clouds] : {std::pair("Used > 0", &chosen), {"Used = 0", &others}})
-        eachRow(pairs.get(), clause, std::array{"ImageID1", "ImageID2"}, [&](int64_t, const auto& row) {
-            clouds->insert(stem + "_pair_" + numberText(row[0]) + "_" + numberText(row[1]) + ".las");
-        });
-    for (const std::string& cloud : others)
-        if (!chosen.contains(cloud)) fs::remove(folder / cloud);
-}
-
 // LAS files tell where their points begin.
 bool hasPoints(const fs::path& cloud) {
     constexpr int place = 96;
@@ -275,10 +261,10 @@ void makeTiles(const Arguments& arguments, const RegistrationTables& tables, con
     Steps steps(tables, pairs, stem, cell, arguments, distant);
     steps.set("OnlyMissingPairs", true);
     steps.set("WholeGround", true);
+    steps.set("RemoveOtherPairs", true);  // earlier releases preferred photos that look too different
     steps.set("aoi", areaOf(tables, photos.selection));
     const std::string failures = steps.run("match");
     std::fprintf(stderr, "%s", failures.c_str());
-    removeOtherPairs(tables, pairs, stem);
     if (filesIn(pairs, stem, R"(_pair_\d+_\d+\.las)").empty())
         throw std::runtime_error("no photos were matched; those that look aside by more than 30 degrees never are");
     for (const char* step : {"fuse", "ground"})

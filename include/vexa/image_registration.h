@@ -288,7 +288,9 @@ struct IImageOperation : IUnknown {
     // from each other that the raster would have next to nothing but holes.
     // If the parameter "OnlyMissingPairs" is true, GenerateDSM keeps the clouds of pairs that exist, and goes on when a
     // pair fails. The error info then tells of such pairs, though the operation succeeds. If "WholeGround" is true, it also
-    // matches pairs that alone show some of the ground, however often their images are used.
+    // matches pairs that alone show some of the ground, however often their images are used. If "RemoveOtherPairs" is true,
+    // it first removes the clouds of pairs in its area that it doesn't choose: FuseDSM would join what earlier runs have left
+    // of them. If the table has pairs with "Selected" = 1, it only looks at these, and all others keep their clouds.
     virtual HRESULT GenerateDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name,
                                 ISpatialReference* reference, double cellSize, BSTR method, double coverage,
                                 double minimumArea, double minimumQuality, double maximumDiffGSD, double maximumDiffOP,

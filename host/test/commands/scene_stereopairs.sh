@@ -26,7 +26,10 @@ cp flight/frame5.tif whole.tif; truncate -s 500000 flight/frame5.tif
 # An image that isn't adjusted lies in another country: tiles count from the photos.
 gdal_translate -q -a_ullr 12000 9200300 12400 9200000 ramp.tif distant.tif
 "$vexa" mosaic flight/City.qmd distant.tif >/dev/null
+# Meanwhile, another program finds the pairs anew.
+(until ls clouds/pairs/*.las >/dev/null 2>&1; do sleep 0.05; done; "$vexa" stereopairs flight/City.qmd >/dev/null) & other=$!
 expect "points of all other photos" 0 'frame5.*' "$vexa" scene flight/City.qmd clouds cellsize=2
+kill $other 2>/dev/null; wait $other
 [ -s clouds/City_0_0.las ] || { echo "  FAILED: the first tile isn't that of the photos: $(ls clouds)"; wrong=1; }
 rm flight/frame5.tif
 expect "the name of a photo that is gone" 0 'There is no .*frame5.tif' "$vexa" scene flight/City.qmd clouds cellsize=2

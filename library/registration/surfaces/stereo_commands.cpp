@@ -218,7 +218,9 @@ public:
             grid_ = SurfaceTiles(extentOf(area_), {cell, size("tdx"), size("tdy"), innerNumber("tox"),
                                                    innerNumber("toy"), is("GenerateMesh")});
         } else if (isPairwise_) {
-            chosenPairs_ = chosenFrom(pairsIn(extentOf(area_)));
+            const std::vector<RatedPair> pairs = pairsIn(extentOf(area_));
+            chosenPairs_ = chosenFrom(pairs);
+            if (property(innerParameters_.get(), "RemoveOtherPairs", false)) removeOthersOf(pairs);
         }
         status_.FireStart(isTilewise_ ? grid_.count() : static_cast<int64_t>(chosenPairs_.size()),
                           messageText(is("GenerateDSM") ? message::generatingSurface : message::generatingMesh));
@@ -260,6 +262,17 @@ private:
             if (isUsable(pair) && ground.add(pair.commonArea, leastPart)) chosen.push_back(pair);
         return chosen;
     }
+    // Removes the clouds of pairs that an earlier run has chosen, but this one hasn't. The table can't tell them later, as
+    // another run may write its rows anew at any time.
+    void removeOthersOf(const std::vector<RatedPair>& pairs) const {
+        std::set<int64_t> chosen;
+        for (const RatedPair& pair : chosenPairs_) chosen.insert(pair.id);
+        for (const RatedPair& pair : pairs)
+            if (!chosen.contains(pair.id)) files::remove(cloudOf(pair));
+    }
+    std::string cloudOf(const RatedPair& pair) const {
+        return nameFor(path_ + "_pair", pair.firstImage, pair.secondImage, ".las");
+    }
     bool isUsable(const RatedPair& pair) const {
         return !pair.isOblique() && images_.find(pair.firstImage) && images_.find(pair.secondImage);
     }
@@ -283,9 +296,10 @@ private:
         while (nextIndex_ < chosenPairs_.size()) {
             const RatedPair& pair = chosenPairs_[nextIndex_++];
             status_.FirePosition(static_cast<int64_t>(nextIndex_));
-            const std::string cloud = nameFor(path_ + "_pair", pair.firstImage, pair.secondImage, ".las");
+            const std::string cloud = cloudOf(pair);
+            const std::pair images(pair.firstImage, pair.secondImage);
             if (onlyMissing_ && files::exists(cloud)) {
-                numbers_.emplace(pair.id, static_cast<int32_t>(numbers_.size()) + 1);
+                numbers_.emplace(images, static_cast<int32_t>(numbers_.size()) + 1);
                 continue;
             }
             item = {in32Bits(pair.id), argument()};
@@ -304,7 +318,7 @@ private:
                 put("ImageID2", pair.secondImage);
                 put("Extent", envelope(extentOf(area_)));
             }
-            numbers_.emplace(pair.id, static_cast<int32_t>(numbers_.size()) + 1);
+            numbers_.emplace(images, static_cast<int32_t>(numbers_.size()) + 1);
             return true;
         }
         return false;
@@ -341,7 +355,8 @@ private:
         return false;
     }
 
-    // Writes into the table which pairs were used, and in which order.
+    // Writes into the table which pairs were used, and in which order. Another run may have written the rows anew since
+    // they were read, so the images tell which is which. Of a pair that is there twice, one row counts.
     void finish() override {
         SurfaceRun::finish();
         if (!isPairwise_ || !pairs_.has("Used")) return;
@@ -349,10 +364,16 @@ private:
         const int place = table.schema().find("Used");
         try {
             TableChange transaction(table);
+            std::map numbers = numbers_;
             Row row;
-            for (Cursor rows = table.search({.fields = "Used"}); rows.readNext(row);) {
-                const auto found = numbers_.find(row.id);
-                row.values[static_cast<size_t>(place)] = int64_t{found == numbers_.end() ? 0 : found->second};
+            const auto image = [&](const char* field) {
+                int32_t id = 0;
+                record::read(row.values[static_cast<size_t>(table.schema().find(field))], id);
+                return id;
+            };
+            for (Cursor rows = table.search({.fields = "ImageID1, ImageID2, Used"}); rows.readNext(row);) {
+                const auto found = numbers.extract({image("ImageID1"), image("ImageID2")});
+                row.values[static_cast<size_t>(place)] = int64_t{found ? found.mapped() : 0};
                 table.update(row, {place});
             }
             transaction.commit();
@@ -371,7 +392,7 @@ private:
     size_t nextIndex_ = 0;
     std::map<int32_t, int32_t> uses_;
     std::map<int32_t, Ref<IName>> names_;
-    std::map<int64_t, int32_t> numbers_;  // of pairs that got a command, in order
+    std::map<std::pair<int32_t, int32_t>, int32_t> numbers_;  // of pairs that got a command, in order, by their images
 };
 
 // ---- tiles of points

@@ -203,6 +203,33 @@ TEST_F(StereoTest, PairsThatAloneShowSomeGroundAreUsed) {
     }
 }
 
+TEST_F(StereoTest, CloudsOfOtherPairsAreRemoved) {
+    const auto find = [&] { computeStereoPairs(Job({}, newPropertySet(), nullptr), city.get(), nullptr, {}); };
+    find();
+    const auto cloudOf = [&](const StereoPair& pair) {
+        return path("P_pair_") + numberText(pair.firstImage) + "_" + numberText(pair.secondImage) + ".las";
+    };
+    for (const StereoPair& pair : Records<StereoPair>(pairs.get()).allRecords()) replaceFile(cloudOf(pair), "");
+    const auto set = parameters("ETM"), wishes = newPropertySet();
+    for (const char* wish : {"OnlyMissingPairs", "RemoveOtherPairs"}) setProperty(wishes.get(), wish, true);
+    setProperty(set.get(), "Parameters", Variant(wishes));
+    const auto commands = create<IStereoPairCommands>(classes::StereoPairCommands);
+    check(commands->Init(Bstr("GenerateDSM"), catalog.get(), nullptr, pairs.get(), Bstr(path("P")), 1, 0, 0, 0, 0,
+                         set.get()));
+    // Another run writes the pairs anew before this one has ended.
+    check(pairs->DeleteSearchedRows(nullptr));
+    find();
+    EXPECT_TRUE(argumentsOf(commands.get()).empty());
+    const auto cloudsLeft = [&](const char* clause) {
+        return std::ranges::count_if(Records<StereoPair>(pairs.get()).allRecords({.where = clause}),
+                                     [&](const StereoPair& pair) { return fileExists(cloudOf(pair)); });
+    };
+    EXPECT_GT(cloudsLeft("Used > 0"), 1);
+    EXPECT_EQ(cloudsLeft("Used > 0"), tableBehind(pairs.get()).count({.where = "Used > 0"}));
+    EXPECT_EQ(cloudsLeft("Used = 0"), 0);
+    EXPECT_GT(tableBehind(pairs.get()).count({.where = "Used = 0"}), 0);
+}
+
 class Line final : public Object<Line, IADSXform> {
 public:
     static constexpr Guid clsid{"00000000-1111-2222-3333-444444444444"};
