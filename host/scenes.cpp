@@ -88,6 +88,8 @@ public:
     void set(const char* parameter, const Value& value) {
         check(registration_->SetParameter(Bstr(parameter), value), "setting up");
     }
+    // Uses these photos alone, whatever pairs another program finds meanwhile.
+    void limitTo(const std::string& photos) { photos_ = where(photos); }
     // Returns what was left out, and why.
     std::string run(const std::string& step) {
         // Among the pairs that overlap by so much, those with the widest angles are used, as they tell heights best.
@@ -103,11 +105,12 @@ public:
         Interrupt interrupt;
         const Bar bar;
         if (step == "match")
-            check(registration_->GenerateDSM(city, nullptr, folder_, name_, map, cell_, method_, pairsAnImage, overlap,
-                                             0, mostDiffGSD, mostDiffOP, options_, &interrupt),
+            check(registration_->GenerateDSM(city, photos_.get(), folder_, name_, map, cell_, method_, pairsAnImage,
+                                             overlap, 0, mostDiffGSD, mostDiffOP, options_, &interrupt),
                   "matching images");
         else if (step == "fuse")
-            check(registration_->FuseDSM(city, nullptr, folder_, name_, map, cell_, tile, tile, options_, &interrupt),
+            check(registration_->FuseDSM(city, photos_.get(), folder_, name_, map, cell_, tile, tile, options_,
+                                         &interrupt),
                   "joining points");
         else if (step == "ground")
             check(registration_->FilterDSM(city, nullptr, folder_, name_, map, cell_, largestObject / metresPerUnit,
@@ -131,6 +134,7 @@ private:
     const double cell_;
     const Bstr method_, options_;
     const Ref<ISpatialReference> reference_;
+    Ref<IQueryFilter> photos_;
     const Ref<IImageOperation> registration_ = create<IImageOperation>(classes::ImageRegistration);
 };
 
@@ -259,6 +263,7 @@ void makeTiles(const Arguments& arguments, const RegistrationTables& tables, con
     if (findPairsAmong(tables, where(photos.selection).get()) == 0)
         throw std::runtime_error("no photos overlap enough to be matched");
     Steps steps(tables, pairs, stem, cell, arguments, distant);
+    steps.limitTo(photos.selection);
     steps.set("OnlyMissingPairs", true);
     steps.set("WholeGround", true);
     steps.set("RemoveOtherPairs", true);  // earlier releases preferred photos that look too different

@@ -19,7 +19,13 @@ expect "a missing program" 1 'Failed to execute GenerateMesh' "$vexa" scene flig
 expect "a step too early" 1 'There are no points to work on' "$vexa" scene flight/City.qmd clouds fuse cellsize=1
 
 expect "cells smaller than pixels" 1 "smaller than the photos' pixels" "$vexa" scene flight/City.qmd none cellsize=0.05
-expect "cells too large for any points" 1 'no heights were found' "$vexa" scene flight/City.qmd none cellsize=200
+# Another program adds pairs with a photo that isn't adjusted, just when those of the others are found.
+cp flight/City.qmd flight/Late.qmd
+ogrinfo -q flight/Late.qmd -sql 'UPDATE City_Solution SET RMS = 999 WHERE ImageID = 3'
+ogrinfo -q flight/Late.qmd -sql 'CREATE TRIGGER another AFTER DELETE ON QMD_City_STR WHEN 3 IN (OLD.ImageID1, OLD.ImageID2) BEGIN
+  INSERT INTO QMD_City_STR (Shape, ImageID1, ImageID2, Overlap, Angle) VALUES (OLD.Shape, OLD.ImageID1, OLD.ImageID2, 1, OLD.Angle); END'
+expect "cells too large for any points" 1 'no heights were found' "$vexa" scene flight/Late.qmd none cellsize=200
+! ls none/pairs | grep '_3[_.]' || { echo "  FAILED: a photo that isn't adjusted was matched"; wrong=1; }
 
 # All steps at once, with a photo that was cut. When it is there again, only its own pairs are matched.
 cp flight/frame5.tif whole.tif; truncate -s 500000 flight/frame5.tif
