@@ -117,14 +117,6 @@ template<class Call> int answerAfterRollback(const std::string& path, const Call
     return ask();
 }
 
-// Ends the log of a file, if nobody else has the file open.
-void endLog(sqlite3* database) {
-    sqlite3_busy_timeout(database, 500);
-    sqlite3_exec(database, "PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = DELETE", nullptr, nullptr, nullptr);
-    sqlite3_exec(database, "PRAGMA locking_mode = NORMAL", nullptr, nullptr, nullptr);
-    waitForWriters(database);
-}
-
 // Whether SQLite can read a file on a disk where logs work. False if the file needs one that SQLite can't create.
 bool isReadable(sqlite3* database, const std::string& path, int flags) {
     if (!isReadOnly(database)) return true;
@@ -189,10 +181,31 @@ bool Connection::isReadableWithoutLog() {
     if (answer != SQLITE_CANTOPEN) return answer != SQLITE_READONLY || hasLog(path);
     // The file asks for a log.
     if (isReadOnly(handle_)) return false;
-    endLog(handle_);
+    endLog(500);
     answer = firstAnswer(handle_);
     isUsedElsewhere_ = answer == SQLITE_CANTOPEN;
     return !isRefusal(answer);
+}
+
+// Usually, SQLite gives its lock back before it notes in the file that the log has ended. Whoever opened the file in
+// between would start a new log, whose rows would be lost. In exclusive mode, it keeps the lock until the next read in
+// normal mode.
+bool Connection::endLog(int milliseconds, bool isClosing) {
+    const auto succeeds = [&](const char* sql) {
+        return sqlite3_exec(handle_, sql, nullptr, nullptr, nullptr) == SQLITE_OK;
+    };
+    sqlite3_busy_timeout(handle_, milliseconds);
+    // The first read opens the log in normal mode, as SQLite would wait for all others to close the file otherwise. The
+    // note only changes a few bytes at the start of the file, which is valid with any of them, so a closing connection needs
+    // no journal on the disk. Others do: if the note can't be written, they go on with the same kind of journal, and a kill
+    // during later changes would damage the file. In exclusive mode, DELETE would leave a journal behind.
+    const bool hasEnded = firstAnswer(handle_) != SQLITE_BUSY && succeeds("PRAGMA locking_mode = EXCLUSIVE") &&
+                          succeeds(isClosing ? "PRAGMA journal_mode = MEMORY" : "PRAGMA journal_mode = TRUNCATE") &&
+                          succeeds("PRAGMA locking_mode = NORMAL; PRAGMA journal_mode = DELETE");
+    sqlite3_busy_timeout(handle_, 0);
+    succeeds("PRAGMA locking_mode = NORMAL; SELECT 1 FROM sqlite_master");
+    waitForWriters(handle_);
+    return hasEnded;
 }
 
 Connection::~Connection() {

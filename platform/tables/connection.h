@@ -45,6 +45,9 @@ public:
     bool isThere() const;
     // Call this before the database gets a log of its own. Returns false if it can't have one, as a foreign log remains.
     bool removeForeignLog() const { return file_.removeForeignLog(); }
+    // Ends the log that the database may have. Returns false if the log stays, as it does while others have the file open.
+    // Waits up to so many milliseconds for programs that lock the file. After `isClosing`, the connection must not write.
+    bool endLog(int milliseconds, bool isClosing = false);
     void checkIsThere() const;  // raises when the file was removed or replaced
 
     static constexpr int patience = 30000;  // milliseconds to wait for another writer

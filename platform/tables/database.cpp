@@ -31,7 +31,7 @@ std::shared_ptr<Connection> writableFile(const std::string& path, int flags) {
             } catch (const Failure&) {}  // another connection is writing; the extents follow with the next change
             // While others have the file open, the log has to stay. The changes are written to the file itself, so that
             // copies of it are complete.
-            if (sqlite3_exec(handle, "PRAGMA journal_mode = DELETE", nullptr, nullptr, nullptr) != SQLITE_OK) {
+            if (!closingConnection->endLog(0, true)) {
                 sqlite3_busy_timeout(handle, 100);  // milliseconds to wait for readers
                 sqlite3_wal_checkpoint_v2(handle, nullptr, SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
             }
@@ -42,10 +42,12 @@ std::shared_ptr<Connection> writableFile(const std::string& path, int flags) {
         sqlite3* const handle = file->handle();
         *isChanged = true;
         const bool canHaveLog = file->removeForeignLog() && !sharesWithMachines();
-        sqlite3_busy_timeout(handle, 1000);  // other programs that are reading may prevent the change of mode
-        sqlite3_exec(handle, canHaveLog ? "PRAGMA journal_mode = WAL" : "PRAGMA journal_mode = DELETE", nullptr,
-                     nullptr, nullptr);
-        waitForWriters(handle);
+        constexpr int patience = 1000;  // other programs that are reading may prevent the change of mode
+        if (canHaveLog) {
+            sqlite3_busy_timeout(handle, patience);
+            sqlite3_exec(handle, "PRAGMA journal_mode = WAL", nullptr, nullptr, nullptr);
+            waitForWriters(handle);
+        } else file->endLog(patience);
         sqlite3_exec(handle, "PRAGMA synchronous = NORMAL", nullptr, nullptr, nullptr);
     };
     return connection;
