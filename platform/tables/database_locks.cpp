@@ -116,6 +116,7 @@ int setLock(int handle, int command, struct flock& range) {
         struct flock all = {.l_type = F_UNLCK, .l_whence = SEEK_SET};
         ::fcntl(holder.handle, F_OFD_SETLK, &all);
         holder.handle = handle;
+        remember(file, holder);  // also if the lock below is refused
     }
     const int result = ::fcntl(holder.handle, ofdCommand, &range);
     if (result != 0 || command == F_GETLK) return result;
