@@ -12,6 +12,7 @@ public:
     explicit TileClouds(const Task& task);
 
     size_t count() const { return files_.size(); }
+    const LasFile& operator[](size_t cloud) const { return files_[cloud]; }
     const SpatialReference& reference() const { return reference_; }
 
     // Calls `take` with each point in the window, the number of its cell in there, and that of its cloud.

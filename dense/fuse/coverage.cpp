@@ -20,7 +20,8 @@ Coverage::Coverage(const CellWindow& window, size_t clouds)
       rows_(quotient(window.row + window.rows - 1, width) - bottom_ + 1),
       counts_(clouds, std::vector<uint16_t>(static_cast<size_t>(columns_ * rows_))),
       covering_(static_cast<size_t>(columns_ * rows_)),
-      touching_(covering_) {}
+      touching_(covering_),
+      looking_(covering_) {}
 
 size_t Coverage::partOf(size_t cell) const {
     const auto index = static_cast<int64_t>(cell);
@@ -34,8 +35,9 @@ void Coverage::add(size_t cell, size_t cloud) {
     count = std::min<uint16_t>(count + 1, width * width);  // clouds may be denser than the cells
 }
 
-void Coverage::finish() {
-    for (std::vector<uint16_t>& counts : counts_) {
+void Coverage::finish(std::span<const Shape> outlines) {
+    for (size_t cloud = 0; cloud < counts_.size(); ++cloud) {
+        std::vector<uint16_t>& counts = counts_[cloud];
         std::vector<uint16_t> around(counts.size());
         for (int64_t row = 0; row < rows_; ++row)
             for (int64_t column = 0; column < columns_; ++column)
@@ -47,6 +49,10 @@ void Coverage::finish() {
         for (size_t part = 0; part < counts.size(); ++part) {
             covering_[part] += counts[part] >= half;
             touching_[part] += counts[part] >= half / 10;
+            const auto index = static_cast<int64_t>(part);
+            const Coord middle{(static_cast<double>(left_ + index % columns_) + 0.5) * width,
+                               (static_cast<double>(bottom_ + index / columns_) + 0.5) * width};
+            looking_[part] += counts[part] > 0 || containsPoint(outlines[cloud], middle);
         }
     }
 }

@@ -7,6 +7,7 @@
 #include "platform/core/disjoint_sets.h"
 #include "platform/core/median.h"
 #include "platform/geometry/heights.h"
+#include "platform/geometry/shape_algebra.h"
 
 #include <algorithm>
 #include <cmath>
@@ -19,7 +20,7 @@ struct FusedPoint {
     float height = NAN;
     std::array<float, 2> place;  // from the corner of the cell
     std::array<uint16_t, 3> color;
-    bool isSure = false;
+    bool isSure = false, isUnopposed = false;  // the latter where no other pair looks
 };
 
 // The claims of all pairs, cell by cell.
@@ -65,7 +66,9 @@ public:
           cellSize_(task.cell),
           cells_(task.extent, task.cell),
           steepRise_(task.cell * clouds_.reference().unitFactor() / metresPerHeight(clouds_.reference())),
-          out_(task.output, clouds_.reference(), task.extent, task.cell) {}
+          out_(task.output, clouds_.reference(), task.extent, task.cell) {
+        for (size_t cloud = 0; cloud < clouds_.count(); ++cloud) outlines_.push_back(outlineOf(clouds_[cloud]));
+    }
 
     // Joins a part of the tile. Where there is too much to be held in memory, it is divided.
     void join(const CellWindow& part) {
@@ -80,9 +83,9 @@ public:
             ++counts[cell];
             coverage.add(cell, cloud);
         });
-        coverage.finish();
         if (isDivisible && std::accumulate(counts.begin(), counts.end(), size_t{0}) > mostClaims)
             return joinHalves(part);
+        coverage.finish(outlines_);
 
         Claims claims(std::move(counts));
         clouds_.read(cells_, window, [&](const LasPoint& point, size_t cell, size_t cloud) {
@@ -108,6 +111,20 @@ public:
 private:
     // What a window has beyond its part, so that edges of tiles don't show.
     static constexpr int64_t margin = 32;
+
+    // The convex outline of a whole cloud, in cells. One point in so many is enough. It is a prime, as clouds are written
+    // in squares of 64 cells.
+    Shape outlineOf(const LasFile& cloud) const {
+        constexpr uint64_t step = 101;
+        uint64_t number = 0;
+        Shape points{.kind = ShapeKind::multipoint};
+        cloud.readPoints([&](const LasPoint& point) {
+            if (number++ % step == 0)
+                points.points.push_back({static_cast<double>(cells_.columnAt(point.place.x)),
+                                         static_cast<double>(cells_.rowAt(point.place.y))});
+        });
+        return convexHullOf(points);
+    }
 
     void joinHalves(const CellWindow& part) {
         CellWindow first = part, second = part;
@@ -141,6 +158,7 @@ private:
             const bool isLikely = found.claims.size() == all.size() && coverage.covering(cell) <= 3;
             // Smooth metal is often found by two pairs alone. Their points are no specks, if they make a surface.
             if (isSure || isLikely) points[cell] = meanOf(found.claims, isSure || found.pairs > 1);
+            points[cell].isUnopposed = coverage.looking(cell) == 1;
         }
         return points;
     }
@@ -161,9 +179,10 @@ private:
     }
 
     // Drops groups of neighbouring points that hang in the air or lie in pits: those with few sure points, or with more
-    // others. `step` is how far neighbours in one group may lie above each other.
+    // others. On smooth metal, a pair finds strips with gaps between them, so that it is hardly ever sure. Large groups are
+    // believed where no other pair could have denied them. `step` is how far neighbours in one group may lie above each other.
     static void dropSpecks(std::vector<FusedPoint>& points, int64_t columns, double step) {
-        constexpr int32_t enough = 30;
+        constexpr int32_t enough = 30, large = 500;
         DisjointSets groups(points.size());
         const auto join = [&](size_t a, size_t b) {
             if (std::fabs(points[a].height - points[b].height) <= step)
@@ -175,7 +194,7 @@ private:
             if (cell >= width) join(cell, cell - width);
         }
         struct Group {
-            int32_t points = 0, surePoints = 0;
+            int32_t points = 0, surePoints = 0, believedPoints = 0;
         };
         std::vector<Group> found(points.size());
         const auto groupOf = [&](size_t cell) -> Group& {
@@ -184,10 +203,13 @@ private:
         for (size_t cell = 0; cell < points.size(); ++cell) {
             ++groupOf(cell).points;
             groupOf(cell).surePoints += points[cell].isSure;
+            groupOf(cell).believedPoints += points[cell].isSure || points[cell].isUnopposed;
         }
-        for (size_t cell = 0; cell < points.size(); ++cell)
-            if (const Group& group = groupOf(cell); group.surePoints < std::max(enough, group.points / 2))
+        for (size_t cell = 0; cell < points.size(); ++cell) {
+            const Group& group = groupOf(cell);
+            if ((group.points < large ? group.surePoints : group.believedPoints) < std::max(enough, group.points / 2))
                 points[cell].height = NAN;
+        }
     }
 
     void write(const std::vector<FusedPoint>& points, const CellWindow& window) {
@@ -207,7 +229,8 @@ private:
     const TileClouds clouds_;
     const double cellSize_;
     const SurfaceCells cells_;
-    const double steepRise_;  // of a slope of 45 degrees within a cell, in the unit of heights
+    std::vector<Shape> outlines_;  // of the clouds, also beyond this tile
+    const double steepRise_;       // of a slope of 45 degrees within a cell, in the unit of heights
     LasWriter out_;
 };
 

@@ -103,5 +103,30 @@ TEST_F(FusedCloudTest, TwoPairsAreEnoughForARoof) {
     EXPECT_EQ(onRoof, 960);
 }
 
+TEST_F(FusedCloudTest, OnePairIsEnoughForARoofWhereNoOtherLooks) {
+    struct Case {
+        const char* name;
+        double stripWidth, othersEnd;  // the pair finds strips of the metal, and others nothing
+        bool isKept;
+    };
+    const auto isMetal = [](double x, double y) { return x > 60 && x < 110 && y > 10 && y < 50; };
+    for (const Case& test : {Case{"a roof at the rim", 4, 50, true}, Case{"specks at the rim", 1.5, 50, false},
+                             Case{"others look there, too", 4, 120, false}}) {
+        std::vector<std::string> clouds;
+        int all = 0, kept = 0;
+        for (int pair = 0; pair < 3; ++pair)
+            clouds.push_back(writeCloud(
+                std::to_string(pair) + ".las", {0, 0, pair == 0 ? 120 : test.othersEnd, 60}, [&](double x, double y) {
+                    if (!isMetal(x, y)) return 300.0;
+                    const bool isStrip = x > 70 && x < 100 && std::fmod(x, 10) < test.stripWidth;
+                    if (pair > 0 || !isStrip) return double(NAN);
+                    ++all;
+                    return 304.0;
+                }));
+        for (const LasPoint& point : run(&fuseClouds, clouds, {0, 0, 120, 60})) kept += point.place.z > 302;
+        EXPECT_EQ(kept, test.isKept ? all : 0) << test.name;
+    }
+}
+
 }  // namespace
 }  // namespace vexa
