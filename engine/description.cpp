@@ -121,6 +121,7 @@ BlockDescription::Camera cameraOf(const Json& json) {
     BlockDescription::Camera camera;
     camera.focalLength = numberIn(json, names::focalLength, 0);
     camera.firstFocalLength = numberIn(json, names::firstFocalLength, camera.focalLength);
+    camera.measuredFocalLength = numberIn(json, names::measuredFocalLength, 0);
     std::array<double, 2> middle{};
     numbersIn(json, names::principalPoint, middle);
     camera.principalPoint = {middle[0], middle[1]};

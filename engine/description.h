@@ -39,7 +39,8 @@ struct BlockDescription {
         double pixelSize() const { return (std::hypot(film[1], film[4]) + std::hypot(film[2], film[5])) / 2; }
     };
     struct Camera : FilmCamera {
-        double firstFocalLength = 0;  // before any adjustment
+        double firstFocalLength = 0;     // before any adjustment
+        double measuredFocalLength = 0;  // in this very lens; 0 when the document doesn't tell it
     };
     struct ControlPoint {
         int32_t id = 0, type = 2;  // type 3 only checks the result

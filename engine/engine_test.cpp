@@ -418,6 +418,46 @@ TEST(Engine, WarnsAgainOfAFocalLengthThatWasRecordedOtherwise) {
     EXPECT_NE(warnings.find("% longer than recorded"), std::string::npos) << warnings;
 }
 
+// All photos have the same small errors, which the lens doesn't explain. They look straight down on level ground from about
+// one height, so that exact places seem to settle a focal length that is 2 % off, and the ground goes with it.
+TEST(Engine, KeepsToAFocalLengthThatWasMeasuredInThisLens) {
+    Json level = descriptionOf(
+        {.options = {{"CameraCalibration", "1"}}, .vertical = true, .controls = false, .hills = 0, .exact = 0.03});
+    for (Json& image : level["images"]) {
+        // A higher camera shows all points nearer to the middle.
+        const double higher = std::sin(2.0 * image["imageId"].get<int>()),
+                     scale = TestBlock::flight / (TestBlock::flight + higher);
+        Json& height = image["XF"]["perspectiveCenter"][2];
+        height = height.get<double>() + higher;
+        for (Json& point : image["tiepoints"]) {
+            constexpr double middleX = (TestBlock::columns - 1) / 2.0, middleY = (1 - TestBlock::rows) / 2.0;
+            const double x = std::lerp(middleX, point["x"].get<double>(), scale),
+                         y = std::lerp(middleY, point["y"].get<double>(), scale);
+            point["x"] = x + 0.4 * std::cos(x / 90) * std::cos(y / 110);
+            point["y"] = y + 0.4 * std::sin(x / 120) * std::cos(y / 80);
+        }
+    }
+    // Cameras at different heights above hills show that a length is wrong: then it doesn't count.
+    const Json steep = descriptionOf({.options = {{"CameraCalibration", "1"}}, .controls = false, .exact = 0.03});
+    constexpr double length = TestBlock::focalLength * pixel;
+    const struct {
+        const Json& flight;
+        double present, measured;  // parts of the true length; the present one is that of an earlier adjustment
+    } cases[]{{level, 1, 1}, {level, 1.02, 1}, {steep, 1.06, 1.06}};
+    for (const auto& [described, present, measured] : cases) {
+        SCOPED_TRACE(present);
+        Json flight = described;
+        flight["cameras"][0]["focalLength"] = present * length;
+        flight["cameras"][0]["measuredFocalLength"] = measured * length;
+        std::string points;
+        const Json solution = solutionOf(flight, points);
+        EXPECT_NEAR(solution["adjustments"][0]["XF"]["interior elements"]["f"].get<double>() / length, 1, 0.005);
+        if (&described == &level) {
+            EXPECT_NEAR(solution["gravityCenter"][0]["z"].get<double>(), TestBlock::level, 0.5);
+        }
+    }
+}
+
 // A brighter copy of a photo shares more points with it than any neighbour does, and none of these points tells where
 // the ground is.
 TEST(Engine, AdjustsPhotosThatWereTakenInOnePlace) {

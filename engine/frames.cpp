@@ -85,12 +85,16 @@ public:
         progress_.beginStage(0.5);
         options_.checkpoint = [this] { progress_.step(); };
         freeInteriors();
-        toldCameras_ = block_.cameras;
-        const State stated = state();
+        State stated = state();
         const std::vector<KnownTurn>& statedTurns = stated.options.turns;
-        findFirstPlaces();
-        progress_.beginStage(0.8);
-        fitToControls(stated);
+        holdMeasuredLengths(stated);
+        do {
+            restore(stated);
+            toldCameras_ = block_.cameras;
+            findFirstPlaces();
+            progress_.beginStage(0.8);
+            fitToControls(stated);
+        } while (dropWrongLengths(stated));
         progress_.beginStage(0.9);
 
         reportSights();
@@ -464,6 +468,37 @@ private:
         for (BundleOptions::Freedom& one : options_.cameras)
             for (int k = 0; k < BundleOptions::interiorCount; ++k)
                 if (k != BundleOptions::k1) one[static_cast<size_t>(k)] = 0;
+    }
+
+    // Small errors of lens and receiver repeat from photo to photo, while accuracies take them for chance. Where photos look
+    // straight down from one height, these errors pull the focal length off by percents, and the ground with it. So a length
+    // that was measured in this very lens may only move a little.
+    void holdMeasuredLengths(State& stated) const {
+        constexpr double usualError = 0.005;
+        for (size_t c = 0; c < stated.options.cameras.size(); ++c) {
+            BlockCamera& camera = stated.block.cameras[c];
+            double& freedom = stated.options.cameras[c][BundleOptions::focalLength];
+            const double length = description_.cameras.at(cameras_[c].id).measuredFocalLength / cameras_[c].pixel;
+            if (!(length > 0) || !(freedom > 0)) continue;
+            camera.focalLength = camera.measuredFocalLength = length;
+            freedom = usualError * length;
+        }
+    }
+    // Frees the cameras whose images contradict the measured length all the same, as if there were none. Returns whether
+    // there are any.
+    bool dropWrongLengths(State& stated) const {
+        constexpr double tooFar = 0.03;
+        bool areAnyWrong = false;
+        for (size_t c = 0; c < stated.options.cameras.size(); ++c) {
+            BlockCamera& camera = stated.block.cameras[c];
+            const double length = camera.measuredFocalLength;
+            if (length == 0 || std::fabs(block_.cameras[c].focalLength - length) <= tooFar * length) continue;
+            camera.measuredFocalLength = 0;
+            camera.focalLength = description_.cameras.at(cameras_[c].id).focalLength / cameras_[c].pixel;
+            release(focalLengthPart, camera, stated.options.cameras[c]);
+            areAnyWrong = true;
+        }
+        return areAnyWrong;
     }
     void findInteriors() {
         if (options_.cameras.empty()) return;

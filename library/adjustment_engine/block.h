@@ -27,6 +27,9 @@ struct BlockCamera {
     // K0 to K3, P1, P2: the radial and tangential distortion, over x / z and y / z. It leads from the ideal direction
     // to the one that the image shows.
     std::array<double, 6> lens{};
+    // The focal length that was measured in this very lens, if it isn't 0. Adjustments count from it how far they move the
+    // present one, and not from where the last of them has ended.
+    double measuredFocalLength = 0;
 
     // `pixel` is the size of a pixel on the film. `up` is 1 when the film's y axis runs like that of pixels, else -1.
     static BlockCamera of(const FilmCamera& film, double pixel, double up);

@@ -81,6 +81,8 @@ public:
             for (const double deviation : one) interiors_ = interiors_ || deviation > 0;
         if (interiors_ && options.cameras.size() != block.cameras.size()) fail(E_INVALIDARG);
         startingInteriors_ = block.cameras;
+        for (BlockCamera& camera : startingInteriors_)
+            if (camera.measuredFocalLength > 0) camera.focalLength = camera.measuredFocalLength;
         if (std::ranges::any_of(options.commonShift, [](double d) { return d > 0; })) shift_.emplace(usualShift());
         layOut();
     }

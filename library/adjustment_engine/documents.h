@@ -23,7 +23,8 @@
 // doesn't count. With the option "bpf" the measurements are in the binary file "block.bpf" instead: 6177 and the number
 // of points; for each point its id and how many images see it; for each of these the image's id, x, y (doubles) and the
 // point's type. Types are 1 for tie points, 2 for control points, 3 for those that only check. Cameras that were adjusted
-// before also have the "firstFocalLength" that they recorded.
+// before also have the "firstFocalLength" that they recorded. Those whose photos have exact places may have a
+// "measuredFocalLength": that of this very lens, where "focalLength" is that of all cameras of a kind.
 //
 // The solution, "block.bao", has a new model for each image and says how well it fits:
 //
@@ -88,9 +89,9 @@ inline constexpr char accuracyX[] = "APrioriAccuracyX", accuracyY[] = "APrioriAc
                       accuracyPhi[] = "APrioriAccuracyPhi", accuracyOmegaPhi[] = "APrioriAccuracyOmegaPhi",
                       accuracyKappa[] = "APrioriAccuracyKappa";
 inline constexpr char cameraName[] = "cameraName", focalLength[] = "focalLength",
-                      firstFocalLength[] = "firstFocalLength", pixelSize[] = "pixelsize", width[] = "w", height[] = "h",
-                      principalPoint[] = "principalPoint", konradyType[] = "konradyType",
-                      konradyParameters[] = "konradyParameters";
+                      firstFocalLength[] = "firstFocalLength", measuredFocalLength[] = "measuredFocalLength",
+                      pixelSize[] = "pixelsize", width[] = "w", height[] = "h", principalPoint[] = "principalPoint",
+                      konradyType[] = "konradyType", konradyParameters[] = "konradyParameters";
 inline constexpr char alongGround[] = "ds", inHeight[] = "dz";  // standard deviations of a control point
 inline constexpr char code[] = "code", verticalCode[] = "vcsCode", unit[] = "unit", prj[] = "prj";
 

@@ -21,6 +21,7 @@
 #include "registration/base/registration_tables.h"
 #include "registration/base/solution_table.h"
 #include "registration/base/test_photos.h"
+#include "sensor/camera/photo_camera.h"
 #include "xform/through.h"
 #include "xform/transform_chain.h"
 
@@ -384,6 +385,40 @@ TEST_F(AdjustmentTest, DescribesTheBlock) {
     ASSERT_EQ(cameras.size(), 1u);
     EXPECT_EQ(cameras[0]["focalLength"], 5 * TestBlock::focalLength + 7);
     EXPECT_EQ(cameras[0]["firstFocalLength"], 5 * TestBlock::focalLength);
+    EXPECT_FALSE(cameras[0].contains("measuredFocalLength"));
+}
+
+// The first photo doesn't tell it, as its place wasn't corrected. The last one was taken by another camera of the same kind.
+// Adjustments in a row don't change it.
+TEST_F(AdjustmentTest, DescribesTheFocalLengthsThatWereMeasured) {
+    const auto city = writeTestCatalog(path(""), 4);
+    const BlockToAdjust block{city.get(), nullptr, tiePoints_.get(), nullptr, nullptr, "Own/Frame"};
+    constexpr double length = 5 * TestBlock::focalLength;
+    const auto each = [&](auto&& change) {
+        for (const CatalogImage& image : CatalogImages(city.get())) {
+            const auto dataset = image.dataset();
+            change(*dataset, image.id - 1, testCamera(image.id - 1));
+            check(dataset.query<IMemberDatasets>()->Save());
+        }
+    };
+    each([&](IRasterDataset& photo, int image, const Ref<IFrameXform5>& camera) {
+        if (image == 0) return;
+        check(camera->SetCustomProperty(Bstr(measuredFocalLength), Variant(length + (image == 3 ? 30 : 20))));
+        check(queryAs<IGeoDatasetSchemaEdit2>(&photo)->AlterGeodataXform(camera.get()));
+    });
+    for (const double found : {0, 7, 12}) {
+        if (found > 0)
+            each([&](IRasterDataset& photo, int, const Ref<IFrameXform5>& camera) {
+                check(camera->put_FocalLength(length + found));
+                ASSERT_TRUE(applyAdjustment(&photo, {.xform = camera.query<IGeodataXform>()}));
+            });
+        writeDescription(path("block.bai"), block, {}, nullptr);
+        const Json cameras = parseJson(readFile(path("block.bai")))["cameras"];
+        ASSERT_EQ(cameras.size(), 2u);
+        EXPECT_EQ(cameras[0]["focalLength"], length + found);
+        EXPECT_EQ(cameras[0]["measuredFocalLength"], length + 20);
+        EXPECT_EQ(cameras[1]["measuredFocalLength"], length + 30);
+    }
 }
 
 // An adjustment starts from where an image lay before the last one, so that it can be repeated with points that were

@@ -23,6 +23,7 @@
 #include "registration/base/orientation_table.h"
 #include "registration/base/point_table.h"
 #include "registration/base/stereo_angle.h"
+#include "sensor/camera/photo_camera.h"
 #include "xform/control_points.h"
 #include "xform/through.h"
 
@@ -691,14 +692,24 @@ private:
     struct Camera {
         Ref<IFrameXform5> firstModel, bestModel;
         bool isAdjusted;
+        double measuredLength;  // 0 if no photo tells it
     };
+    static double measuredLengthOf(IFrameXform5& camera) {
+        Variant length;
+        const bool isTold = camera.GetCustomProperty(Bstr(measuredFocalLength), length.out()) == S_OK;
+        return isTold && length.isNumber() ? length.as<double>() : 0;
+    }
     int32_t cameraNumber(const Member& member) {
-        const Camera ownCamera{member.firstCamera ? member.firstCamera : member.camera, member.camera,
-                               !!member.firstCamera};
+        const Ref<IFrameXform5>& firstModel = member.firstCamera ? member.firstCamera : member.camera;
+        Camera ownCamera{firstModel, member.camera, !!member.firstCamera, measuredLengthOf(*firstModel)};
         for (size_t i = 0; i < cameras_.size(); ++i) {
             VARIANT_BOOL same = VARIANT_FALSE;
             check(cameras_[i].firstModel->IsSameCamera(ownCamera.firstModel.get(), &same));
-            if (!same) continue;
+            double& measured = cameras_[i].measuredLength;
+            // Two cameras of a kind have different lenses. Photos that don't tell theirs may be of any of them.
+            if (!same || (ownCamera.measuredLength > 0 && measured > 0 && ownCamera.measuredLength != measured))
+                continue;
+            measured = ownCamera.measuredLength = std::max(measured, ownCamera.measuredLength);
             if (ownCamera.isAdjusted && !cameras_[i].isAdjusted) cameras_[i] = ownCamera;
             return static_cast<int32_t>(i + 1);
         }
@@ -735,6 +746,8 @@ private:
             if (!row && cameras_[i].isAdjusted)
                 out_.put(names::firstFocalLength,
                          valueOf<double>(*cameras_[i].firstModel, &IFrameXform5::get_FocalLength));
+            if (!row && cameras_[i].measuredLength > 0)
+                out_.put(names::measuredFocalLength, cameras_[i].measuredLength);
             if (const std::vector<double> c = filmOf(camera); !c.empty()) {
                 const double sx = std::hypot(c[1], c[4]), sy = std::hypot(c[2], c[5]);
                 int32_t columns = valueOf<int32_t>(camera, &IFrameXform5::get_ImageWidth),

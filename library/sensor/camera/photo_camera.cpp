@@ -33,6 +33,25 @@ double numberIn(std::string_view xmp, const std::string& name) {
     return readNumber(xmp.substr(from, xmp.find_first_not_of("0123456789-.", from) - from), number) ? number : NAN;
 }
 
+// The focal length that the maker measured in this very lens, in pixels, as the mean of both axes. Not-a-number if the XMP
+// doesn't tell it. `DewarpData` is a date, a semicolon, both lengths and the distortion, with commas between them.
+double measuredLengthIn(std::string_view xmp, double usualLength) {
+    constexpr auto none = std::string_view::npos;
+    const size_t name = xmp.find(":DewarpData"), from = name == none ? none : xmp.find_first_of("\"'>", name);
+    if (from == none) return NAN;
+    const std::string_view data = xmp.substr(from + 1, xmp.find_first_of("\"'<", from + 1) - from - 1);
+    const size_t date = data.find(';'), comma = data.find(',', date);
+    if (date == none || comma == none) return NAN;
+    double x = 0, y = 0;
+    if (!readNumber(data.substr(date + 1, comma - date - 1), x) ||
+        !readNumber(data.substr(comma + 1, data.find(',', comma + 1) - comma - 1), y))
+        return NAN;
+    const auto isLikely = [&](double length) {  // lenses of a kind differ by some percent
+        return std::fabs(std::log(length / usualLength)) < 0.1;
+    };
+    return isLikely(x) && isLikely(y) ? (x + y) / 2 : NAN;
+}
+
 struct Lens {
     double focalLength = 0;  // in millimetres
     // The film's longer side in micrometres. The photo may have fewer pixels than the sensor.
@@ -109,8 +128,16 @@ PhotoCamera PhotoCamera::fromMetadata(const std::map<std::string, std::string>& 
     for (const char* name : {"Camera:Yaw", "CameraYawDegree", "GimbalYawDegree"})
         camera.heading = valueOr(numberIn(xmp, name), camera.heading);
     constexpr double isCorrected = 50;  // by a base station, to centimetres
-    if (numberIn(xmp, "RtkFlag") == isCorrected)
+    if (numberIn(xmp, "RtkFlag") == isCorrected) {
         camera.deviations = {numberIn(xmp, "RtkStdLon"), numberIn(xmp, "RtkStdLat"), numberIn(xmp, "RtkStdHgt")};
+        // What was measured holds for photos that were neither scaled, cropped, zoomed nor straightened.
+        const auto isWhole = [&](const char* middle, int32_t size) {
+            return std::fabs(2 * numberIn(xmp, middle) / size - 1) < 0.01;
+        };
+        if (isWhole("CalibratedOpticalCenterX", columns) && isWhole("CalibratedOpticalCenterY", rows) &&
+            !(number("DigitalZoomRatio") > 1) && valueOr(numberIn(xmp, "DewarpFlag"), 0) == 0)
+            camera.measuredLength = measuredLengthIn(xmp, camera.focalLength / camera.pixel) * camera.pixel;
+    }
     return camera;
 }
 
@@ -146,6 +173,7 @@ void PhotoCamera::define(IFrameXform5& xform) const {
     }
     check(xform.put_AverageZ(ground));
     if (groundIsGuessed) check(xform.SetCustomProperty(Bstr(vexa::groundIsGuessed), Variant(true)));
+    if (measuredLength > 0) check(xform.SetCustomProperty(Bstr(measuredFocalLength), Variant(measuredLength)));
     check(xform.put_ImageWidth(columns));
     check(xform.put_ImageHeight(rows));
     check(xform.put_CameraID(Bstr(name)));

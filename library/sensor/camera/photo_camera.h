@@ -13,6 +13,10 @@
 
 namespace vexa {
 
+// Property of a camera model (IFrameXform3::SetCustomProperty): the focal length that was measured in this very lens, in
+// the unit of the film. `get_FocalLength` gives the one of all cameras of a kind. Only photos with an exact place have it.
+inline constexpr auto measuredFocalLength = "MeasuredFocalLength";
+
 struct PhotoCamera {
     Coord place{};                      // longitude and latitude
     double altitude = 0, ground = 0;    // metres above the sea
@@ -21,6 +25,7 @@ struct PhotoCamera {
     double roll = 0, pitch = -90;       // degrees; straight down unless the photo says more
     double heading = NAN;               // not-a-number when the photo doesn't tell it
     double focalLength = 0, pixel = 0;  // in micrometres
+    double measuredLength = NAN;        // the same of this very lens; told only if a base station corrected the place
     int32_t columns = 0, rows = 0;
     std::string name;
 

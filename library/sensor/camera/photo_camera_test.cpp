@@ -1,6 +1,7 @@
 #include "sensor/camera/photo_camera.h"
 
 #include "platform/com/activation.h"
+#include "platform/com/variant.h"
 #include "platform/geometry/projection.h"
 
 #include <gtest/gtest.h>
@@ -92,6 +93,61 @@ TEST(PhotoCamera, TellsHowExactlyCorrectedPlacesAreKnown) {
         ASSERT_EQ(xform->get_APrioriAccuracyY(&found[1]), S_OK);
         ASSERT_EQ(xform->get_APrioriAccuracyZ(&found[2]), S_OK);
         EXPECT_EQ(found, expected);
+    }
+}
+
+// A photo of 1000 x 500 pixels by a camera of a kind whose focal length is designed to be 1000 pixels.
+TEST(PhotoCamera, TellsTheFocalLengthThatWasMeasuredInItsLens) {
+    const std::map<std::string, std::string> place{{"EXIF_GPSLatitude", "(46)"},
+                                                   {"EXIF_GPSLongitude", "(92)"},
+                                                   {"EXIF_FocalLength", "(5)"},
+                                                   {"EXIF_FocalLengthIn35mmFilm", "36"}};
+    const std::string design =
+                          "<D b:CalibratedFocalLength=\"1000\" b:CalibratedOpticalCenterX=\"500\" "
+                          "b:CalibratedOpticalCenterY=\"250\" ",
+                      lens = "b:DewarpData=\"2022-03-02;1030.5,1025.5,-19.0,-11.4,-0.42,0.36,0.004,0.004,-0.26\" ",
+                      isCorrected = "b:RtkFlag=\"50\" b:RtkStdHgt=\"0.02\" ";
+    struct Case {
+        std::string xmp;
+        double pixels = 0;  // 0: not told
+        int32_t columns = 1000, rows = 500;
+        const char* zoom = "(0)";
+    } cases[] = {
+        {design + lens + isCorrected, 1028},
+        {"<b:RtkFlag>50</b:RtkFlag><b:CalibratedOpticalCenterX>500</b:CalibratedOpticalCenterX>"
+         "<b:CalibratedOpticalCenterY>250</b:CalibratedOpticalCenterY><b:DewarpData>2022-03-02;1030,1026</b:DewarpData>"
+         "<b:DewarpFlag>0</b:DewarpFlag>",
+         1028},
+        {design + lens},
+        {design + isCorrected},
+        // These photos aren't as they were taken: scaled, cropped, zoomed, or straightened by the camera.
+        {design + lens + isCorrected, 0, 500, 250},
+        {design + lens + isCorrected, 0, 1000, 400},
+        {design + lens + isCorrected, 0, 1000, 500, "(1.05)"},
+        {design + lens + isCorrected + "b:DewarpFlag=\"1\""},
+        // Damaged or absurd texts
+        {design + isCorrected + "b:DewarpData=\"\""},
+        {design + isCorrected + "b:DewarpData"},
+        {design + isCorrected + "b:DewarpData=\"2022-03-02;"},
+        {design + isCorrected + "b:DewarpData=\"1030,1026\" c:d=\"1;1030,1026\""},
+        {design + isCorrected + "b:DewarpData=\"2022-03-02;1030\" c:d=\",1026\""},
+        {design + isCorrected + "b:DewarpData=\"2022-03-02;nan,nan\""},
+        {design + isCorrected + "b:DewarpData=\"2022-03-02;0,0,0,0,0\""},
+        {design + isCorrected + "b:DewarpData=\"2022-03-02;-1030,-1026\""},
+        {design + isCorrected + "b:DewarpData=\"2022-03-02;1030,1e300\""},
+        {design + isCorrected + "b:DewarpData=\"2022-03-02;2000,2000\""},
+    };
+    for (const Case& one : cases) {
+        SCOPED_TRACE(one.xmp);
+        auto exif = place;
+        exif["EXIF_DigitalZoomRatio"] = one.zoom;
+        const PhotoCamera camera = PhotoCamera::fromMetadata(exif, one.xmp, one.columns, one.rows);
+        const auto xform = create<IFrameXform5>(classes::FrameXform);
+        camera.define(*xform);
+        Variant measured;
+        const bool isTold = xform->GetCustomProperty(Bstr(measuredFocalLength), measured.out()) == S_OK;
+        EXPECT_NEAR(isTold ? measured.as<double>() / camera.pixel : 0, one.pixels, 1e-6);
+        EXPECT_NEAR(camera.focalLength / camera.pixel, one.columns, 1e-6) << "that of all cameras of this kind";
     }
 }
 
