@@ -74,7 +74,7 @@ CatalogItem imageIn(const Ref<IRow>& row, int32_t field) {
         image.colorRoles = colorRolesOf(raster.get());
         image.scales = scalesOf(descriptionsOf(*image.pixels.source));
         if (!std::ranges::all_of(image.scales, &ValueScale::isPlain))
-            image.pixels.source = withFixedScale(image.pixels.source);
+            image.pixels.source = withFixedScale(image.pixels.source, item.raster.path);
     }
     return image;
 }

@@ -19,8 +19,8 @@ int64_t stateOfFiles(const std::string& path) {
 }
 
 // The pixels of a function may be the numbers of a file, and the name tells the scale that they have now.
-std::shared_ptr<RasterSource> openFunction(const Ref<IUnknown>& function) {
-    return RasterSource::open(nameOf(withFixedScale(pixelsBehind(Variant(function)))));
+std::shared_ptr<RasterSource> openFunction(const Ref<IUnknown>& function, const std::string& path) {
+    return RasterSource::open(nameOf(withFixedScale(pixelsBehind(Variant(function)), path)));
 }
 
 }  // namespace
@@ -30,7 +30,7 @@ ComputedImage::ComputedImage(const std::string& path)
       files_(stateOfFiles(path)),
       function_(isFunctionFile(path) ? openDataset(path) : nullptr),
       shown_(shownNow()),
-      pixels_(function_ ? openFunction(function_) : openImage(path)) {}
+      pixels_(function_ ? openFunction(function_, path_) : openImage(path)) {}
 
 uint64_t ComputedImage::shownNow() const {
     if (IsMosaicDataset(path_)) return MosaicStore::open(path_).stateOfShown();
@@ -53,7 +53,7 @@ std::shared_ptr<ComputedImage> ComputedImage::openAgain() {
         next->files_ = files;
         next->shown_ = shown;
         // A catalog isn't opened as a dataset, which would update its rows first, and wait for others who write to it.
-        next->pixels_ = function_ ? openFunction(function_)
+        next->pixels_ = function_ ? openFunction(function_, path_)
                                   : RasterSource::open(nameOf(newCatalogSource(MosaicStore::open(path_))));
         return next;
     } catch (const Failure& failure) {

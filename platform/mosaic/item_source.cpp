@@ -337,7 +337,8 @@ std::shared_ptr<RasterSource> openImage(std::span<const uint8_t> file) {
 }
 
 std::shared_ptr<const PixelSource> newItemSource(ItemRecord item) {
-    return withFixedScale(std::make_shared<const ItemSource>(std::move(item)));
+    const std::string path = item.raster.path;
+    return withFixedScale(std::make_shared<const ItemSource>(std::move(item)), path);
 }
 
 std::shared_ptr<const PixelSource> sharedItemSource(ItemRecord item, std::span<const uint8_t> packed) {
@@ -348,7 +349,8 @@ std::shared_ptr<const PixelSource> sharedItemSource(ItemRecord item, std::span<c
         const std::lock_guard lock(sharedMutex);
         if (auto known = sharedSources[key].lock()) return known;
     }
-    const auto made = withFixedScale(std::make_shared<const ItemSource>(std::move(item), key));
+    const std::string path = item.raster.path;
+    const auto made = withFixedScale(std::make_shared<const ItemSource>(std::move(item), key), path);
     const std::lock_guard lock(sharedMutex);
     auto& place = sharedSources[key];
     if (auto sooner = place.lock()) return sooner;  // another thread was faster

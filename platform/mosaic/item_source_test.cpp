@@ -89,6 +89,22 @@ TEST_F(ItemSourceTest, ShowsNumbersInTheScaleOfTheRow) {
         EXPECT_EQ(read(*trueValues(source)), (std::vector<double>{37315, 62315, 27365, -1}));
         EXPECT_EQ(descriptionsOf(*source).at(1).scale, 0.01);
     }
+    // Nearly the same everywhere, but still as exact as the row's scale.
+    write(1e-6, {0, 6000, 12000, 50});
+    for (const auto& source : {living, newItemSource(item)})
+        EXPECT_EQ(read(*source), (std::vector<double>{0, 100, 100, -1}));
+    // Without a scale in the row, hardly any of the values would be left.
+    const auto unscaled = write(1, {1, 2, 3, 4});
+    const ItemRecord plain{.raster = *unscaled->info(), .descriptions = descriptionsOf(*unscaled)};
+    const auto livingPlain = newItemSource(plain);
+    EXPECT_EQ(read(*livingPlain), (std::vector<double>{100, 200, 300, 400}));
+    write(1e-4, {0, 6000, 12000, 50});
+    for (const auto& source : {livingPlain, newItemSource(plain)}) {
+        EXPECT_THROW(read(*source), Failure);
+        EXPECT_EQ(read(*trueValues(source)), (std::vector<double>{27315, 27375, 27435, -1}));
+    }
+    write(1e-4, {0, 0, 10000, 50});
+    EXPECT_EQ(read(*livingPlain), (std::vector<double>{0, 0, 100, -1})) << "nothing is lost";
 }
 
 }  // namespace vexa

@@ -120,10 +120,19 @@ private:
     mutable uint64_t movesSeen_ = 0;
 };
 
+// True if rounding to integers would leave fewer than 10 different values. Reflectances from 0 to 1 would all become 0
+// or 1, while heights in whole metres are still useful.
+bool loseMostValues(const ValueScale& scale, rstPixelType type, rstPixelType other) {
+    constexpr double fewest = 10;
+    const ValueRange range = rangeOf(type);
+    return std::abs(scale.factor) < 1 && isInteger(type) && isInteger(other) &&
+           (range.maximum - range.minimum) * std::abs(scale.factor) < fewest;
+}
+
 class FixedScale final : public ColoredSource, public PartlyFilled {
 public:
-    explicit FixedScale(std::shared_ptr<const PixelSource> stored)
-        : source_(std::move(stored)), scales_(scalesOf(*source_)) {}
+    FixedScale(std::shared_ptr<const PixelSource> stored, std::string image)
+        : source_(std::move(stored)), image_(std::move(image)), scales_(scalesOf(*source_)) {}
     // The pixels before they are converted, as long as `fixed` exists.
     static std::shared_ptr<const PixelSource> below(const std::shared_ptr<const PixelSource>& fixed) {
         const auto* const converted = dynamic_cast<const FixedScale*>(fixed.get());
@@ -157,12 +166,31 @@ private:
         const OwnedPlanes numbers(planes[0].width, planes[0].height, planes.size(), PT_F64);
         converted.read(firstBand, area, numbers, resampling);
         const auto shape = source_->shape();
+        const Scales scalesNow = scalesOf(*source_);
         for (size_t i = 0; i < planes.size(); ++i) {
             if (!isReal(planes[i].type)) fail(E_NOTIMPL, "Only real numbers can be brought into another scale.");
-            if (isInteger(planes[i].type))
-                roundFor(planes[i].type, shape->bands.at(static_cast<size_t>(firstBand) - 1 + i).noData, numbers[i]);
+            if (!isInteger(planes[i].type)) continue;
+            const size_t band = static_cast<size_t>(firstBand) - 1 + i;
+            const SourceBand& stored = shape->bands.at(band);
+            const ValueScale change = changeOf(scalesNow.at(band), scales_.at(band));
+            // A scale was chosen for such values, and still shows them as exactly: little rain is 0 beside a storm.
+            const bool isUnscaled = scales_.at(band).factor == 1;
+            if (isUnscaled && loseMostValues(change, stored.type, planes[i].type) &&
+                !areWhole(numbers[i], std::abs(change.factor)))
+                fail(E_FAIL, image_ +
+                                 " has got another scale. Its mosaic dataset still has the old one, in which hardly "
+                                 "any of the values would be left. Somebody who may change the mosaic dataset has "
+                                 "to open it once: `vexa info CATALOG.qmd` is enough.");
+            roundFor(planes[i].type, stored.noData, numbers[i]);
         }
         numbers.convertTo(planes);
+    }
+    // Whether rounding loses nothing of numbers that lie a step apart, as where no snow has fallen.
+    static bool areWhole(const Plane& numbers, double step) {
+        bool areAll = true;
+        numbers.as<double>().forEachValid(
+            [&](double value) { areAll = areAll && std::abs(value - std::round(value)) <= step / 2; });
+        return areAll;
     }
     // Rounds numbers. Those that integers of the type can't hold become invalid.
     static void roundFor(rstPixelType type, const std::optional<double>& noData, const Plane& numbers) {
@@ -175,6 +203,7 @@ private:
     }
 
     const std::shared_ptr<const PixelSource> source_;
+    const std::string image_;
     const Scales scales_;
     mutable std::atomic<uint64_t> movesSeen_ = 0;
 };
@@ -227,8 +256,8 @@ std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelS
     return trueValues(stored, scalesOf(*stored));
 }
 
-std::shared_ptr<const PixelSource> withFixedScale(std::shared_ptr<const PixelSource> stored) {
-    return std::make_shared<const FixedScale>(std::move(stored));
+std::shared_ptr<const PixelSource> withFixedScale(std::shared_ptr<const PixelSource> stored, std::string image) {
+    return std::make_shared<const FixedScale>(std::move(stored), std::move(image));
 }
 
 namespace {
@@ -241,15 +270,6 @@ rstPixelType typeOfNumbers(const PixelSource& source, int32_t band) {
     if (!origin.source || origin.keptProperties == Kept::role) return type;
     const rstPixelType before = typeOfNumbers(*origin.source, origin.band);
     return typeHolding(type, before) == type ? before : type;
-}
-
-// True if rounding to integers would leave fewer than 10 different values. Reflectances from 0 to 1 would all become 0
-// or 1, while heights in whole metres are still useful.
-bool loseMostValues(const ValueScale& scale, rstPixelType type, rstPixelType other) {
-    constexpr double fewest = 10;
-    const ValueRange range = rangeOf(type);
-    return std::abs(scale.factor) < 1 && isInteger(type) && isInteger(other) &&
-           (range.maximum - range.minimum) * std::abs(scale.factor) < fewest;
 }
 
 }  // namespace

@@ -37,8 +37,9 @@ std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelS
 std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored,
                                               const std::vector<ValueScale>& scales);
 // The same pixels, whose numbers keep the scale that they have now, also when a file gets other cells with another scale.
-// Integers are then rounded, and become invalid where the pixel type can't hold them.
-std::shared_ptr<const PixelSource> withFixedScale(std::shared_ptr<const PixelSource> stored);
+// Integers are then rounded, and become invalid where the pixel type can't hold them. If they had no scale, and hardly any
+// values would be left, reads raise E_FAIL, and name `image`, whose mosaic dataset has to be updated.
+std::shared_ptr<const PixelSource> withFixedScale(std::shared_ptr<const PixelSource> stored, std::string image);
 // Converts pixels to the stored numbers of another raster, into which they will be written.
 SourceBands storedAs(const SourceBands& pixels, const PixelSource& other);
 
