@@ -113,7 +113,11 @@ std::vector<CatalogItem> ImageCatalog::images() const {
         }
     // If the images scale their values differently, all are converted to true values, so that the same ground has the
     // same value everywhere.
+    const auto isPlain = [](const CatalogItem& image) {
+        return std::ranges::all_of(image.scales, &ValueScale::isPlain);
+    };
     const bool sameScales =
+        std::ranges::all_of(images, isPlain) ||  // also if older rows tell none
         std::ranges::all_of(images, [&](const CatalogItem& image) { return image.scales == images[0].scales; });
     for (CatalogItem& image : images)
         if (!sameScales) {

@@ -372,6 +372,20 @@ TEST_F(LivingHost, ReadsNewCellsByTheScaleOfAnOldRow) {
     }
 }
 
+// A mosaic of images with different scales has real numbers, which needn't be rounded for an image without a scale.
+TEST_F(LivingHost, KeepsFractionsOfAnImageThatGetsAScale) {
+    const std::string plain = image("plain.tif", 500000, 101);
+    MosaicStore::create(path("City.qmd"), utm33)
+        .add({plain, image("scaled.tif", 500100, 100, {.descriptions = {{}, {.scale = 0.5}}})});
+    std::filesystem::rename(image("next.tif", 500000, 101, {.descriptions = {{}, {.scale = 0.01}}}), plain);
+    const Guest guest(path(""));
+    Ref<IRaster> raster;
+    check(open().query<IRasterDataset2>()->CreateFullRaster(raster.out()));
+    const OwnedPlane pixel(1, 1, PT_F32);
+    pixelsOf(raster.get()).read({0, 0, 1, 1}, {&pixel.plane(), 1});
+    EXPECT_FLOAT_EQ(pixel.plane().as<float>().at(0, 0), 1.01F);
+}
+
 // The virtual rasters' own files stay as they are.
 TEST_F(LivingHost, ShowsNewFilesBelowVirtualRasters) {
     const auto virtualRaster = [&](const char* name, const char* below) {

@@ -238,7 +238,7 @@ namespace {
 
 std::shared_ptr<const PixelSource> scaled(const std::shared_ptr<const PixelSource>& stored, const Scales& scales,
                                           Scales left = {}, bool areOwn = false) {
-    if (std::ranges::all_of(scales, &ValueScale::isPlain)) return stored;
+    if (!areOwn && std::ranges::all_of(scales, &ValueScale::isPlain)) return stored;
     const rstPixelType type = stored->shape()->type();
     const bool isSmall = bitsPerPixel(type) <= 16 || type == PT_F32;
     return std::make_shared<ScaledSource>(stored, scales, isSmall ? PT_F32 : PT_F64, std::move(left), areOwn);
@@ -248,8 +248,11 @@ std::shared_ptr<const PixelSource> scaled(const std::shared_ptr<const PixelSourc
 
 std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored,
                                               const std::vector<ValueScale>& scales) {
+    const std::shared_ptr<const PixelSource> below = FixedScale::below(stored);
+    // Whole numbers without a scale would be rounded once their file gets one.
+    const bool mayBeRounded = below != stored && isInteger(stored->shape()->type()) && colorsOf(*stored, 1).empty();
     const bool arePlain = std::ranges::all_of(scales, &ValueScale::isPlain);
-    return scaled(arePlain ? stored : FixedScale::below(stored), scales, {}, true);
+    return arePlain && !mayBeRounded ? stored : scaled(below, scales, {}, true);
 }
 
 std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored) {
