@@ -173,7 +173,8 @@ private:
             const size_t band = static_cast<size_t>(firstBand) - 1 + i;
             const SourceBand& stored = shape->bands.at(band);
             const ValueScale change = changeOf(scalesNow.at(band), scales_.at(band));
-            // A scale was chosen for such values, and still shows them as exactly: little rain is 0 beside a storm.
+            // A row's own scale suits the kind of values, and shows the new ones as exactly as the old. Little rain after
+            // a storm is nearly 0 then, and rightly so. Without a scale, whole numbers may be far too coarse.
             const bool isUnscaled = scales_.at(band).factor == 1;
             if (isUnscaled && loseMostValues(change, stored.type, planes[i].type) &&
                 !areWhole(numbers[i], std::abs(change.factor)))

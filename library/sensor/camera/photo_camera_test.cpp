@@ -120,7 +120,7 @@ TEST(PhotoCamera, TellsTheFocalLengthThatWasMeasuredInItsLens) {
          1028},
         {design + lens},
         {design + isCorrected},
-        // These photos aren't as they were taken: scaled, cropped, zoomed, or straightened by the camera.
+        // What was measured doesn't hold for photos that were scaled, cropped, zoomed or straightened.
         {design + lens + isCorrected, 0, 500, 250},
         {design + lens + isCorrected, 0, 1000, 400},
         {design + lens + isCorrected, 0, 1000, 500, "(1.05)"},
